@@ -345,12 +345,12 @@ VELTNearestNeighbors VELTCreateNearestNeighbors(uint32_t capacity, uint32_t feat
 }
 int VELTNearestNeighborsLoad(VELTNearestNeighbors object, uint32_t count, const void* data) {
   const default_fp_environment arithmetic;
-  return object ? reinterpret_cast<neighbor_lists*>(object)->load(count, data)
+  return object ? reinterpret_cast<neighbor_lists*>(object)->add_samples(count, data)
                 : refuse_with_errno("VELT KNN load: object must not be NULL");
 }
 int VELTNearestNeighborsGetInfo(VELTNearestNeighbors object, int32_t sample_index, int32_t* indices, void* distances) {
   const default_fp_environment arithmetic;
-  return object ? reinterpret_cast<neighbor_lists*>(object)->get(sample_index, indices, distances)
+  return object ? reinterpret_cast<neighbor_lists*>(object)->get_neighbors(sample_index, indices, distances)
                 : refuse_with_errno("VELT KNN get indices: object must not be NULL");
 }
 void VELTDestroyNearestNeighbors(VELTNearestNeighbors object) {

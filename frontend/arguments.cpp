@@ -8,20 +8,20 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Calls f with the scalar. At most one of the types matches.
-template <class F> auto with_scalar(const QEF::IRValue& value, F&& f) -> decltype(f(0.0f)) {
-  if (const auto* x = value.TryGetScalar<float>()) return f(*x);
-  if (const auto* x = value.TryGetScalar<QEF::Fp16>()) return f(x->GetFloat());
-  if (const auto* x = value.TryGetScalar<QEF::Bf16>()) return f(x->GetFloat());
-  if (const auto* x = value.TryGetScalar<int32_t>()) return f(*x);
-  if (const auto* x = value.TryGetScalar<uint16_t>()) return f(*x);
-  if (const auto* x = value.TryGetScalar<uint64_t>()) return f(*x);
-  if (const auto* x = value.TryGetScalar<bool>()) return f(*x);
+// Calls the visitor with the scalar, converted from fp16 or bf16 to float.
+template <class F> auto visit_scalar(const QEF::IRValue& value, F&& visitor) -> decltype(visitor(0.0f)) {
+  if (const auto* x = value.TryGetScalar<float>()) return visitor(*x);
+  if (const auto* x = value.TryGetScalar<QEF::Fp16>()) return visitor(x->GetFloat());
+  if (const auto* x = value.TryGetScalar<QEF::Bf16>()) return visitor(x->GetFloat());
+  if (const auto* x = value.TryGetScalar<int32_t>()) return visitor(*x);
+  if (const auto* x = value.TryGetScalar<uint16_t>()) return visitor(*x);
+  if (const auto* x = value.TryGetScalar<uint64_t>()) return visitor(*x);
+  if (const auto* x = value.TryGetScalar<bool>()) return visitor(*x);
   std::fputs("Can't cast this scalar :(\n", stderr);
   throw ReadFailure{MessageLevel::error, "unsupported type of a scalar argument"};
 }
 
-template <class... T> const void* find_data(const QEF::IRTensorValue& value) {
+template <class... T> const void* get_element_data(const QEF::IRTensorValue& value) {
   const void* data = nullptr;
   ((value.GetDataType() == QEF::data_type_of<T> && (data = value.GetDataView<T>().data(), true)) || ...);
   return data;
@@ -50,7 +50,7 @@ void read_operation_common(Operation& op, const QEF::IROperation& source, const 
   if (const QEF::IRValue* attribute = source.TryGetAttribute("minimum_compute_type")) {
     const std::string& name = attribute->GetScalar<std::string>();
     const QEF::IRDataTypeInfo* type_info = QEF::FindDataType(name);
-    // Types of less than 8 bits only store data; no kernel computes in them.
+    // Types of less than 8 bits are only for storage. No kernel computes in them.
     op.compute_type =
         type_info && (type_info->bits >= 8 || type_info->type == QEF::IRDataType::String) ? type_info->velt : 0;
     if (!op.compute_type)
@@ -68,8 +68,9 @@ std::string anonymous_argument_name(const QEF::IROperation& operation, std::stri
 
 void set_constant_from_qef_value(TensorConstant& constant, const QEF::IRTensorValue& value) {
   const void* data =
-      find_data<bool, QEF::Fp16, float, QEF::Bf16, int8_t, int16_t, int32_t, int64_t, uint8_t, uint16_t, uint32_t,
-                uint64_t, QEF::Int4, QEF::UInt1, QEF::UInt2, QEF::UInt3, QEF::UInt4, QEF::UInt6>(value);
+      get_element_data<bool, QEF::Fp16, float, QEF::Bf16, int8_t, int16_t, int32_t, int64_t, uint8_t, uint16_t,
+                       uint32_t, uint64_t, QEF::Int4, QEF::UInt1, QEF::UInt2, QEF::UInt3, QEF::UInt4, QEF::UInt6>(
+          value);
   if (!data && value.GetCount() != 0) throw ReadFailure{MessageLevel::error, "Unsupported QEF data type"};
   std::optional<WeightFilePosition> file;
   if (const QEF::IRExternal* external = value.GetExternal()) file = {std::string(external->path), external->offset};
@@ -119,11 +120,11 @@ Tensor* read_optional_tensor_argument(ParserSubgraphContext& context, const QEF:
 }
 
 float scalar_to_float(const QEF::IRValue& value) {
-  return with_scalar(value, [](auto x) { return static_cast<float>(x); });
+  return visit_scalar(value, [](auto x) { return static_cast<float>(x); });
 }
 
 int32_t scalar_to_int32(const QEF::IRValue& value) {
-  return with_scalar(value, [](auto x) {
+  return visit_scalar(value, [](auto x) {
     if constexpr (std::is_same_v<decltype(x), float>) return truncate_to_int32(x);
     else return static_cast<int32_t>(x);
   });
@@ -132,7 +133,7 @@ int32_t scalar_to_int32(const QEF::IRValue& value) {
 half scalar_to_half(const QEF::IRValue& value) { return to_half(scalar_to_float(value)); }
 
 bool scalar_to_bool(const QEF::IRValue& value) {
-  return with_scalar(value, [](auto x) { return x != decltype(x){}; });
+  return visit_scalar(value, [](auto x) { return x != decltype(x){}; });
 }
 
 }  // namespace velt::graph_compiler

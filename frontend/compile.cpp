@@ -1,4 +1,4 @@
-// The functions that compile a program or a model file: <velt/compile.h> and <velt/velt.hpp>.
+// The public functions that compile a program or a model file: <velt/compile.h> and <velt/velt.hpp>.
 #include "foundation/catch_exceptions.h"
 #include "foundation/default_fp_environment.h"
 #include "foundation/message.h"
@@ -27,8 +27,8 @@ using graph_compiler::program_holder;
 
 constexpr velt_graph_t null_graph{nullptr, 0};
 
-// Disables cancellation of this thread. It would unwind through destructors that close files, and those would terminate
-// the process.
+// Disables thread cancellation during a compilation. Cancellation would unwind the stack through destructors that close
+// files. Closing is itself a cancellation point, which would terminate the process.
 class NoCancellation {
  public:
   NoCancellation() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &previous_state_); }
@@ -39,7 +39,7 @@ class NoCancellation {
   int previous_state_;
 };
 
-// The caller's options or the defaults, and the state of this thread during a compilation.
+// The options of a compilation (the caller's or the defaults), and the thread's state while it runs.
 class CompileScope {
  public:
   explicit CompileScope(velt_graph_compile_options_t handle)
@@ -51,13 +51,13 @@ class CompileScope {
   const default_fp_environment fp_environment_;
   const GraphOptionsInternal* custom_options_;
   const GraphOptionsInternal default_options_;
-  // If the program has closed its standard error, the file of an output may have the same descriptor. Then nothing must
-  // be written to it by the log.
+  // If the program has closed its standard error, an output file may have got descriptor 2. The log is silenced then,
+  // because it would write into that file.
   const platform::silence silence_{(**this).output_descriptor == STDERR_FILENO ||
                                    (**this).weights_descriptor == STDERR_FILENO};
 };
 
-// Returns an exception handler that reports a message beginning with `prefix`.
+// Returns an exception handler that reports the exception in a message beginning with `prefix`.
 auto make_exception_reporter(const GraphOptionsInternal& options, const char* prefix) {
   return [&options, prefix](const std::exception& exception) {
     options.report(error, text<256>("%s due to an exception: %s", prefix, exception.what()).c_str());
@@ -65,13 +65,13 @@ auto make_exception_reporter(const GraphOptionsInternal& options, const char* pr
   };
 }
 
-// Begins a trace interval for a step of loading a program.
-platform::marked_interval mark_step(const GraphOptionsInternal& options, const std::string& path, const char* name) {
+// Traces a step of loading a program, until the returned object is destroyed.
+platform::marked_interval trace_step(const GraphOptionsInternal& options, const std::string& path, const char* name) {
   return {options.compile_signposts ? platform::mark_id(path.c_str()) : 0, name};
 }
 
-// Logs when a compilation to a file begins and ends. `source` is the path of the model, or empty if the caller passed a
-// program.
+// Logs the start and the result of a compilation to a file. `source` is the path of the model, or empty if the caller
+// passed a program in memory.
 class ProgressLog {
  public:
   ProgressLog(const GraphOptionsInternal& options, const char* source) : options_(options), source_(source) {
@@ -95,9 +95,9 @@ class ProgressLog {
   const char* source_;
 };
 
-// Returns the file to read: the path itself, or the only .qef file in a directory. Returns an empty path after
-// reporting an error.
-fs::path find_program(const std::string& path, const GraphOptionsInternal& options) {
+// Returns the model file to read: `path` itself, or the only .qef file if `path` is a directory. Returns an empty path
+// after reporting an error.
+fs::path find_program_file(const std::string& path, const GraphOptionsInternal& options) {
   const auto report_error = [&](const std::string& message) {
     return options.report(error, message.c_str()), fs::path();
   };
@@ -116,14 +116,14 @@ fs::path find_program(const std::string& path, const GraphOptionsInternal& optio
                               : program_path;
 }
 
-// A program, and the context that it refers to.
+// A parsed program, with the context that owns its types and opsets.
 struct LoadedProgram {
   std::shared_ptr<const QEF::QEFContext> context;
-  std::unique_ptr<QEF::IRProgram> program;               // null after an error was reported
+  std::unique_ptr<QEF::IRProgram> program;               // null if the program couldn't be loaded
 };
 
 LoadedProgram load_qef_program(const std::string& path, const GraphOptionsInternal& options) {
-  const std::string file = find_program(path, options);
+  const std::string file = find_program_file(path, options);
   if (file.empty()) return {};
   const platform::output_target model{file, -1};
   if (platform::is_same_file({options.output_path, options.output_descriptor}, model) ||
@@ -133,40 +133,41 @@ LoadedProgram load_qef_program(const std::string& path, const GraphOptionsIntern
   }
   std::shared_ptr<QEF::QEFContext> context;
   {
-    const auto mark = mark_step(options, path, "CreateQEFContext");
+    const auto mark = trace_step(options, path, "CreateQEFContext");
     context = QEF::QEFContext::Make();
     RegisterOpsets(*context);
   }
   const auto parser = QEF::ParserOptions::Make();
   parser->SetPath(file);
   parser->SetValidate(options.validate_qef_file);
-  const auto mark = mark_step(options, path, "ParseProgramFromFile");
+  const auto mark = trace_step(options, path, "ParseProgramFromFile");
   auto program = QEF::Text::ParseProgramFromFile(context, *parser);
   if (!program) options.report(error, "QEF ParseProgramFromFile failed", parser->GetError().c_str());
   return {context, std::move(program)};
 }
 
 void release_qef_context(LoadedProgram& loaded, const std::string& path, const GraphOptionsInternal& options) {
-  const auto mark = mark_step(options, path, "DestroyQEFContext");
+  const auto mark = trace_step(options, path, "DestroyQEFContext");
   loaded.context = nullptr;
 }
 
-// Sets `name` to the function from which a graph was compiled, or to null if the graph contains the whole program. It
-// is the first function of the graph, which calls the others. Returns false after reporting an error.
-bool find_compiled_function(velt_graph_t graph, const QEF::IRProgram& program, const GraphOptionsInternal& options,
-                            const char* caller, const char*& name) {
-  name = nullptr;
-  const auto& functions = program.GetFunctions();
+// Sets `function_name` to the function for which the graph was compiled, or to null if the graph contains all functions
+// of the program. The compiled function comes first in the graph, before the functions that it calls. Returns false
+// after reporting an error.
+bool find_compiled_function_name(velt_graph_t graph, const QEF::IRProgram& program, const GraphOptionsInternal& options,
+                                 const char* caller, const char*& function_name) {
+  function_name = nullptr;
+  const auto& program_functions = program.GetFunctions();
   const int64_t count = VELTGraphGetFunctionCount(graph);
-  // A graph without functions, or with more functions than the program, isn't from this program.
-  if (count <= 0 || static_cast<size_t>(count) > functions.size()) return true;
-  std::vector<const char*> names(static_cast<size_t>(count));
-  if (VELTGraphGetFunctionNames(graph, names.size(), names.data()) != 0) {
+  // This graph can't have been compiled from this program.
+  if (count <= 0 || static_cast<size_t>(count) > program_functions.size()) return true;
+  std::vector<const char*> graph_functions(static_cast<size_t>(count));
+  if (VELTGraphGetFunctionNames(graph, graph_functions.size(), graph_functions.data()) != 0) {
     options.report(error, (std::string(caller) + ": could not obtain function list").c_str());
     return false;
   }
   const auto has_name = [](const char* text, const auto& function) { return function.first == text; };
-  if (!std::ranges::equal(names, functions, has_name)) name = names[0];
+  if (!std::ranges::equal(graph_functions, program_functions, has_name)) function_name = graph_functions[0];
   return true;
 }
 
@@ -180,13 +181,13 @@ velt_graph_t compile(program_holder program, const char* function, velt_graph_co
       catch_exceptions(compile_program, make_exception_reporter(*options, "VELT failed to compile")));
 }
 
-velt_graph_t repack(program_holder program, velt_graph_t graph, velt_graph_compile_options_t options_handle) {
+velt_graph_t repack_program(program_holder program, velt_graph_t graph, velt_graph_compile_options_t options_handle) {
   const CompileScope options(options_handle);
   const auto repack_weights = [&] {
     const char* function = nullptr;
     const QEF::IRProgram* source =
         std::visit([](const auto& pointer) -> const QEF::IRProgram* { return std::to_address(pointer); }, program);
-    if (source && !find_compiled_function(graph, *source, *options, "VELT cannot obtain weight data", function))
+    if (source && !find_compiled_function_name(graph, *source, *options, "VELT cannot obtain weight data", function))
       return null_graph;
     return graph_compiler::repack_weights_compile(std::move(program), function, *options, graph);
   };
@@ -203,11 +204,11 @@ velt_graph_t GraphCompile(std::unique_ptr<QEF::IRProgram>&& program, const char*
   return compile(std::move(program), function, options);
 }
 velt_graph_t RepackWeights(const QEF::IRProgram& program, velt_graph_t graph, velt_graph_compile_options_t options) {
-  return repack(&program, graph, options);
+  return repack_program(&program, graph, options);
 }
 velt_graph_t RepackWeights(std::unique_ptr<QEF::IRProgram>&& program, velt_graph_t graph,
                            velt_graph_compile_options_t options) {
-  return repack(std::move(program), graph, options);
+  return repack_program(std::move(program), graph, options);
 }
 
 }  // namespace velt
@@ -238,7 +239,7 @@ velt_graph_t VELTRepackWeightsFromFile(const char* path, velt_graph_t graph,
     LoadedProgram loaded = load_qef_program(source, *options);
     const char* function;
     if (!loaded.program ||
-        !find_compiled_function(graph, *loaded.program, *options, "VELTRepackWeightsFromFile", function))
+        !find_compiled_function_name(graph, *loaded.program, *options, "VELTRepackWeightsFromFile", function))
       return null_graph;
     const velt_graph_t weights =
         graph_compiler::repack_weights_compile(std::move(loaded.program), function, *options, graph);

@@ -14,28 +14,29 @@ size_t TensorNames::find_slot(uint32_t hash, std::string_view name) const {
 }
 
 Tensor* TensorNames::find(std::string_view name) const {
-  const Slot& slot = slots_[find_slot(hash_of(name), name)];
+  const Slot& slot = slots_[find_slot(nonzero_hash(name), name)];
   return slot.hash ? tensors_[slot.tensor_index] : nullptr;
 }
 
 void TensorNames::add(Tensor* tensor) {
   if (2 * (tensors_.size() + 1) > slots_.size()) grow();
-  const uint32_t hash = hash_of(tensor->unversioned_name());
+  const uint32_t hash = nonzero_hash(tensor->unversioned_name());
   slots_[find_slot(hash, tensor->unversioned_name())] = {hash, static_cast<uint32_t>(tensors_.size())};
   tensors_.push_back(tensor);
 }
 
 void TensorNames::remove(const Tensor* tensor) {
-  const Slot& slot = slots_[find_slot(hash_of(tensor->unversioned_name()), tensor->unversioned_name())];
+  const Slot& slot = slots_[find_slot(nonzero_hash(tensor->unversioned_name()), tensor->unversioned_name())];
   if (slot.hash) tensors_[slot.tensor_index] = nullptr;
 }
 
 void TensorNames::grow() {
-  std::vector<Slot> old(2 * slots_.size());
-  old.swap(slots_);
-  for (const Slot& slot : old) {
+  std::vector<Slot> old_slots(2 * slots_.size());
+  old_slots.swap(slots_);
+  for (const Slot& slot : old_slots) {
     if (slot.hash == 0 || !tensors_[slot.tensor_index]) continue;
-    size_t i = slot.hash;                                        // all names differ, so only free slots matter
+    // Names in the table are unique, so there is no need to compare them: find a free slot.
+    size_t i = slot.hash;
     while (slots_[i & (slots_.size() - 1)].hash != 0) ++i;
     slots_[i & (slots_.size() - 1)] = slot;
   }

@@ -1,4 +1,5 @@
-// The state of the readers: the block that is being created, and the names that are visible in it.
+// What the operator readers need besides the operation: the block to which they add operations, and the tensor names
+// that are visible in the block.
 #pragma once
 
 #include "graph/compiler/subgraph.h"
@@ -14,28 +15,29 @@
 
 namespace velt::graph_compiler {
 
-// A hash table of tensors, by their names without versions. It refers to the names in the tensors.
+// A hash table that finds tensors by name, without the version suffix of states. Names aren't copied, so a tensor must
+// be removed before it is renamed.
 class TensorNames {
  public:
-  Tensor* find(std::string_view name) const;                     // or null
+  Tensor* find(std::string_view name) const;                     // null if there is no such tensor
   void add(Tensor* tensor);                                      // replaces a tensor with the same name
   void remove(const Tensor* tensor);
 
  private:
-  // Slots are small because almost every lookup in a large program causes a cache miss.
+  // Slots only take 8 bytes, because almost every lookup in a large program causes a cache miss.
   struct Slot { uint32_t hash, tensor_index; };                  // hash 0: the slot is free
-  static uint32_t hash_of(std::string_view name) {
+  static uint32_t nonzero_hash(std::string_view name) {
     return static_cast<uint32_t>(std::hash<std::string_view>()(name)) | uint32_t{1} << 31;
   }
-  // Returns the slot with this name, or the free slot where it would be inserted.
+  // Returns the slot that contains the name, or the free slot where the name would be inserted.
   size_t find_slot(uint32_t hash, std::string_view name) const;
   void grow();
 
   std::vector<Slot> slots_ = std::vector<Slot>(16);              // linear probing, at most half full
-  std::vector<Tensor*> tensors_;                                 // in the order of insertion; null if removed
+  std::vector<Tensor*> tensors_;                                 // in the order of insertion; null for removed tensors
 };
 
-// The context in which a block is read. Names are also looked up in the enclosing blocks; inner names hide outer ones.
+// The block that is being read. Tensor names are looked up in the block, then in the enclosing blocks.
 class ParserSubgraphContext {
  public:
   explicit ParserSubgraphContext(Subgraph& subgraph) : subgraph_(&subgraph) {}
@@ -45,14 +47,14 @@ class ParserSubgraphContext {
   // Whether constants are stored in the serialized graph, not in a separate file.
   bool weights_inline() const { return !subgraph_->program()->options()->separates_weights(); }
 
-  Tensor* find_tensor(std::string_view name) const;              // or null if this name isn't visible
-  Tensor* add_tensor(std::unique_ptr<Tensor> tensor);            // adds it to the block and to the names
+  Tensor* find_tensor(std::string_view name) const;              // null if no visible tensor has this name
+  Tensor* add_tensor(std::unique_ptr<Tensor> tensor);            // also makes the name visible
   std::unique_ptr<Tensor> release_tensor(Tensor* tensor);
   Tensor* rename_tensor(Tensor* tensor, std::string name);
   Tensor* hand_tensor_to_parent(Tensor* tensor, std::string name);
   void add_function_input(Tensor* tensor) { names_.add(tensor); }
 
-  // Creates a nested block, and its context, which lives as long as this one.
+  // Creates a nested block and returns its context, which is destroyed together with this one.
   ParserSubgraphContext& make_child_context();
 
   void report_message(uint32_t level, const std::string& location, const std::string& text, uint64_t qef_op_id) const {
@@ -66,7 +68,7 @@ class ParserSubgraphContext {
   std::list<ParserSubgraphContext> children_;
 };
 
-// The names of operators in the opset of the function that is being read.
+// Looks up operators in the opset of the function that is being read.
 class ParseContext {
  public:
   explicit ParseContext(const QEF::IROpset& opset) : opset_(&opset) {}
@@ -81,13 +83,15 @@ class ParseContext {
   const QEF::IROpset* opset_;
 };
 
-// Creates the operations for an operation of the model. Returns 0, or a nonzero value after reporting an error.
+// Converts a model operation to `Operation` objects and adds them to the block. Returns 0, or a nonzero value after
+// reporting an error.
 using OpReader = std::function<int(ParserSubgraphContext&, const QEF::IROperation&, const ParseContext&)>;
 
 // Returns the reader of an operator, or null if there is none.
 const OpReader* find_op_reader(const std::string& canonical_name);
 
-// Reads the operations of a block. Its results become the outputs of the context's subgraph.
+// Reads the operations of a model block into the context's subgraph, and marks the results of the block as outputs of
+// the subgraph.
 int parse_block(ParserSubgraphContext& context, const QEF::IRBlock& block, const ParseContext& names);
 
 }  // namespace velt::graph_compiler

@@ -18,7 +18,7 @@ struct VELTValue {
   };
 
   std::variant<std::string, int64_t, bool, bytes, dictionary> content;
-  std::atomic<uint32_t> references = 1;
+  std::atomic<uint32_t> reference_count = 1;
 
   ~VELTValue() {
     const auto* entries = std::get_if<dictionary>(&content);
@@ -30,16 +30,16 @@ struct VELTValue {
 
 namespace {
 
-// Creates a value. Returns null after logging an error if the allocation fails.
+// Creates a value that holds T(arguments...). Returns null after logging an error if the allocation fails.
 template <class T, class... Arguments> VELTValue* make_value(const Arguments&... arguments) {
   return velt::catch_exceptions([&] { return new VELTValue{T(arguments...)}; });
 }
 template <class T>
-const T* content_of(const VELTValue* value) {
+const T* try_get_content(const VELTValue* value) {
   return value ? std::get_if<T>(&value->content) : nullptr;
 }
 
-VELTValue::dictionary* entries_of(VELTValue* value) {
+VELTValue::dictionary* try_get_entries(VELTValue* value) {
   return value ? std::get_if<VELTValue::dictionary>(&value->content) : nullptr;
 }
 
@@ -63,49 +63,49 @@ VELTValue* VELTValueMakeData(const void* data, size_t size) {
 }
 
 VELTValue* VELTValueRetain(VELTValue* value) {
-  if (value) value->references.fetch_add(1, std::memory_order_relaxed);
+  if (value) value->reference_count.fetch_add(1, std::memory_order_relaxed);
   return value;
 }
 void VELTValueRelease(VELTValue* value) {
-  if (value && value->references.fetch_sub(1, std::memory_order_acq_rel) == 1) delete value;
+  if (value && value->reference_count.fetch_sub(1, std::memory_order_acq_rel) == 1) delete value;
 }
 
 const char* VELTValueGetString(const VELTValue* value) {
-  const auto* text = content_of<std::string>(value);
+  const auto* text = try_get_content<std::string>(value);
   return text ? text->c_str() : nullptr;
 }
 int64_t VELTValueGetNumber(const VELTValue* value) {
-  const auto* number = content_of<int64_t>(value);
+  const auto* number = try_get_content<int64_t>(value);
   return number ? *number : 0;
 }
 bool VELTValueGetBoolean(const VELTValue* value) {
-  const auto* boolean = content_of<bool>(value);
+  const auto* boolean = try_get_content<bool>(value);
   return boolean && *boolean;
 }
 const void* VELTValueGetData(const VELTValue* value, size_t* size) {
-  const auto* data = content_of<VELTValue::bytes>(value);
+  const auto* data = try_get_content<VELTValue::bytes>(value);
   if (size) *size = data ? data->size() : 0;
   return data ? data->data() : nullptr;
 }
 
 void VELTDictionaryAdd(VELTValue* dictionary, const char* key, VELTValue* value) {
-  if (auto* entries = entries_of(dictionary); entries && key && value)
+  if (auto* entries = try_get_entries(dictionary); entries && key && value)
     add_entry(entries->named, key, value);
 }
 void VELTDictionaryAddNumbered(VELTValue* dictionary, int64_t key, VELTValue* value) {
-  if (auto* entries = entries_of(dictionary); entries && value)
+  if (auto* entries = try_get_entries(dictionary); entries && value)
     add_entry(entries->numbered, key, value);
 }
 VELTValue* VELTDictionaryGet(const VELTValue* dictionary, const char* key) {
-  const auto* entries = content_of<VELTValue::dictionary>(dictionary);
+  const auto* entries = try_get_content<VELTValue::dictionary>(dictionary);
   return entries && key ? find_entry(entries->named, std::string_view(key)) : nullptr;
 }
 VELTValue* VELTDictionaryGetNumbered(const VELTValue* dictionary, int64_t key) {
-  const auto* entries = content_of<VELTValue::dictionary>(dictionary);
+  const auto* entries = try_get_content<VELTValue::dictionary>(dictionary);
   return entries ? find_entry(entries->numbered, key) : nullptr;
 }
 size_t VELTDictionaryGetNumbers(const VELTValue* dictionary, size_t capacity, int64_t* keys) {
-  const auto* entries = content_of<VELTValue::dictionary>(dictionary);
+  const auto* entries = try_get_content<VELTValue::dictionary>(dictionary);
   if (!entries) return 0;
   for (const auto& [key, value] : entries->numbered)
     if (capacity > 0) *keys++ = key, --capacity;

@@ -16,15 +16,15 @@ namespace {
 
 constexpr velt_graph_t null_graph{nullptr, 0};
 
-// Returns the id of this compilation's trace intervals, or 0 if it isn't traced.
-uint64_t make_mark_id(const GraphOptionsInternal& options, const void* program) {
+// Returns the id that links the trace intervals of this compilation, or 0 if compilations aren't traced.
+uint64_t make_trace_id(const GraphOptionsInternal& options, const void* program) {
   if (!options.compile_signposts) return 0;
   if (platform::marks_enabled()) return platform::mark_id(program);
   options.report(warning, platform::marks_are_disabled);
   return 0;
 }
 
-// Passes ownership of the output's memory to the caller. Makes mappings read-only.
+// Transfers ownership of the image's memory to the caller. A memory mapping becomes read-only.
 velt_graph_t release_to_caller(IR::OutputImage& image, bool is_mapping) {
   const std::span bytes = image.release();
   if (is_mapping && !bytes.empty()) mprotect(bytes.data(), bytes.size(), PROT_READ);
@@ -41,22 +41,24 @@ std::unique_ptr<Program> compile_graph_program(program_holder holder, const char
     options.report(error, "VELT Graph Compile: Invalid QEF program provided.");
     return nullptr;
   }
-  // Check this now, while all files of constants are open. Some are closed before the outputs are written.
+  // The outputs must not overwrite a file from which constants are read. This check needs all these files open, but
+  // some are closed before the outputs are written.
   if (platform::is_read({options.output_path, options.output_descriptor}) ||
       platform::is_read({options.weights_path, options.weights_descriptor})) {
     options.report(error, "an output can't replace a file from which constants are read");
     return nullptr;
   }
-  const uint64_t mark = make_mark_id(options, source);
+  const uint64_t trace_id = make_trace_id(options, source);
   std::unique_ptr<Program> program;
   {
-    const platform::marked_interval interval(mark, "parse");
+    const platform::marked_interval interval(trace_id, "parse");
     program = parse_program(*source, options, function_name ? function_name : "");
-    holder = static_cast<const QEF::IRProgram*>(nullptr);      // the constants share ownership of their values
+    // Free the program if it is owned. Its constants share ownership of their data, so the data stays.
+    holder = static_cast<const QEF::IRProgram*>(nullptr);
   }
   if (!program) options.report(error, "VELT Graph Compile: parse failed.");
-  if (!program || !run_passes(*program, compiler_passes(), mark)) return nullptr;
-  // Only the output of the program is needed from here on. Release everything that refers to values of the model.
+  if (!program || !run_passes(*program, compiler_passes(), trace_id)) return nullptr;
+  // From here on, only the serialized output is needed. Release everything that refers to values of the model.
   program->functions.clear();
   program->output_tensors.clear();
   return program;
@@ -72,12 +74,12 @@ velt_graph_t compile_graph_buffer(program_holder holder, const char* function_na
 velt_graph_t repack_weights_compile(program_holder holder, const char* function_name,
                                     const GraphOptionsInternal& base_options, velt_graph_t existing_graph) {
   GraphOptionsInternal options = base_options;
-  options.weights_extraction_only = true;              // the graph itself isn't written
+  options.weights_extraction_only = true;              // writes the weights, but not the graph
   if (options.has_output_file()) {
     options.report(error, "VELT Repack Weights: cannot write IR to file when only extracting weights");
     return null_graph;
   }
-  // Check the existing graph before compiling: an invalid one can't match.
+  // Check the existing graph before the slow compilation. No compiled graph can match an invalid one.
   IR::SerializedHeader header{};
   const bool is_graph = get_format_version(existing_graph, "VELTRepackWeights") != 0;
   if (is_graph) std::memcpy(&header, existing_graph.data, sizeof header);

@@ -1,5 +1,5 @@
-// The first version of the graph interface, <velt/graph_v1.h>. Each function determines the sizes that its callers
-// don't pass, and calls the function that has replaced it.
+// The first version of the graph interface, <velt/graph_v1.h>. Its functions don't take the sizes of buffers. Each one
+// determines the sizes, and calls the current version of the function.
 #include "foundation/catch_exceptions.h"
 #include "foundation/message.h"
 #include "graph/ir/format.h"
@@ -22,14 +22,14 @@ constexpr size_t options_size = 224;
 
 velt_graph_compile_options_t options_handle(void* options) { return {options, options ? options_size : 0}; }
 
-// Returns the total size in the header, or -1 after logging an error that begins with `subject` if the graph is null or
-// invalid.
-int64_t graph_size(const void* graph, const char* subject) {
+// Returns the total size that the graph's header states. If the graph is null or invalid, logs an error that begins
+// with `message_prefix` and returns -1.
+int64_t graph_size(const void* graph, const char* message_prefix) {
   IR::SerializedHeader header{};
-  if (graph) std::memcpy(&header, graph, 16);                       // magic number, version and size
-  if (header.magic != IR::magic || header.ir_version == 0) return refuse("%s passed invalid graph", subject);
+  if (graph) std::memcpy(&header, graph, 16);                       // copies the magic number, the version and the size
+  if (header.magic != IR::magic || header.ir_version == 0) return refuse("%s passed invalid graph", message_prefix);
   if (header.ir_version > IR::version)
-    return refuse("%s passed graph with unsupported ir_version %u", subject, header.ir_version);
+    return refuse("%s passed graph with unsupported ir_version %u", message_prefix, header.ir_version);
   return static_cast<int64_t>(header.total_file_size);
 }
 
@@ -37,25 +37,26 @@ velt_graph_t graph_handle(const void* graph) {
   const int64_t size = VELTGraphGetSize(graph);
   return {graph, size < 0 ? 0 : static_cast<size_t>(size)};
 }
-// The functions only check that the size is at least that of GraphInternal.
+// The real size of the context is unknown, but the called functions only require this minimum.
 velt_graph_context_t context_handle(void* context) { return {context, sizeof(GraphInternal)}; }
 
-// Returns the number of arguments of the context's only function. Returns -1 after logging an error if there is no
-// context, or if it has several functions.
+// Returns the number of inputs and outputs of the context's only function. Returns -1 after logging an error if the
+// context is null or has several functions.
 int64_t argument_count(void* context, const char* entry_point) {
   const GraphView* view = check_context(context_handle(context), entry_point);
   const int64_t outputs = view ? num_outputs(*view, nullptr) : -1;
   return outputs < 0 ? -1 : outputs + num_inputs(*view, nullptr);
 }
 
-// Calls work(list) with `count` entries, which make_entry(i) returns. Returns -1 if the allocation fails.
-template <class MakeEntry, class Work> int with_argument_list(int64_t count, MakeEntry&& make_entry, Work&& work) {
-  const auto make = [&] {
+// Creates a list of `count` entries, each returned by make_entry(i), and calls call(list). Returns -1 if the allocation
+// fails.
+template <class MakeEntry, class Work> int call_with_argument_list(int64_t count, MakeEntry&& make_entry, Work&& call) {
+  const auto make_list_and_call = [&] {
     std::vector<decltype(make_entry(size_t{}))> list;
     for (size_t i = 0; i < static_cast<size_t>(count); ++i) list.push_back(make_entry(i));
-    return work(std::span(list));
+    return call(std::span(list));
   };
-  return catch_exceptions(make);
+  return catch_exceptions(make_list_and_call);
 }
 
 }  // namespace
@@ -68,11 +69,13 @@ const void* velt::GraphCompile(VELTTargetSystem target, std::unique_ptr<QEF::IRP
   return GraphCompile(*program, function.c_str(), options_handle(const_cast<GraphOptions*>(options))).data;
 }
 
-const void* VELTGraphCompileFromFile(VELTTargetSystem target, const char* path, const char* function, void* given) {
-  const velt_graph_compile_options_t options = given ? options_handle(given) : VELTGraphCompileOptionsMakeDefault();
+const void* VELTGraphCompileFromFile(VELTTargetSystem target, const char* path, const char* function,
+                                     void* custom_options) {
+  const velt_graph_compile_options_t options =
+      custom_options ? options_handle(custom_options) : VELTGraphCompileOptionsMakeDefault();
   VELTGraphCompileOptionsSetTarget(options, target);
   const void* graph = VELTGraphCompileFromFile_v2(path, function, options).data;
-  if (!given) VELTGraphCompileOptionsDestroy(options);
+  if (!custom_options) VELTGraphCompileOptionsDestroy(options);
   return graph;
 }
 
@@ -133,9 +136,9 @@ int64_t VELTGraphContextGetContextSize(const void* graph) {
   if (size < 0) return -1;
   const uint64_t size_of_context = context_size(graph, static_cast<size_t>(size));
   if (size_of_context == IR::none) return -1;
-  GraphView view;                                    // the graph was verified by `context_size`
+  GraphView view;                                    // `context_size` has verified the graph
   init_graph_sections(view, graph, static_cast<size_t>(size));
-  // Persistent memory is aligned to 256 bytes, but the caller's buffer may not be.
+  // Persistent memory is aligned to 256 bytes within the caller's buffer, which may not be aligned itself.
   const bool has_persistent_memory =
       std::ranges::any_of(view.functions, [](const auto& function) { return function.persistent_size != 0; });
   return static_cast<int64_t>(size_of_context + (has_persistent_memory ? 256 : 0));
@@ -159,11 +162,11 @@ int VELTGraphContextSetDynamicSizes(void* context, uint64_t* const* sizes) {
   const int64_t count = argument_count(context, __func__);
   if (count < 0) return -1;
   const GraphView& view = *static_cast<const GraphInternal*>(context);
-  const uint64_t first = find_function(view, nullptr)->first_tensor;
-  const auto shape = [&](size_t i) {
-    return velt_graph_shape_t{sizes[i] ? view.declared_tensors[first + i].rank : 0, sizes[i]};
+  const uint64_t first_tensor = find_function(view, nullptr)->first_tensor;
+  const auto make_shape = [&](size_t i) {
+    return velt_graph_shape_t{sizes[i] ? view.declared_tensors[first_tensor + i].rank : 0, sizes[i]};
   };
-  return with_argument_list(count, shape, [&](std::span<velt_graph_shape_t> shapes) {
+  return call_with_argument_list(count, make_shape, [&](std::span<velt_graph_shape_t> shapes) {
     return VELTGraphContextSetDynamicShapes_v2(context_handle(context), nullptr, shapes.size(), shapes.data());
   });
 }
@@ -182,11 +185,11 @@ int VELTGraphContextExecute(void* context, void* const* pointers, void* workspac
   const int64_t count = argument_count(context, __func__);
   if (count < 0) return -1;
   const bool is_raw = static_cast<const GraphInternal*>(context)->settings.argument_type == 0;
-  const auto argument = [&](size_t i) { return velt_graph_argument_t{pointers[i], is_raw ? SIZE_MAX : 0}; };
-  const int64_t size = workspace ? VELTGraphContextGetWorkspaceSize(context) : 0;
-  return with_argument_list(count, argument, [&](std::span<velt_graph_argument_t> arguments) {
+  const auto make_argument = [&](size_t i) { return velt_graph_argument_t{pointers[i], is_raw ? SIZE_MAX : 0}; };
+  const int64_t workspace_size = workspace ? VELTGraphContextGetWorkspaceSize(context) : 0;
+  return call_with_argument_list(count, make_argument, [&](std::span<velt_graph_argument_t> arguments) {
     return VELTGraphContextExecute_v2(context_handle(context), nullptr, arguments.size(), arguments.data(),
-                                      static_cast<size_t>(size), workspace);
+                                      static_cast<size_t>(workspace_size), workspace);
   });
 }
 
@@ -194,10 +197,11 @@ int VELTGraphExecute(const void* graph, void* const* pointers, void* workspace) 
   const velt_graph_t handle = graph_handle(graph);
   const uint64_t count = VELTGraphGetArgumentCount(handle, nullptr);
   if (count == ~uint64_t{0}) return -1;
-  const auto argument = [&](size_t i) { return velt_graph_argument_t{pointers[i], SIZE_MAX}; };
-  const int64_t size = VELTGraphGetWorkspaceSize_v2(handle, nullptr);
-  return with_argument_list(static_cast<int64_t>(count), argument, [&](std::span<velt_graph_argument_t> arguments) {
-    return VELTGraphExecute_v2(handle, nullptr, arguments.size(), arguments.data(), static_cast<size_t>(size),
-                               workspace);
-  });
+  const auto make_argument = [&](size_t i) { return velt_graph_argument_t{pointers[i], SIZE_MAX}; };
+  const int64_t workspace_size = VELTGraphGetWorkspaceSize_v2(handle, nullptr);
+  return call_with_argument_list(static_cast<int64_t>(count), make_argument,
+                                 [&](std::span<velt_graph_argument_t> arguments) {
+                                   return VELTGraphExecute_v2(handle, nullptr, arguments.size(), arguments.data(),
+                                                              static_cast<size_t>(workspace_size), workspace);
+                                 });
 }

@@ -1,4 +1,4 @@
-// Reads the attributes of functions.
+// Reads the attributes of model functions.
 #pragma once
 
 #include "graph/compiler/subgraph.h"
@@ -7,11 +7,12 @@
 
 namespace velt::graph_compiler {
 
-// Reads "VELTOptions", compile options that apply only to this function. Returns 0, or -1 after reporting an error.
+// Reads the attribute "VELTOptions", which overrides compile options for this function. Returns 0, or -1 after
+// reporting an error.
 int read_function_options(Function& function, const QEF::IRFunction& source);
 
-// Reads "FlexibleShapeInformation", default sizes and ranges of dynamic dimensions of the inputs. Returns 0, or -1
-// after reporting an error.
+// Reads the attribute "FlexibleShapeInformation", which has default sizes and size ranges for dynamic dimensions of the
+// inputs. Returns 0, or -1 after reporting an error.
 int read_flexible_shape_information(Function& function, const QEF::IRFunction& source);
 
 }  // namespace velt::graph_compiler

@@ -1,4 +1,4 @@
-// The functions for compile options in <velt/compile.h>.
+// The public functions that create, set and read compile options: <velt/compile.h>.
 #include "foundation/catch_exceptions.h"
 #include "foundation/message.h"
 #include "graph/ir/options.h"
@@ -15,10 +15,11 @@ namespace {
 
 using Handle = velt_graph_compile_options_t;
 
-// The size that handles have. The object that they point to may be larger.
+// The size in bytes that handles to compile options state. The options object may be larger.
 constexpr size_t handle_size = 224;
 
-// Returns the options of a handle, or null after logging an error that names the entry point.
+// Returns the options object of a handle. Returns null after logging an error with the entry point's name if the handle
+// is invalid.
 GraphOptionsInternal* check_compile_options(Handle handle, const char* entry_point) {
   const char* fault = !handle.data ? "received NULL graph compile options"
                       : handle.size < handle_size ? "graph compile options size too small" : nullptr;
@@ -38,7 +39,7 @@ Field get_option(Handle handle, const char* entry_point, Field GraphOptionsInter
   return options ? options->*field : error_value;
 }
 
-// Do the same for options that the public class only has functions for.
+// Overloads for options that are only accessible through member functions of GraphOptions.
 template <class Value>
 void set_option(Handle handle, const char* entry_point, void (GraphOptions::*setter)(Value),
                 std::type_identity_t<Value> value) {
@@ -51,7 +52,7 @@ Value get_option(Handle handle, const char* entry_point, Value (GraphOptions::*g
   return options ? (options->*getter)() : error_value;
 }
 
-// Returns false after logging an error if the options are invalid or the allocation fails.
+// Stores a path in an option. Returns false after logging an error if the handle is invalid or the allocation fails.
 bool set_path(Handle handle, const char* entry_point, std::string GraphOptionsInternal::*field, const char* path) {
   GraphOptionsInternal* options = check_compile_options(handle, entry_point);
   return options && catch_exceptions([&] { return (options->*field).assign(path ? path : ""), true; });

@@ -20,13 +20,13 @@ void log_missing_id(const QEF::IROperation& operation) {
 }
 
 int read_operation(ParserSubgraphContext& context, const QEF::IROperation& operation, const ParseContext& names) {
-  const std::string& canonical = names.canonical_operator_name(operation);
-  if (const OpReader* reader = find_op_reader(canonical)) return (*reader)(context, operation, names);
+  const std::string& canonical_name = names.canonical_operator_name(operation);
+  if (const OpReader* reader = find_op_reader(canonical_name)) return (*reader)(context, operation, names);
   const std::string operator_name(operation.GetOperatorName());
   const bool is_known = operation.GetOperator();
   context.report_message(MessageLevel::unsupported, operation.GetLocation().ToString(),
                          "VELT Graph Compile: Attempted to parse unsupported op '" + operator_name +
-                             "' (reversed name '" + canonical + "')\n" +
+                             "' (reversed name '" + canonical_name + "')\n" +
                              (is_known ? "" : names.opset_of(operation).DescribeUnknown(operator_name)),
                          ~0ull);
   return -1;
@@ -34,8 +34,9 @@ int read_operation(ParserSubgraphContext& context, const QEF::IROperation& opera
 
 // --- Validation mode: all operations are checked; placeholders replace those that can't be read ---
 
-// Adds an operation with the same operands, so that the operations after it can be read.
-int parse_validation_placeholder(ParserSubgraphContext& context, const QEF::IROperation& operation) {
+// Adds an operation that does nothing, with the same inputs and outputs, so that the operations after it can still be
+// read.
+int add_validation_placeholder(ParserSubgraphContext& context, const QEF::IROperation& operation) {
   auto placeholder = std::make_unique<op::nop>();
   size_t inputs = 0;
   for (const QEF::IRParameterArguments& parameter : operation.GetParameters())
@@ -59,21 +60,21 @@ int validate_operation(ParserSubgraphContext& context, const QEF::IROperation& o
     log_missing_id(operation);
     return -1;
   }
-  std::string& messages = context.subgraph().function()->op_messages[qef_op_id(operation)];
-  uint64_t& id = context.subgraph().program()->validated_op_id;
-  const uint64_t enclosing_id = std::exchange(id, qef_op_id(operation));
+  std::string& error_messages = context.subgraph().function()->op_messages[qef_op_id(operation)];
+  uint64_t& validated_id = context.subgraph().program()->validated_op_id;
+  const uint64_t enclosing_id = std::exchange(validated_id, qef_op_id(operation));
   int result = -1;
   try {
     if (const OpReader* reader = find_op_reader(names.canonical_operator_name(operation)))
       result = (*reader)(context, operation, names);
     else
-      messages +=
+      error_messages +=
           "VELT Graph Validate: Attempted to parse unsupported op named: " + std::string(operation.GetOperatorName());
   } catch (const std::exception& exception) {
-    messages += exception.what();
+    error_messages += exception.what();
   }
-  id = enclosing_id;
-  return result == 0 ? 0 : parse_validation_placeholder(context, operation);
+  validated_id = enclosing_id;
+  return result == 0 ? 0 : add_validation_placeholder(context, operation);
 }
 
 int parse_operations(ParserSubgraphContext& context, const QEF::IRBlock& block, const ParseContext& names) {
@@ -81,7 +82,8 @@ int parse_operations(ParserSubgraphContext& context, const QEF::IRBlock& block, 
   int result = 0;
   for (const QEF::IROperation* operation : block.GetOperations()) {
     result = (is_validating ? validate_operation : read_operation)(context, *operation, names);
-    // The results of the validation are stored by id, so an operation without an id ends it.
+    // Validation stores errors by operation id. So it continues after a failed operation only if the operation has an
+    // id.
     if (result != 0 && (!is_validating || !has_valid_id(*operation))) return result;
   }
   return result;
@@ -89,8 +91,8 @@ int parse_operations(ParserSubgraphContext& context, const QEF::IRBlock& block, 
 
 // --- Functions ---
 
-Tensor* read_input(ParserSubgraphContext& context, Function& function, const QEF::IRFunction& source,
-                   const QEF::IRNamedValueType& input) {
+Tensor* read_function_input(ParserSubgraphContext& context, Function& function, const QEF::IRFunction& source,
+                            const QEF::IRNamedValueType& input) {
   auto tensor = read_value_type(input.GetName(), input.GetType(), source.GetLocation(), *function.options());
   if (!tensor) return nullptr;
   function.add_input(tensor.get());
@@ -100,7 +102,7 @@ Tensor* read_input(ParserSubgraphContext& context, Function& function, const QEF
   return function.inputs.back();
 }
 
-int read_outputs(const ParserSubgraphContext& context, Function& function, const QEF::IRFunction& source) {
+int read_function_outputs(const ParserSubgraphContext& context, Function& function, const QEF::IRFunction& source) {
   const std::string location = source.GetLocation().ToString();
   for (const QEF::IRNamedValueType& output : source.GetBlock().GetOutputs()) {
     const std::string name(output.GetName());
@@ -124,12 +126,12 @@ int read_outputs(const ParserSubgraphContext& context, Function& function, const
 
 // --- Programs ---
 
-// Appends the names of functions that are called in a block or in nested blocks, in the order of the calls.
-void collect_calls(const QEF::IRBlock& block, const ParseContext& names, std::vector<std::string>& calls) {
+// Appends the names of the functions that a block and its nested blocks call, in the order of the calls.
+void collect_callees(const QEF::IRBlock& block, const ParseContext& names, std::vector<std::string>& callees) {
   for (const QEF::IROperation* operation : block.GetOperations()) {
     if (names.canonical_operator_name(*operation) == "call")
-      calls.push_back(operation->GetAttribute("function").GetScalar<std::string>());
-    for (const QEF::IRBlock* nested : operation->GetBlocks()) collect_calls(*nested, names, calls);
+      callees.push_back(operation->GetAttribute("function").GetScalar<std::string>());
+    for (const QEF::IRBlock* nested : operation->GetBlocks()) collect_callees(*nested, names, callees);
   }
 }
 
@@ -147,9 +149,9 @@ class ProgramReader {
     return 0;
   }
 
-  // Reads a function and, depth-first, all functions that it calls. No function may be called twice.
-  int read_with_callees(const std::string& requested) {
-    std::vector<std::string> pending{requested};
+  // Reads a function and, depth-first, all functions that it calls. Reports an error if a function is called twice.
+  int read_function_with_callees(const std::string& root_name) {
+    std::vector<std::string> pending{root_name};
     while (!pending.empty()) {
       const std::string name = std::move(pending.back());
       pending.pop_back();
@@ -157,9 +159,10 @@ class ProgramReader {
         return report_error("QEF program calls function " + name + " multiple times. This is not yet supported");
       if (read_function(name) != 0) return -1;
       const QEF::IRFunction& function = *source_.FindFunction(name);
-      std::vector<std::string> calls;
-      collect_calls(function.GetBlock(), ParseContext(*source_.GetContext()->GetOpset(function.GetOpsetName())), calls);
-      pending.insert(pending.end(), calls.rbegin(), calls.rend());
+      std::vector<std::string> callees;
+      collect_callees(function.GetBlock(), ParseContext(*source_.GetContext()->GetOpset(function.GetOpsetName())),
+                      callees);
+      pending.insert(pending.end(), callees.rbegin(), callees.rend());
     }
     return 0;
   }
@@ -192,7 +195,7 @@ int parse_function(Program& program, const QEF::QEFContext& context, const QEF::
   ParserSubgraphContext block(*function);
   if (read_function_options(*function, source) != 0) return -1;
   for (const QEF::IRNamedValueType& input : source.GetInputs())
-    if (!read_input(block, *function, source, input)) return -1;
+    if (!read_function_input(block, *function, source, input)) return -1;
   if (read_flexible_shape_information(*function, source) != 0) return -1;
 
   const QEF::IROpset* opset = context.GetOpset(source.GetOpsetName());
@@ -202,11 +205,12 @@ int parse_function(Program& program, const QEF::QEFContext& context, const QEF::
         "Function " + function->name + " uses the unknown opset " + std::string(source.GetOpsetName()), ~0ull);
     return -1;
   }
-  const bool is_pose = function->options()->get_predefined_optimizations() == PredefinedOptimization::vio_pose &&
-                       read_vio_pose_function(block, source);
-  if (!is_pose)
+  const bool is_pose_function_read =
+      function->options()->get_predefined_optimizations() == PredefinedOptimization::vio_pose &&
+      read_vio_pose_function(block, source);
+  if (!is_pose_function_read)
     if (const int result = parse_operations(block, source.GetBlock(), ParseContext(*opset))) return result;
-  if (const int result = read_outputs(block, *function, source)) return result;
+  if (const int result = read_function_outputs(block, *function, source)) return result;
   program.functions.push_back(std::move(function));
   return 0;
 }
@@ -216,7 +220,7 @@ std::unique_ptr<Program> parse_program(const QEF::IRProgram& source, const Graph
   auto program = std::make_unique<Program>(&options);
   ProgramReader reader(source, *program);
   if (!function_name.empty()) {
-    if (reader.read_with_callees(function_name) == 0) return program;
+    if (reader.read_function_with_callees(function_name) == 0) return program;
     reader.report_error("Failed to parse function: " + function_name);
     return nullptr;
   }

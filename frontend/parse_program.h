@@ -8,12 +8,12 @@
 
 namespace velt::graph_compiler {
 
-// Reads a function and all functions that it calls, or every function if the name is empty. Returns null after
-// reporting errors. Constants refer to values of the model, so `program.GetStorage()` must outlive the result.
+// Converts a function and all functions that it calls, or every function of the model if the name is empty. Returns
+// null after reporting errors. Constants aren't copied, so `program.GetStorage()` must outlive the result.
 std::unique_ptr<Program> parse_program(const QEF::IRProgram& program, const GraphOptionsInternal& options,
                                        const std::string& function_name);
 
-// Reads one function and adds it to `program`. Returns 0, or a nonzero value after reporting errors. In validation
+// Converts one function and adds it to `program`. Returns 0, or a nonzero value after reporting errors. In validation
 // mode, operations that can't be read are skipped, and their errors are stored in the function's `op_messages`.
 int parse_function(Program& program, const QEF::QEFContext& context, const QEF::IRFunction& function);
 

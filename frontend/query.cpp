@@ -1,4 +1,4 @@
-// The functions that return properties of a serialized graph: <velt/graph.h>.
+// The public functions that return properties of a serialized graph: <velt/graph.h>.
 #include "foundation/config.h"
 #include "graph/ir/access.h"
 #include "graph/ir/argument_query.h"
@@ -21,49 +21,50 @@ using namespace velt;
 
 namespace {
 
-constexpr uint64_t no_count = ~uint64_t{0};
+constexpr uint64_t invalid_count = ~uint64_t{0};
 
-IR::SerializedHeader header_of(velt_graph_t graph) {
+IR::SerializedHeader read_header(velt_graph_t graph) {
   IR::SerializedHeader header;
   std::memcpy(&header, graph.data, sizeof header);
   return header;
 }
 
-// Calls f(position, tensor, name) for up to `capacity` arguments of a function, beginning with argument `first`.
-// Positions count from there. Returns -1 if there is no such function.
+// Calls f(i, tensor, name) for up to `capacity` arguments of a function, starting with argument `first_argument`, for
+// which i is 0. Returns -1 if the function doesn't exist.
 template <class F>
-int for_each_argument(const GraphView& graph, const char* function_name, uint64_t first, uint64_t capacity, F&& f) {
+int for_each_argument(const GraphView& graph, const char* function_name, uint64_t first_argument, uint64_t capacity,
+                      F&& f) {
   const IR::SerializedFunction* function = find_function(graph, function_name);
   if (!function) return -1;
   uint64_t position = 0;
   for (const NameEntry& entry : argument_names(graph, *function)) {
-    if (position >= first && position - first < capacity)
-      f(position - first, graph.tensors[function->first_tensor + position], entry.name.data());
+    if (position >= first_argument && position - first_argument < capacity)
+      f(position - first_argument, graph.tensors[function->first_tensor + position], entry.name.data());
     ++position;
   }
   return 0;
 }
 
-// Returns whether the pointer to the result is valid, and logs an error if it is null.
+// Returns whether the caller passed a pointer for the result. Logs an error if the pointer is null.
 bool check_result_pointer(const void* pointer, const char* entry_point) {
   return pointer || refuse<false>("%s: received NULL instead of a place for the answer.", entry_point);
 }
 
-// Calls fill(context, SizeSource). With `resolve`, determines the current sizes first, if that is necessary: they may
-// not have been deduced yet, or depend on functions of other contexts, which may have been replaced since the last
-// query.
+// Calls fill(context, size_source), which reads either the declared sizes of the arguments or, with `resolve`, their
+// current sizes. Current sizes are deduced first if they are unknown. They are also deduced again if other contexts
+// execute functions of this graph, and any context has changed since the last query.
 template <class Fill>
-int with_context_sizes(velt_graph_context_t context, const char* entry_point, const char* function, bool resolve,
-                       Fill&& fill) {
+int fill_from_context_sizes(velt_graph_context_t context, const char* entry_point, const char* function, bool resolve,
+                            Fill&& fill) {
   if (!resolve)
     return with_context(context, entry_point,
                         [&](auto& locked_context) { return fill(locked_context, SizeSource::declared); });
   const auto fill_current_sizes = [&](GraphInternal& locked_context) {
-    const auto is_other = [&](const GraphInternal* runner) { return runner != &locked_context; };
+    const auto is_other_context = [&](const GraphInternal* runner) { return runner != &locked_context; };
     const IR::SerializedFunction* record = find_function(locked_context, function);
     const std::pair query{record, context_change_count.load()};
     if (record && (locked_context.function_workspace_sizes[record->index] == IR::none ||
-                   (std::ranges::any_of(locked_context.function_contexts, is_other) &&
+                   (std::ranges::any_of(locked_context.function_contexts, is_other_context) &&
                     std::exchange(locked_context.state->last_size_query, query) != query)))
       get_function_workspace_size(locked_context, function);
     return fill(locked_context, SizeSource::current);
@@ -80,19 +81,19 @@ int copy_argument_names(const GraphView& graph, const char* entry_point, const c
   return result;
 }
 
-int32_t intent_of(IR::Storage kind) {
-  switch (kind) {
+int32_t argument_intent(IR::Storage storage) {
+  switch (storage) {
     case IR::Storage::user_input: return VELTGraphArgumentIntentInput;
     case IR::Storage::user_in_out: return VELTGraphArgumentIntentInputOutput;
     case IR::Storage::user_output: return VELTGraphArgumentIntentOutput;
-    default: return 0;                 // arguments have no other storage
+    default: return 0;                 // function arguments have no other storage
   }
 }
 
-// Calls f(graph) and returns its result if the operation exists, otherwise null. Callers query one operation after
-// another, so only what a query reads is checked.
+// Returns f(graph), or null if the graph has no operation `index`. Callers query the operations one by one, so the
+// graph isn't verified: only what a query reads is checked.
 template <class F>
-const char* with_operation(velt_graph_t handle, const char* entry_point, uint64_t index, F&& f) {
+const char* call_if_operation_exists(velt_graph_t handle, const char* entry_point, uint64_t index, F&& f) {
   if (!check_graph_handle(handle, entry_point)) return nullptr;
   GraphView graph;
   init_graph_sections(graph, handle.data, handle.size);
@@ -109,7 +110,7 @@ const char* with_operation(velt_graph_t handle, const char* entry_point, uint64_
 
 int64_t VELTGraphGetFunctionCount(velt_graph_t graph) {
   if (!check_version(graph, {"VELTGraphGetFunctionCount"})) return -1;
-  return static_cast<int64_t>(header_of(graph).function_count);
+  return static_cast<int64_t>(read_header(graph).function_count);
 }
 
 int VELTGraphGetFunctionNames(velt_graph_t graph, uint64_t capacity, const char** names) {
@@ -145,19 +146,19 @@ int VELTGraphGetInputNames_v2(velt_graph_t graph, const char* function, uint64_t
 }
 
 uint64_t VELTGraphGetInputCount(velt_graph_t graph, const char* function) {
-  return with_argument_view(graph, {"VELTGraphGetInputCount"}, no_count,
+  return with_argument_view(graph, {"VELTGraphGetInputCount"}, invalid_count,
                             [&](const GraphView& view) { return static_cast<uint64_t>(num_inputs(view, function)); });
 }
 
 uint64_t VELTGraphGetOutputCount(velt_graph_t graph, const char* function) {
-  return with_argument_view(graph, {"VELTGraphGetOutputCount"}, no_count,
+  return with_argument_view(graph, {"VELTGraphGetOutputCount"}, invalid_count,
                             [&](const GraphView& view) { return static_cast<uint64_t>(num_outputs(view, function)); });
 }
 
 uint64_t VELTGraphGetArgumentCount(velt_graph_t graph, const char* function) {
-  return with_argument_view(graph, {"VELTGraphGetArgumentCount"}, no_count, [&](const GraphView& view) {
+  return with_argument_view(graph, {"VELTGraphGetArgumentCount"}, invalid_count, [&](const GraphView& view) {
     const int64_t outputs = num_outputs(view, function);
-    return outputs < 0 ? no_count : static_cast<uint64_t>(outputs + num_inputs(view, function));
+    return outputs < 0 ? invalid_count : static_cast<uint64_t>(outputs + num_inputs(view, function));
   });
 }
 
@@ -166,16 +167,17 @@ int VELTGraphGetArgumentIntents(velt_graph_t graph, const char* function, uint64
     if (capacity && !check_result_pointer(intents, "VELTGraphGetArgumentIntents")) return -1;
     return for_each_argument(view, function, 0, capacity,
                              [&](uint64_t i, const IR::SerializedTensor& tensor, const char*) {
-                               intents[i] = intent_of(tensor.id.storage());
+                               intents[i] = argument_intent(tensor.id.storage());
                              });
   });
 }
 
 int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const char* function, uint64_t capacity,
                                           const uint16_t** factors, uint64_t* ranks) {
-  constexpr char name[] = "VELTGraphGetArgumentInterleaveFactors";
-  return with_argument_view(graph, {.name = name, .subject = name}, -1, [&](const GraphView& view) {
-    if (capacity && !(check_result_pointer(factors, name) && check_result_pointer(ranks, name))) return -1;
+  constexpr char entry_point[] = "VELTGraphGetArgumentInterleaveFactors";
+  return with_argument_view(graph, {.name = entry_point, .subject = entry_point}, -1, [&](const GraphView& view) {
+    if (capacity && !(check_result_pointer(factors, entry_point) && check_result_pointer(ranks, entry_point)))
+      return -1;
     return for_each_argument(view, function, 0, capacity,
                              [&](uint64_t i, const IR::SerializedTensor& tensor, const char*) {
                                factors[i] = get_tensor_interleave_factors(view, tensor);
@@ -188,60 +190,60 @@ int64_t VELTGraphGetArgumentPosition(velt_graph_t graph, const char* function, c
   const EntryPoint caller{
       .name = "VELTGraphGetArgumentPosition", .subject = "VELT GraphGetArgPosition", .decimal = true};
   return with_argument_view(graph, caller, int64_t{-1}, [&](const GraphView& view) -> int64_t {
-    int64_t result = -1;
-    const auto match_name = [&](uint64_t i, auto&, const char* name) {
-      if (result < 0 && argument && std::string_view(name) == argument) result = static_cast<int64_t>(i);
+    int64_t position = -1;
+    const auto find_position = [&](uint64_t i, auto&, const char* name) {
+      if (position < 0 && argument && std::string_view(name) == argument) position = static_cast<int64_t>(i);
     };
-    if (for_each_argument(view, function, 0, no_count, match_name) != 0)
+    if (for_each_argument(view, function, 0, invalid_count, find_position) != 0)
       return refuse("VELT GraphGetArgPosition: Function '%s' not found", function);
-    if (result >= 0) return result;
+    if (position >= 0) return position;
     return refuse("VELT GraphGetArgPosition: Argument '%s' not found", argument);
   });
 }
 
 int VELTGraphGetTensorDescriptor_v2(velt_graph_t graph, const char* function, const char* argument, bool resolve,
                                     VELTNDArrayDescriptor* descriptor) {
-  constexpr char name[] = "VELTGraphGetTensorDescriptor";
-  if (!check_result_pointer(descriptor, name)) return -1;
-  return with_argument_view(graph, {name}, -1, [&](const GraphView& view) {
-    return fill_argument_descriptor(view, function, argument,
-                                    resolve ? SizeSource::with_defaults : SizeSource::declared, name, *descriptor);
+  constexpr char entry_point[] = "VELTGraphGetTensorDescriptor";
+  if (!check_result_pointer(descriptor, entry_point)) return -1;
+  return with_argument_view(graph, {entry_point}, -1, [&](const GraphView& view) {
+    return fill_argument_descriptor(
+        view, function, argument, resolve ? SizeSource::with_defaults : SizeSource::declared, entry_point, *descriptor);
   });
 }
 
 int VELTGraphGetTensor(velt_graph_t graph, const char* function, const char* argument, bool resolve,
                        VELTTensor* tensor) {
-  constexpr char name[] = "VELTGraphGetTensor";
-  if (!check_result_pointer(tensor, name)) return -1;
-  return with_argument_view(graph, {name}, -1, [&](const GraphView& view) {
+  constexpr char entry_point[] = "VELTGraphGetTensor";
+  if (!check_result_pointer(tensor, entry_point)) return -1;
+  return with_argument_view(graph, {entry_point}, -1, [&](const GraphView& view) {
     return fill_argument_tensor(view, function, argument, resolve ? SizeSource::with_defaults : SizeSource::declared,
-                                name, *tensor);
+                                entry_point, *tensor);
   });
 }
 
 int VELTGraphTensorFillStrides(velt_graph_t graph, const char* function, const char* argument, VELTTensor* tensor) {
-  constexpr char name[] = "VELTGraphTensorFillStrides";
-  if (!check_result_pointer(tensor, name)) return -1;
-  return with_argument_view(graph, {name}, -1, [&](const GraphView& view) {
-    return fill_argument_strides(view, function, argument, name, *tensor);
+  constexpr char entry_point[] = "VELTGraphTensorFillStrides";
+  if (!check_result_pointer(tensor, entry_point)) return -1;
+  return with_argument_view(graph, {entry_point}, -1, [&](const GraphView& view) {
+    return fill_argument_strides(view, function, argument, entry_point, *tensor);
   });
 }
 
 int VELTGraphContextGetTensorDescriptor_v2(velt_graph_context_t context, const char* function, const char* argument,
                                            bool resolve, VELTNDArrayDescriptor* descriptor) {
-  constexpr char name[] = "VELTGraphContextGetTensorDescriptor";
-  if (!check_result_pointer(descriptor, name)) return -1;
-  return with_context_sizes(context, name, function, resolve, [&](const GraphView& view, SizeSource sizes) {
-    return fill_argument_descriptor(view, function, argument, sizes, name, *descriptor);
+  constexpr char entry_point[] = "VELTGraphContextGetTensorDescriptor";
+  if (!check_result_pointer(descriptor, entry_point)) return -1;
+  return fill_from_context_sizes(context, entry_point, function, resolve, [&](const GraphView& view, SizeSource sizes) {
+    return fill_argument_descriptor(view, function, argument, sizes, entry_point, *descriptor);
   });
 }
 
 int VELTGraphContextGetTensor(velt_graph_context_t context, const char* function, const char* argument, bool resolve,
                               VELTTensor* tensor) {
-  constexpr char name[] = "VELTGraphContextGetTensor";
-  if (!check_result_pointer(tensor, name)) return -1;
-  return with_context_sizes(context, name, function, resolve, [&](const GraphView& view, SizeSource sizes) {
-    return fill_argument_tensor(view, function, argument, sizes, name, *tensor);
+  constexpr char entry_point[] = "VELTGraphContextGetTensor";
+  if (!check_result_pointer(tensor, entry_point)) return -1;
+  return fill_from_context_sizes(context, entry_point, function, resolve, [&](const GraphView& view, SizeSource sizes) {
+    return fill_argument_tensor(view, function, argument, sizes, entry_point, *tensor);
   });
 }
 
@@ -261,21 +263,22 @@ int64_t VELTGraphGetWorkspaceSize_v2(velt_graph_t graph, const char* function) {
 // --- User data and versions ---------------------------------------------------------------------------
 
 velt_data_t VELTGraphGetUserData(velt_graph_t graph, const char* key) {
-  constexpr char name[] = "VELTGraphGetUserData";
+  constexpr char entry_point[] = "VELTGraphGetUserData";
   const std::string_view requested_key = key ? key : "__default";
-  if (get_format_version(graph, name) == 0) return refuse("VELT %s passed invalid graph", name), velt_data_t{};
-  // This works for graphs of any version: only the header and this section are read, and checked.
-  const IR::SerializedHeader header = header_of(graph);
+  if (get_format_version(graph, entry_point) == 0)
+    return refuse("VELT %s passed invalid graph", entry_point), velt_data_t{};
+  // User data can be read from graphs of any version, because only the header and the user data section are accessed.
+  const IR::SerializedHeader header = read_header(graph);
   if (header.user_data_offset > graph.size) return {};
-  const auto* section = static_cast<const char*>(graph.data) + header.user_data_offset;
+  const auto* user_data_section = static_cast<const char*>(graph.data) + header.user_data_offset;
   const uint64_t size = graph.size - header.user_data_offset;
   const auto get_text = [&](uint64_t offset, uint64_t length) {
     const bool is_inside = offset <= size && length <= size - offset;
-    return is_inside ? std::string_view(section + offset, length) : std::string_view();
+    return is_inside ? std::string_view(user_data_section + offset, length) : std::string_view();
   };
   for (uint64_t i = 0; i < std::min(header.user_data_count, size / sizeof(IR::SerializedUserData)); ++i) {
     IR::SerializedUserData record;
-    std::memcpy(&record, section + i * sizeof record, sizeof record);
+    std::memcpy(&record, user_data_section + i * sizeof record, sizeof record);
     if (get_text(record.key_offset, record.key_size) != requested_key) continue;
     const std::string_view value = get_text(record.value_offset, record.value_size);
     return {value.data(), value.size()};
@@ -291,28 +294,29 @@ const char* VELTGraphGetPackageVersion(void) { return IR::package_version; }
 // --- Operations ---------------------------------------------------------------------------------------
 
 uint64_t VELTGraphGetOperationCount(velt_graph_t graph) {
-  constexpr char name[] = "VELTGraphGetOperationCount";
-  if (!check_version(graph, {.name = name, .subject = name, .decimal = true})) return no_count;
-  return header_of(graph).operation_count;
+  constexpr char entry_point[] = "VELTGraphGetOperationCount";
+  if (!check_version(graph, {.name = entry_point, .subject = entry_point, .decimal = true})) return invalid_count;
+  return read_header(graph).operation_count;
 }
 
 uint64_t VELTGraphGetPerformanceDataSize(velt_graph_t graph) {
   const uint64_t operations = VELTGraphGetOperationCount(graph);
-  return operations == no_count ? no_count : operations * sizeof(PerformanceRecord);
+  return operations == invalid_count ? invalid_count : operations * sizeof(PerformanceRecord);
 }
 
 const char* VELTGraphGetOperationTypeName(velt_graph_t graph, const void*, uint64_t operation) {
-  return with_operation(graph, "VELTGraphGetOperationTypeName", operation, [&](const GraphView& view) {
+  return call_if_operation_exists(graph, "VELTGraphGetOperationTypeName", operation, [&](const GraphView& view) {
     return get_kernel_name(view.operations[operation].kernel_id);
   });
 }
 
 const char* VELTGraphGetDebugString(velt_graph_t graph, const void*, uint64_t operation) {
-  return with_operation(graph, "VELTGraphGetDebugString", operation, [&](const GraphView& view) -> const char* {
-    if (view.debug_operations.empty()) return get_op_description(view, operation);
-    const auto* offsets = reinterpret_cast<const uint64_t*>(view.debug_operations.data());
-    return offsets[2 * operation] < view.debug_strings.size() ? get_op_description(view, operation) : nullptr;
-  });
+  return call_if_operation_exists(
+      graph, "VELTGraphGetDebugString", operation, [&](const GraphView& view) -> const char* {
+        if (view.debug_operations.empty()) return get_op_description(view, operation);
+        const auto* offsets = reinterpret_cast<const uint64_t*>(view.debug_operations.data());
+        return offsets[2 * operation] < view.debug_strings.size() ? get_op_description(view, operation) : nullptr;
+      });
 }
 
 // --- Text ---------------------------------------------------------------------------------------------
@@ -330,7 +334,7 @@ void VELTGraphIRtoDot_v2(velt_graph_t graph, FILE* out) {
 void VELTGraphAnalyzeIRSize(velt_graph_t graph, FILE* out) {
   const default_fp_environment arithmetic;
   if (!check_result_pointer(out, "VELTGraphAnalyzeIRSize") || !check_version(graph, {"VELTGraphAnalyzeIRSize"})) return;
-  // A context has the default sizes for the dynamic dimensions of the graph.
+  // A context sets dynamic dimensions to their default sizes.
   const velt_graph_context_t context =
       VELTGraphContextMakeWithLogging(graph, default_context_message_callback, nullptr);
   if (!context.data) return;

@@ -8,15 +8,15 @@ OperationParserBase::OperationParserBase(ParserSubgraphContext& context, const Q
   read_operation_common(*operation_, source, names);
 }
 
-Tensor& OperationParserBase::input(std::string_view name, std::string_view parameter, size_t index,
-                                   const std::string& message) {
+Tensor& OperationParserBase::read_input(std::string_view name, std::string_view parameter, size_t index,
+                                        const std::string& message) {
   Tensor* tensor = read_tensor_argument(context, source, parameter, index);
   if (!tensor) fail(message.empty() ? "Failed to parse " + std::string(parameter) + " argument" : message);
   operation_->set_input(name, tensor);
   return *tensor;
 }
 
-Tensor& OperationParserBase::output(std::string_view name, size_t index) {
+Tensor& OperationParserBase::create_output(std::string_view name, size_t index) {
   if (index >= source.GetOutputs().size()) fail("the operation has too few results");
   const QEF::IRNamedValueType& result = source.GetOutputs()[index];
   auto tensor = read_value_type(result.GetName(), result.GetType(), source.GetLocation(), context.get_options());
@@ -27,7 +27,7 @@ Tensor& OperationParserBase::output(std::string_view name, size_t index) {
 }
 
 Tensor* OperationParserBase::add_output(std::string_view name, size_t index) {
-  output(name, index);
+  create_output(name, index);
   Tensor* tensor = context.add_tensor(std::move(outputs_.back()));
   outputs_.pop_back();
   return tensor;
@@ -39,22 +39,22 @@ template <class T> static bool append_numbers(const QEF::IRValue& value, std::ve
   return view.has_value();
 }
 
-std::vector<int64_t> OperationParserBase::ints(std::string_view parameter) const {
+std::vector<int64_t> OperationParserBase::read_ints(std::string_view parameter) const {
   std::vector<int64_t> result;
-  if (const QEF::IRValue* argument = value(parameter))
+  if (const QEF::IRValue* argument = find_constant_value(parameter))
     (void)(append_numbers<int32_t>(*argument, result) || append_numbers<int8_t>(*argument, result) ||
            append_numbers<int16_t>(*argument, result) || append_numbers<uint32_t>(*argument, result) ||
            append_numbers<int64_t>(*argument, result) || append_numbers<bool>(*argument, result));
   return result;
 }
 
-int64_t OperationParserBase::axis(std::string_view parameter, size_t rank, int64_t default_value) const {
-  const int64_t axis = constant<int32_t>(parameter, static_cast<int32_t>(default_value));
+int64_t OperationParserBase::read_axis(std::string_view parameter, size_t rank, int64_t default_value) const {
+  const int64_t axis = read_constant<int32_t>(parameter, static_cast<int32_t>(default_value));
   return axis < 0 ? axis + static_cast<int64_t>(rank) : axis;
 }
 
-float OperationParserBase::weight_scalar(std::string_view parameter, float default_value) {
-  const float value = constant<float>(parameter, default_value);
+float OperationParserBase::read_weight_scalar(std::string_view parameter, float default_value) {
+  const float value = read_constant<float>(parameter, default_value);
   bind_weight_scalar(parameter, value);
   return value;
 }
@@ -65,7 +65,7 @@ void OperationParserBase::bind_weight_scalar(std::string_view parameter, float v
   operation_->set_input(parameter, context.add_tensor(std::move(tensor)));
 }
 
-int OperationParserBase::finish() {
+int OperationParserBase::add_operation_to_block() {
   for (std::unique_ptr<Tensor>& tensor : outputs_) context.add_tensor(std::move(tensor));
   context.subgraph().add_operation(std::move(operation_));
   return 0;

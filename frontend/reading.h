@@ -1,6 +1,7 @@
-// Building blocks for the readers of operators. A reader is a table entry that lists its steps:
+// Building blocks for the readers of operators. A reader converts an operation of the model to `Operation` objects. It
+// is a table entry that lists its steps:
 //
-//   {"softmax", make_reader<op::softmax>(in("input", "x"), axis(&op::softmax::axis, "axis", 0), out())},
+//   {"softmax", make_reader<op::softmax>(in("input", "x"), store_axis(&op::softmax::axis, "axis", 0), out())},
 //
 // If a step fails, the error is reported, and neither the operation nor its outputs are added to the block. Readers
 // with special rules are functions that use `OperationParser` directly, inside `catch_read_failure`.
@@ -17,7 +18,8 @@
 
 namespace velt::graph_compiler {
 
-// Creates an `Operation` from an operation of the model. Owns the operation and its outputs until `finish`.
+// Creates an `Operation` for a model operation. Owns the new operation and its output tensors until they are added to
+// the block.
 class OperationParserBase {
  public:
   ParserSubgraphContext& context;
@@ -29,18 +31,21 @@ class OperationParserBase {
   }
 
   // --- Tensors ---
-  Tensor& input(std::string_view name, std::string_view parameter, size_t index = 0, const std::string& message = {});
-  Tensor& output(std::string_view name, size_t index = 0);
-  // Does the same, but adds the tensor to the block immediately, so that nested blocks can write it.
+  // Binds the tensor of an argument to the operation's input `name`. Fails with `message` if the argument is missing.
+  Tensor& read_input(std::string_view name, std::string_view parameter, size_t index = 0,
+                     const std::string& message = {});
+  // Creates the tensor for a result of the model operation, and binds the tensor to the operation's output `name`.
+  Tensor& create_output(std::string_view name, size_t index = 0);
+  // Like `create_output`, but adds the tensor to the block immediately, so that nested blocks can write to the tensor.
   Tensor* add_output(std::string_view name, size_t index);
 
   // --- Constants ---
-  const QEF::IRValue* value(std::string_view parameter, size_t index = 0) const {
+  const QEF::IRValue* find_constant_value(std::string_view parameter, size_t index = 0) const {
     return source.TryGetParameterValue(parameter, index);
   }
-  // Returns a constant argument as float, half, int32_t, bool or std::string.
-  template <class T> T constant(std::string_view parameter, T default_value) const {
-    const QEF::IRValue* argument = value(parameter);
+  // Returns a constant argument, converted to T: float, half, int32_t, bool or std::string.
+  template <class T> T read_constant(std::string_view parameter, T default_value) const {
+    const QEF::IRValue* argument = find_constant_value(parameter);
     if (!argument) return default_value;
     if constexpr (std::is_same_v<T, float>) return scalar_to_float(*argument);
     else if constexpr (std::is_same_v<T, half>) return scalar_to_half(*argument);
@@ -48,17 +53,18 @@ class OperationParserBase {
     else if constexpr (std::is_same_v<T, std::string>) return argument->template GetScalar<std::string>();
     else return static_cast<T>(scalar_to_int32(*argument));
   }
-  // Returns a list of integers or booleans. Returns an empty list if the argument is missing or only known at run time.
-  std::vector<int64_t> ints(std::string_view parameter) const;
-  // Returns an axis. Negative values, which count from the last axis, are converted.
-  int64_t axis(std::string_view parameter, size_t rank, int64_t default_value) const;
-  // Returns a scalar that the operation stores in a field. If weights are stored in a separate file, also binds the
-  // scalar as an input.
-  float weight_scalar(std::string_view parameter, float default_value);
+  // Returns a constant argument with integers or booleans. Returns an empty list if the argument is missing, or only
+  // known at run time.
+  std::vector<int64_t> read_ints(std::string_view parameter) const;
+  // Returns a constant argument that is an axis of a tensor with `rank` dimensions. Adds the rank to negative values.
+  int64_t read_axis(std::string_view parameter, size_t rank, int64_t default_value) const;
+  // Returns a constant scalar, which the caller stores in a field of the operation. If weights are stored in a separate
+  // file, the scalar is also bound as an input.
+  float read_weight_scalar(std::string_view parameter, float default_value);
   void bind_weight_scalar(std::string_view parameter, float value);
 
-  // Adds the outputs and the operation to the block.
-  int finish();
+  // Adds the operation and its outputs to the block.
+  int add_operation_to_block();
 
  protected:
   OperationParserBase(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names,
@@ -75,20 +81,22 @@ template <std::derived_from<Operation> Op> class OperationParser : public Operat
   Op* const op;
 
   OperationParser(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names)
-      : OperationParserBase(context, source, names, make(source, names)), op(static_cast<Op*>(operation_.get())) {}
+      : OperationParserBase(context, source, names, make_operation(source, names)),
+        op(static_cast<Op*>(operation_.get())) {}
 
   Op* operator->() const { return op; }
 
  private:
-  // Classes that implement several operators get the canonical name.
-  static std::unique_ptr<Op> make(const QEF::IROperation& source, const ParseContext& names) {
+  // Operation classes that implement several operators are constructed with the canonical operator name.
+  static std::unique_ptr<Op> make_operation(const QEF::IROperation& source, const ParseContext& names) {
     if constexpr (std::constructible_from<Op, std::string>)
       return std::make_unique<Op>(names.canonical_operator_name(source));
     else return std::make_unique<Op>();
   }
 };
 
-// Runs `read`. Returns its result, or -1 after reporting a ReadFailure with the location of the operation.
+// Calls `read` and returns its result. If `read` throws a ReadFailure, reports the error with the location of the
+// operation and returns -1.
 int catch_read_failure(ParserSubgraphContext& context, const QEF::IROperation& source,
                        const std::function<int()>& read);
 
@@ -97,7 +105,7 @@ template <class Op, class... Steps> OpReader make_reader(Steps... steps) {
     return catch_read_failure(context, source, [&] {
       OperationParser<Op> parser(context, source, names);
       (steps(parser), ...);
-      return parser.finish();
+      return parser.add_operation_to_block();
     });
   };
 }
@@ -105,34 +113,36 @@ template <class Op, class... Steps> OpReader make_reader(Steps... steps) {
 // --- Steps ----------------------------------------------------------------------------------------------
 
 inline auto in(const char* name, const char* parameter) {
-  return [=](OperationParserBase& parser) { parser.input(name, parameter); };
+  return [=](OperationParserBase& parser) { parser.read_input(name, parameter); };
 }
 inline auto out(const char* name = "output", size_t index = 0) {
-  return [=](OperationParserBase& parser) { parser.output(name, index); };
+  return [=](OperationParserBase& parser) { parser.create_output(name, index); };
 }
-// Stores a constant argument in a field of the operation, or `default_value` if the argument is missing.
-template <class Class, class T> auto constant(T Class::*field, const char* parameter, T default_value = {}) {
-  return [=](auto& parser) { (*parser.op).*field = parser.template constant<T>(parameter, default_value); };
+// Returns a step that stores a constant argument in a field of the operation. A missing argument is replaced by
+// `default_value`.
+template <class Class, class T> auto store_constant(T Class::*field, const char* parameter, T default_value = {}) {
+  return [=](auto& parser) { (*parser.op).*field = parser.template read_constant<T>(parameter, default_value); };
 }
-// Stores an axis of the input `input_name` in a field of the operation.
+// Returns a step that stores an axis of the input `input_name` in a field of the operation.
 template <class Class, class T>
-auto axis(T Class::*field, const char* parameter, int64_t default_value, const char* input_name = "input") {
+auto store_axis(T Class::*field, const char* parameter, int64_t default_value, const char* input_name = "input") {
   return [=](auto& parser) {
-    (*parser.op).*field = static_cast<T>(parser.axis(parameter, parser.op->input(input_name)->rank(), default_value));
+    (*parser.op).*field =
+        static_cast<T>(parser.read_axis(parameter, parser.op->input(input_name)->rank(), default_value));
   };
 }
 
 // --- Additional operations ------------------------------------------------------------------------------
 
-inline Tensor* add_intermediate(ParserSubgraphContext& context, const Tensor& prototype, std::string name,
-                                std::vector<int64_t> sizes) {
+inline Tensor* add_intermediate_tensor(ParserSubgraphContext& context, const Tensor& prototype, std::string name,
+                                       std::vector<int64_t> sizes) {
   auto tensor = std::make_unique<Tensor>(std::move(name));
   tensor->data_type = prototype.data_type;
   tensor->set_shape(std::move(sizes));
   return context.add_tensor(std::move(tensor));
 }
 
-// Adds an operation that the model doesn't contain. It gets the location of `origin`.
+// Adds an operation that has no counterpart in the model. Messages about it give the location of `origin`.
 template <class Op>
 Op& add_internal_op(ParserSubgraphContext& context, const Operation& origin, const char* kind, Tensor* input,
                     Tensor* output, Tensor* shape = nullptr) {
@@ -156,8 +166,8 @@ struct ReaderRow {
 };
 using ReaderRows = std::vector<ReaderRow>;
 
-// Adds the same reader for several operators.
-inline void add_rows(ReaderRows& rows, std::initializer_list<const char*> names, const OpReader& reader) {
+// Adds a table row with the same reader for each of the operators.
+inline void add_readers(ReaderRows& rows, std::initializer_list<const char*> names, const OpReader& reader) {
   for (const char* name : names) rows.push_back({name, reader});
 }
 

@@ -1,7 +1,11 @@
-// Removes unnecessary copies: of states (state_access.cpp), of loop variables (loop_updates.cpp), and of operations
-// that only move data, such as reshapes and concatenations. The latter need no copy if their input is computed directly
-// in the memory of their output, or if their output is a view of their input. `alias_view_of` and `alias_target_of`
-// operations keep the order of the operations that use the shared memory through different tensors.
+// Removes copies that aren't needed, by letting tensors share memory. There are three kinds:
+// - copies of states: see state_access.cpp
+// - copies of loop variables: see loop_updates.cpp
+// - operations that only move data, such as reshapes and concatenations: either their input is computed directly in the
+//   memory of their output, or their output becomes a view of their input
+//
+// Operations that use the same memory through different tensors must keep their order. `alias_view_of` and
+// `alias_target_of` operations represent these dependencies.
 #include "frontend/passes/loop_updates.h"
 #include "frontend/passes/passes.h"
 #include "frontend/passes/state_access.h"
@@ -17,21 +21,21 @@ bool is_function_argument(const Tensor* tensor) {
   const Tensor* root = storage_root(tensor);
   return root->is_function_input || root->is_function_output;
 }
-// Returns the number of elements. Dynamic sizes give the largest number.
+// Returns the number of elements. Tensors with dynamic sizes count as the largest.
 uint64_t element_count(const Tensor* tensor) { return uint64_t(tensor->num_elements()); }
 
 class storage_sharing {
  public:
   explicit storage_sharing(Subgraph& block) : block_(block) {}
 
-  bool run() {
+  bool share_memory() {
     block_.visit_operations([&](Operation* op) {
       record_computed_sizes(*op);
-      if (const int kind = op->alias_kind(); kind != no_sharing) propose(op, kind);
+      if (const int kind = op->alias_kind(); kind != no_sharing) propose_sharing(op, kind);
       record_step(*op);
       return 0;
     });
-    std::vector<std::pair<int64_t, Tensor*>> tensors;                  // by id
+    std::vector<std::pair<int64_t, Tensor*>> tensors;                  // sorted by id, for a reproducible result
     for (const auto& [tensor, proposal] : proposals_) tensors.emplace_back(tensor->id, tensor);
     std::ranges::sort(tensors);
     for (const auto& [id, tensor] : tensors) sources_[proposals_.at(tensor).target].push_back(tensor);
@@ -40,11 +44,12 @@ class storage_sharing {
     arena_set<const Tensor*> visited;
     for (const auto& [id, tensor] : tensors) {
       Tensor* root = tensor;
-      for (auto next = proposals_.find(root); next != proposals_.end(); next = proposals_.find(root)) {
+      for (auto proposal_for_root = proposals_.find(root); proposal_for_root != proposals_.end();
+           proposal_for_root = proposals_.find(root)) {
         if (!visited.insert(root).second) break;
-        root = next->second.target;
+        root = proposal_for_root->second.target;
       }
-      if (!proposals_.contains(root) && visited.insert(root).second) changed |= make_views_from(root);
+      if (!proposals_.contains(root) && visited.insert(root).second) changed |= create_views_of_root(root);
     }
     return changed;
   }
@@ -52,68 +57,71 @@ class storage_sharing {
  private:
   struct proposal { Tensor* target; Operation* op; };
 
-  // Records tensors whose sizes are only known after a nested block or a called function has run, and all tensors whose
-  // sizes depend on them. Their memory can't be shared earlier. Also records how many such operations must run before
-  // each tensor is available.
+  // Finds tensors whose sizes are only known after a nested block or a called function has been executed, and tensors
+  // whose sizes depend on such sizes. Their memory can't be shared earlier. Also counts how many such blocks and calls
+  // must be executed before each tensor is available.
   void record_computed_sizes(const Operation& op) {
     const auto is_unknown = [](const auto& entry) { return entry.second->has_dynamic_shape(); };
     const auto is_computed = [&](const auto& entry) { return computed_sizes_.contains(entry.second); };
-    const auto is_delayed = [&](const Tensor* value) { return delay_of(value) != 0; };
+    const auto has_prior_size_producers = [&](const Tensor* value) { return prior_size_producer_count(value) != 0; };
     const bool executes_subgraphs = !op.carried_tensors().empty() || op.called_function();
     const bool computes_sizes = std::ranges::any_of(op.outputs(), is_unknown) &&
                                 (executes_subgraphs || std::ranges::any_of(op.inputs(), is_computed) ||
-                                 std::ranges::any_of(op.shape_input_names(), is_delayed));
-    size_t delay = 0;
-    for (const auto& [name, input] : op.inputs()) delay = std::max(delay, delay_of(input));
-    if (computes_sizes && executes_subgraphs) ++delay;
+                                 std::ranges::any_of(op.shape_input_names(), has_prior_size_producers));
+    size_t prior_size_producers = 0;
+    for (const auto& [name, input] : op.inputs())
+      prior_size_producers = std::max(prior_size_producers, prior_size_producer_count(input));
+    if (computes_sizes && executes_subgraphs) ++prior_size_producers;
     for (const auto& [name, output] : op.outputs()) {
       if (computes_sizes) computed_sizes_.insert(output);
       if (computes_sizes && executes_subgraphs && output->has_dynamic_shape()) subgraph_sizes_.insert(output);
-      if (delay != 0) delays_[output] = delay;
+      if (prior_size_producers != 0) prior_size_producer_counts_[output] = prior_size_producers;
     }
   }
-  size_t delay_of(const Tensor* tensor) const {
-    const auto entry = delays_.find(tensor);
-    return entry == delays_.end() ? 0 : entry->second;
+  size_t prior_size_producer_count(const Tensor* tensor) const {
+    const auto entry = prior_size_producer_counts_.find(tensor);
+    return entry == prior_size_producer_counts_.end() ? 0 : entry->second;
   }
 
   // --- Which tensors can share memory ---
 
-  // In a nested block, only private tensors with static shapes can share memory. The enclosing block knows the results
-  // of this one, and may allocate memory before dynamic sizes of this block are known.
+  // Whether the memory of a tensor may be shared. In a nested block, this is only supported for private tensors with a
+  // static shape. Other tensors may be results, which the enclosing block accesses, and their memory may be allocated
+  // before dynamic sizes of this block are known.
   bool can_share_memory(const Tensor* tensor) const {
     return !block_.parent || (block_.is_private(tensor) && !tensor->has_dynamic_shape());
   }
 
-  void propose(Operation* op, int kind) {
+  void propose_sharing(Operation* op, int kind) {
     Tensor* output = op->output("output");
-    // An operation that must wait before it writes, for example into a state, can't be replaced by earlier writes.
+    // Keep copies that must wait for other operations, such as the readers of a state: writing the output directly
+    // could be too early.
     if (storage_root(output)->as_mutable() || !op->control_dependencies().empty()) return;
     const TensorSet shape_inputs = op->shape_input_names();
     for (const auto& [name, binding] : op->inputs()) {
       Tensor* input = binding;
-      if (shape_inputs.contains(input)) continue;      // the values of the tensor are read, not copied
-      next_action next =
-          kind == view_of_input ? next_action::reverse : propose_input_in_output(op, kind, input, output);
-      if (next == next_action::reverse) next = propose_output_in_input(op, input, output);
-      if (next == next_action::stop) return;
+      if (shape_inputs.contains(input)) continue;      // the operation only reads sizes from this tensor
+      next_action action =
+          kind == view_of_input ? next_action::try_output_in_input : propose_input_in_output(op, kind, input, output);
+      if (action == next_action::try_output_in_input) action = propose_output_in_input(op, input, output);
+      if (action == next_action::stop) return;
     }
   }
 
-  enum class next_action { next_input, reverse, stop };
+  enum class next_action { next_input, try_output_in_input, stop };
 
   next_action propose_input_in_output(Operation* op, int kind, Tensor* input, Tensor* output) {
-    const next_action fallback = kind == both_directions ? next_action::reverse : next_action::stop;
+    const next_action fallback = kind == both_directions ? next_action::try_output_in_input : next_action::stop;
     if (is_function_argument(input) || input->is_constant() || input->is_view() || storage_root(input)->as_mutable())
       return fallback;
     if (computed_sizes_.contains(input) || computed_sizes_.contains(output)) return fallback;
-    // The size of shared memory must be known before any tensor in it is computed, but this input may be needed to
-    // determine the size of the output.
-    if (delay_of(output) > delay_of(input)) return fallback;
+    // Shared memory is allocated before the first tensor in it is computed, so its size must be known by then. But the
+    // size of this output may depend on the input.
+    if (prior_size_producer_count(output) > prior_size_producer_count(input)) return fallback;
     if (const auto proposal_for_input = proposals_.find(input);
         proposal_for_input != proposals_.end() &&
         element_count(output) <= element_count(proposal_for_input->second.target))
-      return kind == both_directions ? next_action::reverse : next_action::next_input;
+      return kind == both_directions ? next_action::try_output_in_input : next_action::next_input;
     if (input->has_dynamic_shape() != output->has_dynamic_shape()) return next_action::stop;
     if (!can_share_memory(input)) return fallback;
     proposals_[input] = {output, op};
@@ -122,7 +130,7 @@ class storage_sharing {
 
   next_action propose_output_in_input(Operation* op, Tensor* input, Tensor* output) {
     if (storage_root(output)->is_function_output || output->is_view()) return next_action::stop;
-    // ^The next write of the state would change the view.
+    // ^The next write to the state would also change the view.
     if (const MutableTensor* state = storage_root(input)->as_mutable(); state && state->next_version())
       return next_action::stop;
     if (const auto proposal_for_output = proposals_.find(output);
@@ -137,7 +145,7 @@ class storage_sharing {
 
   // --- Creating views, from each storage root on ---
 
-  bool make_views_from(Tensor* root) {
+  bool create_views_of_root(Tensor* root) {
     struct placement { Tensor* tensor; Tensor* target; };
     bool changed = false;
     std::vector<placement> worklist;
@@ -148,28 +156,28 @@ class storage_sharing {
     };
     add_sources(root, root);
     while (!worklist.empty()) {
-      const placement next = worklist.back();
+      const placement current = worklist.back();
       worklist.pop_back();
-      Tensor* view = make_view(next.tensor, next.target);
+      Tensor* view = replace_with_view(current.tensor, current.target);
       changed |= view != nullptr;
-      add_sources(next.tensor, view ? view : next.tensor);
+      add_sources(current.tensor, view ? view : current.tensor);
     }
     return changed;
   }
 
-  Tensor* make_view(Tensor* tensor, Tensor* target) {
-    // Finding the storage root takes a step for each view in the chain, so chains have a maximum length.
+  Tensor* replace_with_view(Tensor* tensor, Tensor* target) {
+    // Finding the storage root takes a step for each view of a view, so their number is limited.
     if (target->is_view() && static_cast<const TensorView*>(target)->view_chain_length >= IR::max_view_depth)
       return nullptr;
-    // If only the strides are dynamic, the offset of a view isn't computed at run time.
+    // If a root has dynamic strides but a static shape, the offsets of views aren't computed at run time.
     const Tensor* root = storage_root(target);
     if (root->has_dynamic_strides() && !root->has_dynamic_shape()) return nullptr;
     Operation* op = proposals_.at(tensor).op;
-    if (op->reads(tensor) && !try_postpone(tensor, *op)) return nullptr;
+    if (op->reads(tensor) && !try_move_to_later_step(tensor, *op)) return nullptr;
     std::unique_ptr<TensorView> view = op->make_alias_view(tensor, target);
     if (!view) return nullptr;
-    // A contiguous tensor that a called function writes may replace one with strides. So all users must support the
-    // strides of the view.
+    // The view may have other strides than the tensor that it replaces. All operations that use the tensor must support
+    // these strides.
     if (!view->is_contiguous() || !tensor->is_contiguous()) {
       const std::vector<Operation*> users = block_.users_and_producers_of(tensor);
       if (!std::all_of(users.begin(), users.end(),
@@ -186,9 +194,9 @@ class storage_sharing {
 
   // --- Steps after which sizes are known ---
 
-  // Whether an operation must run in a later step than the producer of `value`. Sizes are determined in steps: an
-  // operation with dynamic outputs runs a step after the producers of its shape inputs, and a step after blocks and
-  // called functions that determine the sizes of its operands.
+  // Whether an operation must be executed in a later step than the producer of `value`. Dynamic sizes become known in
+  // steps. An operation with dynamic outputs is executed one step after the producers of its shape inputs. It is also
+  // executed one step after nested blocks and called functions that determine sizes of its inputs.
   bool needs_later_step(const TensorSet& shape_inputs, Tensor* value) const {
     return shape_inputs.contains(value) || subgraph_sizes_.contains(value);
   }
@@ -213,12 +221,13 @@ class storage_sharing {
     return entry == steps_.end() ? 0 : entry->second;
   }
 
-  // Moves the producers of `tensor` to the step of `reader`, and all operations that depend on them to the same step or
-  // a later one. Producers of tensors that share memory, and all outputs of an operation, stay in the same step.
-  // Returns false and changes nothing if `reader` would have to wait for itself, because the size of its output depends
-  // on `tensor`. Also returns false once operations have been moved too often, as in long chains, where the search
-  // costs more than copies.
-  bool try_postpone(const Tensor* tensor, const Operation& reader) {
+  // Moves the producers of `tensor` to the step of `reader`. Operations that depend on them move to the same or a later
+  // step. Producers of tensors that share memory always stay in the same step.
+  //
+  // Returns false and changes nothing in two cases:
+  // - `reader` would have to wait for itself, because the size of its output depends on `tensor`.
+  // - Operations have been moved too often. In long chains, this search would cost more than copies.
+  bool try_move_to_later_step(const Tensor* tensor, const Operation& reader) {
     struct visit { const Operation* op; size_t step; };
     std::vector<visit> worklist, previous_steps;
     const auto add_producers = [&](const Tensor* value, size_t step) {
@@ -229,12 +238,12 @@ class storage_sharing {
       const auto [op, step] = worklist.back();
       worklist.pop_back();
       if (step_of(op) >= step) continue;
-      if (op == &reader || step > last_step_ || move_budget_ == 0) {
+      if (op == &reader || step > last_step_ || step_change_budget_ == 0) {
         for (; !previous_steps.empty(); previous_steps.pop_back())
           steps_[previous_steps.back().op] = previous_steps.back().step;
         return false;
       }
-      --move_budget_;
+      --step_change_budget_;
       previous_steps.push_back({op, std::exchange(steps_[op], step)});
       for (const auto& [name, output] : op->outputs()) {
         add_producers(output, step);
@@ -249,17 +258,20 @@ class storage_sharing {
 
   Subgraph& block_;
   arena_map<Tensor*, proposal> proposals_;
-  arena_map<const Tensor*, std::vector<Tensor*>> sources_;   // key: target; tensors that could be views of it, by id
-  arena_set<const Tensor*> computed_sizes_;                  // tensors whose sizes are determined by operations
-  arena_map<const Tensor*, size_t> delays_;                  // length of the chain of these operations before it
-  arena_set<const Tensor*> subgraph_sizes_;                  // those that blocks and functions determine
-  size_t last_step_ = 0;                                     // upper bound
-  arena_map<const Operation*, size_t> steps_;                // 0 if missing
-  size_t move_budget_ = 1'000'000 + 10 * block_.operation_count();
+  // For each target, the tensors that may become views of it, sorted by id.
+  arena_map<const Tensor*, std::vector<Tensor*>> sources_;
+  arena_set<const Tensor*> computed_sizes_;                  // tensors whose sizes depend on executed blocks or calls
+  // For each tensor, the length of the chain of blocks and calls that must be executed before it, because they
+  // determine sizes.
+  arena_map<const Tensor*, size_t> prior_size_producer_counts_;
+  arena_set<const Tensor*> subgraph_sizes_;                  // tensors whose sizes a block or call determines directly
+  size_t last_step_ = 0;                                     // upper bound of all steps
+  arena_map<const Operation*, size_t> steps_;                // operations in step 0 are missing
+  size_t step_change_budget_ = 1'000'000 + 10 * block_.operation_count();
 };
 
 bool alias_block_tensors(Subgraph& block) {
-  bool changed = storage_sharing(block).run();
+  bool changed = storage_sharing(block).share_memory();
   block.visit_operations([&](Operation* op) {
     if (auto* loop = dynamic_cast<op::while_loop*>(op)) changed |= update_variables_in_place(*loop);
     return 0;
@@ -274,7 +286,7 @@ int aliasing_opt_pass(Program& program) {
   for (const auto& function : program.functions) {
     changed |= optimize_mutable_accesses(*function);
     if (std::exchange(function->aliasing_done, true)) continue;
-    // Outer blocks come first, because a view refers to the tensor that exists when the view is created.
+    // Outer blocks come first: a nested block must refer to views that already exist.
     visit_blocks_pre_order<Subgraph>(*function,
                                      [&](Subgraph& block) { return changed |= alias_block_tensors(block), true; });
   }

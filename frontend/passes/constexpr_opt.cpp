@@ -1,5 +1,5 @@
-// Constant folding: replaces operations whose results are known by constants. Their data is computed when the graph is
-// written.
+// Constant folding: replaces operations by constants if their results don't depend on inputs. The data of these
+// constants is only computed when the graph is written.
 #include "frontend/passes/passes.h"
 #include "ops/data_movement/insert_copy.h"
 #include "ops/quantization/expand_op.h"
@@ -13,8 +13,8 @@ namespace {
 
 using operation_set = arena_set<const Operation*>;
 
-// Returns the operations that sparse weights with bitmaps are computed from, if the graph is optimized for size. There
-// is no kernel for these weights, so all of them must be folded.
+// Returns the operations whose results are needed to decompress sparse weights with bitmaps, if the graph is optimized
+// for size. No kernel decompresses such weights at run time, so all these operations must be folded.
 operation_set find_bitmap_sources(const Function& function) {
   std::vector<const Operation*> readers;
   if (function.options()->wants_small_graph())
@@ -39,38 +39,37 @@ class constant_folder {
   constant_folder(Subgraph& block, const operation_set& bitmap_sources)
       : block_(block), bitmap_sources_(bitmap_sources), small_graph_(block.options()->wants_small_graph()) {}
 
-  bool run() {
+  bool fold_operations() {
     block_.visit_operations([&](Operation* op) { return enqueue_if_foldable(op), 0; });
-    // Folding an operation may make its consumers foldable.
+    // Folding an operation may make its consumers foldable, which are then appended to the queue.
     const bool changed = !queue_.empty();
-    for (; !queue_.empty(); queue_.pop_front()) fold(queue_.front());
+    for (; !queue_.empty(); queue_.pop_front()) replace_with_constants(queue_.front());
     return changed;
   }
 
  private:
   void enqueue_if_foldable(Operation* op) {
-    if (accepted_.contains(op) || !can_replace(*op)) return;
+    if (accepted_.contains(op) || !can_replace_with_constants(*op)) return;
     if (op->must_constexpr_replace()) enqueue(op);
     else if (!can_fold(*op)) return;
-    else if (small_graph_ && !bitmap_sources_.contains(op)) enqueue_if_smaller(op);
-    else if (take_from_budget(*op)) enqueue(op);
+    else if (small_graph_ && !bitmap_sources_.contains(op)) enqueue_group_if_smaller(op);
+    else if (reserve_budget(*op)) enqueue(op);
   }
 
-  // Whether the operation may be replaced by constants. Outputs of a function get a copy of the constant, but outputs
-  // of a nested block must be written by the operation itself. Graphs that are optimized for size keep compressed
-  // weights.
-  bool can_replace(const Operation& op) const {
+  // Whether the operation may be replaced by constants. Results of a nested block must be written by an operation, so
+  // their producer stays. Graphs that are optimized for size keep compressed weights.
+  bool can_replace_with_constants(const Operation& op) const {
     if (small_graph_ && op.decompresses_weights() && !op.must_constexpr_replace() && !bitmap_sources_.contains(&op))
       return false;
-    // Nested blocks may also use the tensor: they get the constant.
+    // Nested blocks may use the results: they will read the constants.
     const auto is_result = [&](const auto& entry) { return block_.is_visible_outside(entry.second); };
     return !block_.parent || std::ranges::none_of(op.outputs(), is_result);
   }
 
-  // Takes the size of the results from the budget for folded constants. Returns false if it doesn't suffice; then the
-  // results are computed at run time. Without a limit, broadcasts and concatenations could produce huge results from a
-  // few constants.
-  bool take_from_budget(const Operation& op) {
+  // Subtracts the size of the operation's results from the budget for folded constants. Returns false if the budget is
+  // too small, so that the results are computed at run time. Without this limit, broadcasts and concatenations could
+  // turn a few constants into a huge graph.
+  bool reserve_budget(const Operation& op) {
     std::optional<int64_t>& budget = block_.program()->folding_budget;
     if (!budget) budget = min_budget + 16 * std::min(constant_bytes(), int64_t{1} << 56);
     int64_t bytes = 0;
@@ -93,27 +92,28 @@ class constant_folder {
     if (accepted_.insert(op).second) queue_.push_back(op);
   }
 
-  // For graphs that are optimized for size. A constant is only removed if all of its consumers are folded. So
-  // operations that share constants are folded together, if their results aren't larger than the constants that this
-  // removes.
-  void enqueue_if_smaller(Operation* first) {
+  // Folds operations if this makes the graph smaller. Folding adds the results as constants, but an input constant can
+  // only be removed if all its consumers are folded. So operations that share constants are folded together, or not at
+  // all.
+  void enqueue_group_if_smaller(Operation* first) {
     if (rejected_.contains(first)) return;
     std::vector<Operation*> group{first};
-    operation_set members{first};
-    TensorSet constants;
+    operation_set group_members{first};
+    TensorSet visited_inputs;
     int64_t saved_bytes = 0;
     for (size_t i = 0; i < group.size(); ++i) {
       for (const auto& [name, tensor] : group[i]->outputs()) saved_bytes -= tensor->data_size_in_bytes();
       for (const auto& [name, tensor] : group[i]->inputs()) {
-        if (!constants.insert(tensor).second || !block_.is_private(tensor)) continue;
+        if (!visited_inputs.insert(tensor).second || !block_.is_private(tensor)) continue;
         const OperationList& users = block_.users_of(tensor);
         const auto will_be_folded = [&](const Operation* user) {
-          return members.contains(user) || accepted_.contains(user) || (can_replace(*user) && can_fold(*user));
+          return group_members.contains(user) || accepted_.contains(user) ||
+                 (can_replace_with_constants(*user) && can_fold(*user));
         };
         if (!std::all_of(users.begin(), users.end(), will_be_folded)) continue;
         saved_bytes += tensor->data_size_in_bytes();
         for (Operation* user : users)
-          if (!accepted_.contains(user) && members.insert(user).second) group.push_back(user);
+          if (!accepted_.contains(user) && group_members.insert(user).second) group.push_back(user);
       }
     }
     for (Operation* op : group)
@@ -121,7 +121,7 @@ class constant_folder {
       else rejected_.insert(op);
   }
 
-  void fold(Operation* op) {
+  void replace_with_constants(Operation* op) {
     std::vector<Tensor*> results;
     for (auto& [old, replacement] : op->constexpr_replace_op()) {
       Tensor* constant = block_.add_tensor(std::move(replacement));
@@ -141,7 +141,7 @@ class constant_folder {
   const operation_set& bitmap_sources_;
   const bool small_graph_;
   operation_set accepted_, rejected_;
-  std::deque<Operation*> queue_;           // operations that will be replaced
+  std::deque<Operation*> queue_;           // operations that remain to be folded
 };
 
 }  // namespace
@@ -151,7 +151,9 @@ int constexpr_opt_pass(Program& program) {
   for (const auto& function : program.functions) {
     const operation_set bitmap_sources = find_bitmap_sources(*function);
     visit_blocks_post_order(
-        *function, [&](Subgraph& block) { return changed |= constant_folder(block, bitmap_sources).run(), true; });
+        *function, [&](Subgraph& block) {
+      return changed |= constant_folder(block, bitmap_sources).fold_operations(), true;
+    });
   }
   return changed;
 }

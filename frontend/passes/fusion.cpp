@@ -1,4 +1,5 @@
-// Applies the fusions of all families.
+// Replaces groups of operations that match a pattern by faster operations. The patterns are defined in
+// ops/<family>/patterns.cpp.
 #include "graph/compiler/fusion.h"
 
 #include "frontend/passes/passes.h"
@@ -8,8 +9,8 @@
 
 namespace velt::graph_compiler {
 
-// The fusions of each family. If several patterns match the same operations, the first one is applied, in the order of
-// `all_fusions`.
+// Functions that return the fusions of each family. If several patterns match the same operations, the first one in the
+// order of `all_fusions` is applied.
 Fusions attention_block_fusions();
 Fusions attention_fusions();
 Fusions device_fusions();
@@ -29,8 +30,8 @@ Fusions all_fusions() {
   return fusions;
 }
 
-// The fusions that are enabled for a function, by the kind of operation that produces the root. A bit mask quickly
-// excludes most kinds, which have none.
+// The fusions that are enabled for a function, by the kind of operation that produces the root of the pattern. Most
+// kinds have no fusion. A bit mask excludes them without a lookup.
 class enabled_fusions {
  public:
   using list = std::vector<const Fusion*>;
@@ -38,7 +39,7 @@ class enabled_fusions {
   explicit enabled_fusions(const Function& function) {
     for (const Fusion& fusion : platform::lazy_static<all_fusions>())
       if (fusion.is_enabled(function))
-        for (const std::string_view kind : fusion.pattern->kinds) add(kind, fusion);
+        for (const std::string_view kind : fusion.pattern->kinds) add_fusion(kind, fusion);
   }
   const list* find(std::string_view kind) const {
     if (!(kind_filter_ & filter_bit(kind))) return nullptr;
@@ -47,7 +48,7 @@ class enabled_fusions {
   }
 
  private:
-  void add(std::string_view kind, const Fusion& fusion) {
+  void add_fusion(std::string_view kind, const Fusion& fusion) {
     fusions_[kind].push_back(&fusion);
     kind_filter_ |= filter_bit(kind);
   }
@@ -59,21 +60,22 @@ class enabled_fusions {
   uint64_t kind_filter_ = 0;
 };
 
-// Finds all matches in a block before the first rewrite changes it.
+// Finds all matches in a block, and only then rewrites the matched operations.
 class fusion_matcher {
  public:
   fusion_matcher(const Subgraph& block, const enabled_fusions& enabled) : block_(block), enabled_(enabled) {}
 
-  bool run() {
+  bool apply_matches() {
     block_.visit_operations([&](const Operation* op) {
       if (const auto* fusions = enabled_.find(op->kind)) match_outputs(*op, *fusions);
       return 0;
     });
     bool changed = false;
     for (const auto& [fusion, match] : matches_) {
-      // An earlier rewrite may have removed an operation of this match. The next run of the pass tries again.
-      const auto is_here = [&](const Operation* op) { return block_.owns(op); };
-      if (std::ranges::all_of(match.operations, is_here)) changed |= fusion->rewrite(match);
+      // An earlier rewrite may have removed an operation of this match. Remaining matches are found when the pass is
+      // repeated.
+      const auto still_exists = [&](const Operation* op) { return block_.owns(op); };
+      if (std::ranges::all_of(match.operations, still_exists)) changed |= fusion->rewrite(match);
     }
     return changed;
   }
@@ -94,9 +96,10 @@ class fusion_matcher {
     }
   }
 
-  // Whether one operation can compute the root and the kept tensors. They must be different tensors, and none of its
-  // operands may depend on a kept tensor. If the match overlaps another such match in the order of execution, each
-  // could need a result of the other one. So the second is left for the next run of the pass.
+  // Whether a single operation can compute both the root and the kept tensors, which are intermediate results that
+  // other operations also read. The kept tensors must differ from each other, and no operand of the new operation may
+  // depend on a kept tensor. Two matches with kept tensors must not overlap in the order of execution, because each
+  // could need a result of the other. The second match is then left for the next repetition of the pass.
   bool can_produce_kept_tensors(const PatternMatchResult& match) {
     if (match.kept_tensors.empty()) return true;
     const auto is_read = [&](const Tensor* tensor) { return std::ranges::count(match.operands, tensor) != 0; };
@@ -108,7 +111,7 @@ class fusion_matcher {
     const size_t root_position = position_of(match.root);
     std::vector<Tensor*> worklist = match.kept_tensors;
     const bool overlaps =
-        std::ranges::any_of(worklist, [&](Tensor* tensor) { return position_of(tensor) <= last_keeping_position_; });
+        std::ranges::any_of(worklist, [&](Tensor* tensor) { return position_of(tensor) <= last_kept_match_position_; });
     if (overlaps) return false;
     arena_set<const Operation*> visited(match.operations.begin(), match.operations.end());
     while (!worklist.empty()) {
@@ -121,15 +124,15 @@ class fusion_matcher {
         for (const auto& [name, output] : user->outputs()) worklist.push_back(output);
       }
     }
-    last_keeping_position_ = root_position;
+    last_kept_match_position_ = root_position;
     return true;
   }
   size_t position_of(const Tensor* tensor) const { return positions_.at(block_.sole_producer_of(tensor)); }
 
   const Subgraph& block_;
   const enabled_fusions& enabled_;
-  arena_map<const Operation*, size_t> positions_;      // in the order of execution
-  size_t last_keeping_position_ = 0;                   // of the root of the last match with kept tensors
+  arena_map<const Operation*, size_t> positions_;      // position in the order of execution, from 1
+  size_t last_kept_match_position_ = 0;                // position of the root in the last match with kept tensors
   arena_set<const Tensor*> consumed_;
   std::vector<std::pair<const Fusion*, PatternMatchResult>> matches_;
 };
@@ -141,7 +144,9 @@ int fusion_opt_pass(Program& program) {
   for (const auto& function : program.functions) {
     const enabled_fusions enabled(*function);
     visit_blocks_post_order(
-        *function, [&](const Subgraph& block) { return changed |= fusion_matcher(block, enabled).run(), true; });
+        *function, [&](const Subgraph& block) {
+      return changed |= fusion_matcher(block, enabled).apply_matches(), true;
+    });
   }
   return changed;
 }

@@ -1,4 +1,5 @@
-// Describes the compiled program for the writer of the serialized graph, and writes the graph.
+// Writes the serialized graph: describes the compiled program to `IR::gen::Builder`, from which `IR::write_outputs`
+// creates the graph.
 #include "frontend/passes/passes.h"
 #include "graph/compiler/subgraph.h"
 #include "graph/ir/output_image.h"
@@ -11,27 +12,28 @@ namespace {
 
 using IR::Storage;
 
-// Describes a function. Its tensors are stored in this order: outputs, inputs, constants, intermediate tensors, views.
+// Describes a function to the builder. Tensors are added in this order: outputs, inputs, constants, intermediate
+// tensors, views.
 class FunctionWriter {
  public:
   FunctionWriter(IR::gen::Builder& builder, Function& function) : builder_(builder), function_(function) {}
 
-  int run() {
+  int describe_function() {
     const Subgraph::StorageSummary contents = function_.summarize_storage();
-    begin_function(contents);
+    add_function(contents);
     add_subgraphs();
     add_outputs();
     add_inputs();
     for (const Tensor* constant : contents.constants)
-      add(*constant, dynamic_cast<const TensorConstant*>(constant) ? Storage::constant : Storage::no_data,
-          constant->owner);
-    for (const Tensor* tensor : PrefetchedList(contents.storage_roots)) add_intermediate(*tensor);
+      add_tensor(*constant, dynamic_cast<const TensorConstant*>(constant) ? Storage::constant : Storage::no_data,
+                 constant->owner);
+    for (const Tensor* tensor : PrefetchedList(contents.storage_roots)) add_intermediate_tensor(*tensor);
     add_shape_hints();
     return add_operations();
   }
 
  private:
-  void begin_function(const Subgraph::StorageSummary& contents) {
+  void add_function(const Subgraph::StorageSummary& contents) {
     IR::gen::Function& entry = builder_.functions.emplace_back();
     entry.name = function_.name;
     entry.top_subgraph = builder_.subgraphs.size();
@@ -44,100 +46,102 @@ class FunctionWriter {
       builder_.add_function_attribute(IR::FunctionAttribute::streaming);
   }
 
-  // Numbers the blocks depth-first, so that each block comes before the blocks nested in it. A block may be visited
-  // before its parent, so all entries are created before they are linked.
+  // Numbers the blocks depth-first, so that a block has a lower number than the blocks nested in it.
   void add_subgraphs() {
     std::vector<Subgraph*> blocks;
     visit_blocks_pre_order<Subgraph>(function_, [&](Subgraph& block) { return blocks.push_back(&block), true; });
     for (Subgraph* block : blocks) {
       auto entry = std::make_unique<IR::gen::Subgraph>();
       entry->is_control_flow_body = block->is_control_flow_body;
-      entries_[block] = {entry.get(), block};
+      block_entries_[block] = {entry.get(), block};
       builder_.subgraphs.push_back(std::move(entry));
     }
     for (Subgraph* block : blocks)
       if (block != &function_) {
-        IR::gen::Subgraph* entry = entries_.at(block).ir;
-        entry->parent = entries_.at(block->parent).ir;
+        IR::gen::Subgraph* entry = block_entries_.at(block).ir;
+        entry->parent = block_entries_.at(block->parent).ir;
         entry->parent->children.push_back(entry);
       }
 
     arena_map<IR::gen::Subgraph*, Subgraph*> sources;
-    for (Subgraph* block : blocks) sources[entries_.at(block).ir] = block;
+    for (Subgraph* block : blocks) sources[block_entries_.at(block).ir] = block;
     auto index = static_cast<uint32_t>(builder_.functions.back().top_subgraph);
-    std::vector<IR::gen::Subgraph*> stack{entries_.at(&function_).ir};
+    std::vector<IR::gen::Subgraph*> stack{block_entries_.at(&function_).ir};
     while (!stack.empty()) {
       IR::gen::Subgraph* entry = stack.back();
       stack.pop_back();
       entry->index = entry->last_nested = index++;
-      blocks_.push_back({entry, sources.at(entry)});
-      blocks_.back().block->ir_index = entry->index;
+      numbered_blocks_.push_back({entry, sources.at(entry)});
+      numbered_blocks_.back().block->ir_index = entry->index;
       stack.insert(stack.end(), entry->children.rbegin(), entry->children.rend());
     }
-    for (auto block = blocks_.rbegin(); block != blocks_.rend(); ++block)
+    for (auto block = numbered_blocks_.rbegin(); block != numbered_blocks_.rend(); ++block)
       if (IR::gen::Subgraph* parent = block->ir->parent)
         parent->last_nested = std::max(parent->last_nested, block->ir->last_nested);
   }
 
-  // Returns the partition of the function that writes an output. The shape of the output may depend on values from
-  // earlier partitions.
-  const Subgraph* find_writer(const Tensor& output) const {
-    const auto writes = [&](const Entry& entry) { return entry.block->id == int64_t(output.dynamic_part_id); };
-    const auto found = std::ranges::find_if(blocks_, writes);
-    return output.dynamic_part_id == 0 || found == blocks_.end() ? &function_ : found->block;
+  // Returns the partition of the function that writes an output, since the shape of the output may depend on values
+  // from earlier partitions. See partition.cpp.
+  const Subgraph* find_writing_partition(const Tensor& output) const {
+    const auto is_writing_partition = [&](const Entry& entry) {
+      return entry.block->id == int64_t(output.dynamic_part_id);
+    };
+    const auto found = std::ranges::find_if(numbered_blocks_, is_writing_partition);
+    return output.dynamic_part_id == 0 || found == numbered_blocks_.end() ? &function_ : found->block;
   }
 
-  IR::gen::Tensor* add(const Tensor& tensor, Storage storage, const Subgraph* owner) {
+  IR::gen::Tensor* add_tensor(const Tensor& tensor, Storage storage, const Subgraph* owner) {
     IR::gen::Tensor ir = tensor.generate_ir(builder_);
     ir.storage = storage;
-    const auto entry = entries_.find(owner);
-    if (entry != entries_.end()) ir.owner = entry->second.ir;
+    const auto entry = block_entries_.find(owner);
+    if (entry != block_entries_.end()) ir.owner = entry->second.ir;
     IR::gen::Tensor* added = builder_.add_tensor(std::move(ir));
-    map_.add(&tensor, added);
+    ir_tensors_.add(&tensor, added);
     return added;
   }
 
   void add_outputs() {
     for (const Tensor* output : function_.output_list) {
-      if (output->as_mutable()) continue;              // a state is listed as an input
-      builder_.outputs.push_back({output->name(), add(*output, Storage::user_output, find_writer(*output))});
+      if (output->as_mutable()) continue;              // states are added as inputs
+      builder_.outputs.push_back(
+          {output->name(), add_tensor(*output, Storage::user_output, find_writing_partition(*output))});
       ++builder_.functions.back().output_count;
     }
   }
   void add_inputs() {
     for (const Tensor* input : function_.inputs) {
       const Storage storage = input->as_mutable() ? Storage::user_in_out : Storage::user_input;
-      builder_.inputs.push_back({input->unversioned_name(), add(*input, storage, &function_)});
+      builder_.inputs.push_back({input->unversioned_name(), add_tensor(*input, storage, &function_)});
       ++builder_.functions.back().input_count;
     }
   }
 
-  void add_intermediate(const Tensor& tensor) {
-    if (tensor.is_function_input || map_.find(&tensor)) return;
+  void add_intermediate_tensor(const Tensor& tensor) {
+    if (tensor.is_function_input || ir_tensors_.find(&tensor)) return;
     if (const MutableTensor* state = tensor.as_mutable(); state && state->version() > 0) {
-      IR::gen::Tensor* version = add(tensor, Storage::view, nullptr);
-      version->target = map_.at(state->first_version());
+      IR::gen::Tensor* version = add_tensor(tensor, Storage::view, nullptr);
+      version->target = ir_tensors_.at(state->first_version());
       return;
     }
     if (tensor.is_function_output || tensor.is_constant()) return;
     IR::gen::Tensor* ir =
-        add(tensor, tensor.in_shape_workspace ? Storage::shape_workspace : Storage::workspace, tensor.owner);
+        add_tensor(tensor, tensor.in_shape_workspace ? Storage::shape_workspace : Storage::workspace, tensor.owner);
     ir->alignment = tensor.required_alignment(tensor.in_shape_workspace);
   }
 
-  // Whether a view has the same elements and shape as its target.
+  // Whether a view has the same address, shape, strides and type as its target.
   static bool is_identity_view(const TensorView& view) {
     return !view.has_dynamic_shape() && view.byte_offset == 0 && view.shape == view.target->shape &&
            view.strides == view.target->strides && view.data_type == view.target->data_type;
   }
 
-  // Views are added when the first operation uses them, after their targets.
+  // Returns the description of a tensor. Views are added when the first operation uses them, after their targets.
   IR::gen::Tensor* find_or_add_view(const Tensor& tensor) {
-    if (IR::gen::Tensor* ir = map_.find(&tensor)) return ir;
+    if (IR::gen::Tensor* ir = ir_tensors_.find(&tensor)) return ir;
     const auto* view = dynamic_cast<const TensorView*>(&tensor);
-    if (!view) return map_.at(&tensor);                // throws, since it is missing
+    if (!view) return ir_tensors_.at(&tensor);         // `at` throws, because the tensor is missing
     IR::gen::Tensor* const target = find_or_add_view(*view->target);
-    if (is_identity_view(*view)) return map_.add(&tensor, target), target;
+    if (is_identity_view(*view)) return ir_tensors_.add(&tensor, target), target;
     IR::gen::Tensor ir;
     ir.storage = Storage::view;
     if (builder_.needs_tensor_names) ir.name = tensor.name();
@@ -148,35 +152,37 @@ class FunctionWriter {
     ir.target = target;
     ir.data_offset = view->byte_offset;
     IR::gen::Tensor* added = builder_.add_tensor(std::move(ir));
-    map_.add(&tensor, added);
+    ir_tensors_.add(&tensor, added);
     return added;
   }
 
   void add_shape_hints() {
     for (const auto& [input, sizes] : function_.default_shapes)
-      builder_.shape_hints.push_back({IR::ShapeHint::default_shape, map_.at(input), {sizes.begin(), sizes.end()}});
+      builder_.shape_hints.push_back(
+          {IR::ShapeHint::default_shape, ir_tensors_.at(input), {sizes.begin(), sizes.end()}});
     for (const auto& [input, ranges] : function_.range_dims) {
       std::vector<uint64_t> bounds;
       for (const auto& [lower, upper] : ranges) bounds.insert(bounds.end(), {uint64_t(lower), uint64_t(upper)});
-      builder_.shape_hints.push_back({IR::ShapeHint::range, map_.at(input), std::move(bounds)});
+      builder_.shape_hints.push_back({IR::ShapeHint::range, ir_tensors_.at(input), std::move(bounds)});
     }
-    // If inputs have default shapes, all other dynamic sizes are initially unknown.
+    // If inputs have default shapes, the graph also stores which other tensors have dynamic sizes, and marks these
+    // sizes as unknown.
     if (function_.default_shapes.empty()) return;
     for (const Tensor* tensor : function_.tensors_by_id())
-      if (const IR::gen::Tensor* ir = map_.find(tensor);
+      if (const IR::gen::Tensor* ir = ir_tensors_.find(tensor);
           ir && tensor->has_dynamic_shape() && tensor->dynamic_part_id == 0)
         builder_.shape_hints.push_back({IR::ShapeHint::default_shape, ir, std::vector(tensor->rank(), IR::none)});
   }
 
   int add_operations() {
-    for (const auto& [entry, block] : blocks_) {
+    for (const auto& [entry, block] : numbered_blocks_) {
       builder_.current_subgraph = entry;
       for (Operation* op : PrefetchedList(block->operations)) {
         for (const auto* bindings : {&op->inputs(), &op->outputs()})
           for (const auto& [name, tensor] : *bindings) find_or_add_view(*tensor);
         if (const auto* loop = dynamic_cast<const op::while_loop*>(op))
           for (const Tensor* next : loop->body_results) find_or_add_view(*next);
-        if (const int failure = op->generate_ir(builder_, map_, op->target_unit)) return failure;
+        if (const int failure = op->generate_ir(builder_, ir_tensors_, op->target_unit)) return failure;
       }
       uint64_t& scratch = builder_.functions.back().scratch_size;
       entry->operations.for_each([&](const auto& call) { scratch = std::max(scratch, call.scratch_size); });
@@ -188,9 +194,9 @@ class FunctionWriter {
 
   IR::gen::Builder& builder_;
   Function& function_;
-  TensorMap map_;
-  arena_map<const Subgraph*, Entry> entries_;   // never iterated, since the order depends on addresses
-  std::vector<Entry> blocks_;                            // index: number of the block
+  TensorMap ir_tensors_;
+  arena_map<const Subgraph*, Entry> block_entries_;  // don't iterate over this map: its order depends on addresses
+  std::vector<Entry> numbered_blocks_;                   // index: number of the block within the function
 };
 
 }  // namespace
@@ -206,10 +212,11 @@ int generate_ir_pass(Program& program) {
   for (const std::string& name : program.function_names) {
     Function* function = program.find_function(name);
     if (!function) continue;
-    if (FunctionWriter(builder, *function).run() != 0) return -1;
+    if (FunctionWriter(builder, *function).describe_function() != 0) return -1;
     last = function;
   }
-  // Only the description is needed from here on. Free the graph, so that its memory can be reused for the image.
+  // From here on, only the builder's description is needed. Free the operations and tensors, so that their memory can
+  // be reused for the graph.
   for (const auto& function : program.functions) {
     function->plans_memory_at_run_time = function->has_unbounded_dynamic_input();
     function->clear();

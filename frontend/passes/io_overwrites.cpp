@@ -1,5 +1,5 @@
-// Callers may pass the same memory for an input and an output. Then all operations that read the input must run before
-// those that write the output, and an operation that does both must work in place.
+// Supports callers that pass the same memory for an input and an output of a function. All operations that read the
+// input must be executed before those that write the output. An operation that does both must work in place.
 #include "frontend/passes/passes.h"
 #include "ops/data_movement/alias_ops.h"
 #include "ops/data_movement/insert_copy.h"
@@ -15,8 +15,8 @@ Tensor* find_tensor_by_name(const std::string& name, const std::vector<Tensor*>&
   return found == tensors.end() ? nullptr : *found;
 }
 
-// Operations that mark aliases don't access memory themselves. The actual readers and writers come after or before
-// them.
+// Return the operations that access the memory of a function argument, also through views. `alias_view_of` and
+// `alias_target_of` don't access memory themselves, so the search continues after or before them.
 OperationSet collect_input_readers(Tensor* input, const Function& function) {
   OperationSet readers;
   std::vector<const Tensor*> worklist{input};
@@ -43,7 +43,7 @@ OperationSet collect_output_writers(Tensor* output, const Function& function) {
   return writers;
 }
 
-// Whether the tensor has the same elements as `root`, at the same address.
+// Whether the tensor is `root`, or a view with the same address and the same number of elements.
 bool is_identity_view_of(const Tensor* tensor, const Tensor* root) {
   for (; tensor != root; tensor = tensor->base())
     if (!tensor->is_view() || static_cast<const TensorView*>(tensor)->byte_offset != 0 ||
@@ -52,10 +52,10 @@ bool is_identity_view_of(const Tensor* tensor, const Tensor* root) {
   return true;
 }
 
-// Whether the operation reads the shared input through exactly one operand, which has the shape of the result, and
-// supports that the result overwrites it.
+// Whether the operation can overwrite the shared input with its result. It must read the input through exactly one
+// operand, which has the shape and type of the result.
 bool can_run_in_place(const Operation& op, const Tensor* input, const Tensor* output) {
-  const Tensor* result = op.find_output("output");                  // null for calls and blocks
+  const Tensor* result = op.find_output("output");                  // null for calls and control flow
   if (!result || !is_identity_view_of(result, output)) return false;
   int shared_operand_count = 0;
   for (const auto& [name, operand] : op.inputs()) {
@@ -69,9 +69,9 @@ bool can_run_in_place(const Operation& op, const Tensor* input, const Tensor* ou
 }
 
 // Whether each element of the operand is known to have the same address as the corresponding element of the result.
-// This isn't known for a slice with dynamic sizes, and strides may differ if rows of a buffer are padded. Dimensions of
-// size 1 may have any stride.
-bool has_same_positions(const Function& function, const Tensor* operand, const Tensor& result) {
+// Strides may differ if rows of a buffer are padded, except in dimensions of size 1. The address of a slice with
+// dynamic sizes is unknown.
+bool has_same_addresses(const Function& function, const Tensor* operand, const Tensor& result) {
   for (size_t k = 0; k < result.rank(); ++k)
     if (result.shape[k] != 1 && operand->strides[k] != result.strides[k]) return false;
   const auto is_dynamic_slice = [](const Operation* op) {
@@ -82,12 +82,13 @@ bool has_same_positions(const Function& function, const Tensor* operand, const T
   return true;
 }
 
-// Lets an operation that works in place read a copy of the shared input if elements may have different addresses.
-void copy_shared_operands(Function& function, Operation& op, const Tensor* input) {
+// For an operation that works in place: copies operands in the shared input whose elements may have other addresses
+// than the elements of the result. Otherwise the operation would overwrite elements before reading them.
+void copy_displaced_operands(Function& function, Operation& op, const Tensor* input) {
   const Operation::Bindings inputs = op.inputs();
   for (const auto& [name, binding] : inputs) {
     Tensor* const operand = binding;
-    if (storage_root(operand) != storage_root(input) || has_same_positions(function, operand, *op.output("output")))
+    if (storage_root(operand) != storage_root(input) || has_same_addresses(function, operand, *op.output("output")))
       continue;
     Tensor* const copy = add_tensor_like(function, *operand, "copy_of(" + operand->name() + ")");
     copy->set_shape(copy->shape);
@@ -96,7 +97,7 @@ void copy_shared_operands(Function& function, Operation& op, const Tensor* input
   }
 }
 
-int order_overwrite(Function& function, Tensor* input, Tensor* output) {
+int order_reads_before_writes(Function& function, Tensor* input, Tensor* output) {
   const OperationSet readers = collect_input_readers(input, function),
                      writers = collect_output_writers(output, function);
   for (Operation* reader : readers)
@@ -108,7 +109,7 @@ int order_overwrite(Function& function, Tensor* input, Tensor* output) {
         reject(*reader, error, "Op is not known to support in-place");
         return -1;
       } else {
-        copy_shared_operands(function, *reader, input);
+        copy_displaced_operands(function, *reader, input);
       }
     }
   return 0;
@@ -123,7 +124,7 @@ int reorder_for_io_overwrites(Program& program) {
     for (const auto& [output_name, input_name] : shared_arguments->second) {
       Tensor* input = find_tensor_by_name(input_name, function->inputs);
       Tensor* output = find_tensor_by_name(output_name, function->output_list);
-      if (input && output && order_overwrite(*function, input, output) < 0) return -1;
+      if (input && output && order_reads_before_writes(*function, input, output) < 0) return -1;
     }
     if (!function->dag.has_no_cycle()) {
       function->report_message(error, "",

@@ -18,27 +18,29 @@ bool is_one_of(std::initializer_list<std::string_view> kinds, const Operation& o
   return std::ranges::find(kinds, std::string_view(op.kind)) != kinds.end();
 }
 
-bool is_wide_integer(VELTDataType type) { return element_bytes(type) > 1 && !is_floating(type); }
+bool is_multibyte_integer(VELTDataType type) { return element_bytes(type) > 1 && !is_floating(type); }
 
-bool is_shape_sized(const Tensor& tensor) { return uint64_t(tensor.num_elements()) <= max_rank; }
+bool could_be_shape(const Tensor& tensor) { return uint64_t(tensor.num_elements()) <= max_rank; }
 
 // --- Operations that must be exact ------------------------------------------------------------------
-// Some results fit into fp16, though intermediate values don't. Then the intermediate values are computed in the old
-// type. `reason_of` tells which operations need this, and `is_chain_start` where their computation begins. Operands
-// with few elements keep their type more often, since that costs almost nothing.
+// Some computations have results that fit into fp16, but intermediate values that don't. Such intermediate values keep
+// the old type: they are computed exactly. `find_exactness_reason` returns which operations need exact operands, and
+// `starts_exact_computation` where the exact computation begins. Operands with few elements keep their type more often,
+// since that costs almost nothing.
 
-// Returns an operand of the operation that produces `result`, or null if there are several producers or it isn't of
-// this kind.
-const Tensor* producer_operand(const Tensor* result, std::string_view kind, const char* name = "input") {
+// Returns operand `name` of the operation that produces `result`. Returns null if the operation isn't of this kind, or
+// if `result` has several producers.
+const Tensor* find_producer_operand(const Tensor* result, std::string_view kind, const char* name = "input") {
   const Operation* const producer = result && result->owner ? result->owner->sole_producer_of(result) : nullptr;
   return producer && producer->kind == kind ? producer->find_input(name) : nullptr;
 }
 
-// Whether the tensor is the sum in a softmax that the model writes as single operations. They subtract the maximum
-// before `exp`, so up to 65504 terms fit into fp16.
+// Whether the tensor is the sum of a softmax that the model composes of single operations. The maximum is subtracted
+// before `exp`, so no term exceeds 1, and sums of up to 65504 terms fit into fp16.
 bool is_softmax_sum(const Tensor& sum) {
-  const Tensor* const exponentials = producer_operand(&sum, "reduce_sum");
-  return producer_operand(producer_operand(producer_operand(exponentials, "exp"), "sub", "input1"), "reduce_max") &&
+  const Tensor* const exponentials = find_producer_operand(&sum, "reduce_sum");
+  return find_producer_operand(find_producer_operand(find_producer_operand(exponentials, "exp"), "sub", "input1"),
+                               "reduce_max") &&
          float(exponentials->num_elements()) / float(sum.num_elements()) <= max_fp16;
 }
 
@@ -46,7 +48,7 @@ bool is_elementwise_arithmetic(const Operation& op) {
   return op.forwards_elements() || (op.is_elementwise() && !supports_any_type(op));
 }
 
-// Whether the operation is a reduction, or an elementwise operation that only reads constants and results of
+// Whether the operation is a reduction, or an elementwise operation whose operands are all constants or results of
 // reductions.
 bool computes_reduced_values(const Operation& op, const TensorSet& reduced) {
   const auto is_reduced = [&](const auto& operand) { return reduced.contains(operand.second); };
@@ -58,7 +60,8 @@ bool computes_reduced_values(const Operation& op, const TensorSet& reduced) {
          std::ranges::all_of(op.inputs(), is_reduced_or_constant);
 }
 
-// Whether the operation divides, or multiplies by a constant less than 1: a mean may be written as a sum times 1 / n.
+// Whether the operation divides, or multiplies by a constant less than 1. For example, a mean may be written as a sum
+// times 1 / n.
 bool is_division(const Operation& op) {
   const auto is_fraction = [](const auto& operand) {
     return std::abs(read_scalar_constant(operand.second).value_or(1)) < 1;
@@ -66,46 +69,49 @@ bool is_division(const Operation& op) {
   return op.kind == "real_div" || (op.kind == "mul" && std::ranges::any_of(op.inputs(), is_fraction));
 }
 
-enum class reason { none, integers, range, quotient };
+enum class exactness_reason { none, integers, range, quotient };
 
-reason reason_of(const Operation& op, const TensorSet& reduced) {
-  // Casts to integers: sizes, indices, and the rounded sums of quantized layers.
-  if (dynamic_cast<const op::copy*>(&op) && is_wide_integer(op.output("output")->data_type)) return reason::integers;
-  // The squares of numbers from 256 on are infinite in fp16, even if their roots would fit. From 1024 on, fp16 rounds
-  // angles to a multiple of a radian.
-  if (is_one_of({"cos", "log", "sin"}, op) || computes_root(op)) return reason::range;
-  // Sums over images, and sums of powers, may be infinite in fp16, even if the quotients would fit.
+exactness_reason find_exactness_reason(const Operation& op, const TensorSet& reduced) {
+  // The operation casts to integers, such as sizes, indices, or the rounded sums of quantized layers.
+  if (dynamic_cast<const op::copy*>(&op) && is_multibyte_integer(op.output("output")->data_type))
+    return exactness_reason::integers;
+  // Squares of numbers from 256 on are infinite in fp16, even if their root would fit. Angles from 1024 on are rounded
+  // to whole radians.
+  if (is_one_of({"cos", "log", "sin"}, op) || computes_root(op)) return exactness_reason::range;
+  // A sum over an image, or a sum of powers, may be infinite in fp16 even if the quotient would fit.
   const bool is_quotient =
       is_division(op) && (reduced.contains(op.output("output")) ||
-                          (reduced.contains(op.input("input1")) && producer_operand(op.input("input0"), "exp")));
-  return is_quotient ? reason::quotient : reason::none;
+                          (reduced.contains(op.input("input1")) && find_producer_operand(op.input("input0"), "exp")));
+  return is_quotient ? exactness_reason::quotient : exactness_reason::none;
 }
 
-// Whether results may be too large or too small for fp16, though the operands are not.
+// Whether the results may be too large or too small for fp16 although the operands fit.
 bool may_leave_range(const Operation& op) {
   return is_one_of({"conv", "cumsum", "exp", "linear", "matmul", "mul", "pow", "real_div", "reduce_l1_norm",
                     "reduce_sum", "reduce_sum_square", "sigmoid", "softmax", "square"}, op);
 }
 
-// Whether the exact computation that leads to `result` can begin with this operation, because its operands fit into
-// fp16. Not if it only adds or scales, or if the result may be a shape. Operands of `exp` and similar functions may be
-// masks of -1e9. They must be converted to values that fit, because other operations read them, too.
-bool is_chain_start(const Operation& op, const Tensor& result, reason cause) {
+// Whether the exact computation of `result` can begin with this operation, because its operands fit into fp16.
+//
+// Returns false for operations that only add or scale, and for results that may be a shape. Returns true for `exp` and
+// similar functions, whose operands may be masks of -1e9. Other operations also read the masks, so the masks must be
+// converted to values that fit into fp16.
+bool starts_exact_computation(const Operation& op, const Tensor& result, exactness_reason cause) {
   const auto is_constant = [](const auto& operand) { return operand.second->is_constant(); };
   const bool adds_or_divides = is_one_of({"cumsum", "real_div", "reduce_l1_norm", "reduce_sum"}, op),
-             scales = is_one_of({"matmul", "mul"}, op) && std::ranges::any_of(op.inputs(), is_constant),
-             reads_masks = cause != reason::integers && is_one_of({"exp", "sigmoid", "softmax"}, op);
-  return reads_masks || (may_leave_range(op) && !adds_or_divides && !scales && !is_shape_sized(result));
+             scales_by_constant = is_one_of({"matmul", "mul"}, op) && std::ranges::any_of(op.inputs(), is_constant),
+             may_read_masks = cause != exactness_reason::integers && is_one_of({"exp", "sigmoid", "softmax"}, op);
+  return may_read_masks || (may_leave_range(op) && !adds_or_divides && !scales_by_constant && !could_be_shape(result));
 }
 
-// Whether the operation scales integers, such as indices and quantized values. Masks are also computed from integers,
-// but with factors that don't fit into fp16.
+// Whether the operation scales integers, such as indices or quantized values. Returns false for attention masks, which
+// are also computed from integers, but with factors that exceed the range of fp16.
 bool scales_integers(const Operation& op) {
   const auto is_in_range = [](const auto& operand) {
     return std::abs(read_scalar_constant(operand.second).value_or(0)) <= max_fp16;
   };
   const auto was_integer = [&](const auto& operand) {
-    return casts_wide_integers(op.owner->sole_producer_of(operand.second)) &&
+    return casts_multibyte_integers(op.owner->sole_producer_of(operand.second)) &&
            operand.second->shape == op.output("output")->shape;
   };
   return op.kind == "mul" && std::ranges::all_of(op.inputs(), is_in_range) &&
@@ -126,9 +132,9 @@ bool rounds_to_fp16_zero(const Tensor* operand) {
   return value != 0 && std::abs(value) < min_positive_fp16;
 }
 
-bool casts_wide_integers(const Operation* op) {
+bool casts_multibyte_integers(const Operation* op) {
   const auto* cast = dynamic_cast<const op::copy*>(op);
-  return cast && is_wide_integer(cast->input("input")->data_type);
+  return cast && is_multibyte_integer(cast->input("input")->data_type);
 }
 
 bool supports_any_type(const Operation& op) {
@@ -140,8 +146,8 @@ Function* find_callee(const Operation& op) {
   return name ? op.owner->program()->find_function(*name) : nullptr;
 }
 
-// The values of loop variables: the initial value, the value in the blocks, and the next one. Either all values of a
-// variable keep their type, or none.
+// The loop variables of a function. Each one has three values: the initial value, the current value in the blocks, and
+// the next value. Either all three keep their type, or none.
 class kept_types::loop_variables {
  public:
   struct variable {
@@ -169,7 +175,7 @@ class kept_types::loop_variables {
     return std::ranges::subrange(begin, end) | std::views::values;
   }
 
-  // Whether the blocks of the loop copy, compare or cast the variable, instead of only computing with it.
+  // Whether the blocks of the loop copy, compare or cast the variable. Returns false if they only compute with it.
   bool is_forwarded_or_compared(const variable& entry) {
     const auto [cached, is_new] = relevant_values_.try_emplace(entry.loop);
     TensorSet& relevant = cached->second;
@@ -184,25 +190,25 @@ class kept_types::loop_variables {
   }
 
  private:
-  std::multimap<const Tensor*, variable> variables_;   // key: each value of the variable
+  std::multimap<const Tensor*, variable> variables_;   // has an entry for each of the three values
   std::map<const op::while_loop*, TensorSet> relevant_values_;
 };
 
 void kept_types::apply_rules() {
   loop_variables loops(function_);
   if (change_.is_narrowing) find_exact_operations();
-  find_tensors(loops, false);
+  find_kept_tensors(loops, false);
   for (Tensor* output : function_.outputs)
     if (contains(output)) function_.unconverted_outputs->insert(output);
-  find_tensors(loops, true);
+  find_kept_tensors(loops, true);
 }
 
 void kept_types::find_exact_operations() {
-  using request = std::pair<Tensor*, reason>;
+  using request = std::pair<Tensor*, exactness_reason>;
   std::set<request> seen;
   std::vector<request> worklist;
   TensorSet reduced;
-  const auto add = [&](Tensor* tensor, reason cause) {
+  const auto require_exact = [&](Tensor* tensor, exactness_reason cause) {
     if (tensor->data_type == change_.old_type && seen.emplace(tensor, cause).second)
       worklist.emplace_back(tensor, cause);
   };
@@ -210,13 +216,13 @@ void kept_types::find_exact_operations() {
     block.visit_operations([&](const Operation* op) {
       if (computes_reduced_values(*op, reduced))
         for (const auto& [name, result] : op->outputs()) reduced.insert(result);
-      const reason cause = reason_of(*op, reduced);
-      const bool is_scaling = scales_integers(*op);    // the factors are kept exact if there are few
-      if (cause != reason::none || is_scaling) exact_operations_.insert(op);
+      const exactness_reason cause = find_exactness_reason(*op, reduced);
+      const bool is_scaling = scales_integers(*op);    // the factors also stay exact if they have few elements
+      if (cause != exactness_reason::none || is_scaling) exact_operations_.insert(op);
       for (const auto& [name, input] : op->inputs())
-        if (cause != reason::none) add(input, cause);
-        else if (is_shape_sized(*input) && (is_scaling || op->requires_fp32(name, VELTDataTypeFloat16)))
-          add(input, reason::range);
+        if (cause != exactness_reason::none) require_exact(input, cause);
+        else if (could_be_shape(*input) && (is_scaling || op->requires_fp32(name, VELTDataTypeFloat16)))
+          require_exact(input, exactness_reason::range);
       return 0;
     });
     return true;
@@ -225,33 +231,36 @@ void kept_types::find_exact_operations() {
     const auto [tensor, cause] = worklist.back();
     worklist.pop_back();
     for (const Operation* op : function_.users_and_producers_of(tensor)) {
-      // A small rounding error in a layer may change an integer.
+      // A small rounding error in a layer may change the integer to which the result is rounded.
       const bool can_be_exact = is_elementwise_arithmetic(*op) || computes_reduced_values(*op, reduced) ||
                                 is_one_of({"cumsum", "matmul", "softmax"}, *op) ||
-                                (cause == reason::integers && is_one_of({"conv", "linear"}, *op));
+                                (cause == exactness_reason::integers && is_one_of({"conv", "linear"}, *op));
       if (!op->writes(tensor) || !can_be_exact) continue;
       exact_operations_.insert(op);
       for (const auto& [name, input] : op->inputs())
-        if (cause == reason::quotient ? reduced.contains(input) : !is_chain_start(*op, *tensor, cause))
-          add(input, cause);
+        if (cause == exactness_reason::quotient ? reduced.contains(input)
+                                                : !starts_exact_computation(*op, *tensor, cause))
+          require_exact(input, cause);
     }
   }
 }
 
-// Finds tensors that keep their type, because they may contain counts: integers such as class numbers, which fp16 only
+// Finds tensors that keep their type because they may contain counts: integers, such as class numbers, which fp16 only
 // represents exactly up to 2048.
-// - Counts stay fp32 as long as they are only copied or compared, also in the results of blocks and in states.
-// - Values that a streaming function reads from its states keep their type, fp32 or fp16. If whole states had to be
-//   converted, the function couldn't stream.
-// - With `include_possible_counts`, values that may be counts also keep their type. As they may be large tensors, this
-//   step comes last: then loop variables that are only used in computations are converted.
-void kept_types::find_tensors(loop_variables& loops, bool include_possible_counts) {
-  std::vector<Tensor*> worklist;                   // tensors whose consumers haven't been visited
-  // States and output buffers are arguments themselves, so their own type changes. Other outputs are cast.
+// - Counts stay fp32 as long as they are only copied or compared. This includes results of blocks, and states.
+// - Values that a streaming function reads from its states keep their type, whether fp32 or fp16. If whole states had
+//   to be converted, the function couldn't stream.
+// - With `include_possible_counts`, tensors that are only possibly counts also keep their type. This step comes last,
+//   since such tensors may be large: by then it is known which loop variables are only used in computations, and these
+//   are converted.
+void kept_types::find_kept_tensors(loop_variables& loops, bool include_possible_counts) {
+  std::vector<Tensor*> worklist;                   // kept tensors whose consumers haven't been visited
+  // States and output buffers are arguments of the function themselves, so their own type changes. For other outputs, a
+  // cast is added.
   const auto changes_type = [&](const Tensor& tensor) {
     return change_.converts_arguments && (tensor.as_mutable() || (tensor.is_buffer() && tensor.is_function_output));
   };
-  const auto add = [&](Tensor* tensor) {
+  const auto keep_type = [&](Tensor* tensor) {
     if (tensor->data_type != change_.old_type || contains(tensor) || changes_type(*tensor)) return;
     MutableTensor* state = tensor->as_mutable();
     if (!state) tensors_.insert(tensor), worklist.push_back(tensor);
@@ -263,13 +272,13 @@ void kept_types::find_tensors(loop_variables& loops, bool include_possible_count
     for (const Tensor* input : function_.inputs)
       if (input->as_mutable())
         for (Operation* user : function_.users_of(input))
-          if (Tensor* read = user->reads(input) ? user->find_output("output") : nullptr) add(read);
+          if (Tensor* read = user->reads(input) ? user->find_output("output") : nullptr) keep_type(read);
   visit_blocks_post_order(function_, [&](Subgraph& block) {
     block.visit_operations([&](Operation* op) {
       for (const auto& [name, tensor] : op->outputs())
         if ((include_possible_counts && may_return_counts(*op)) ||
             (change_.is_narrowing && op->requires_fp32(name, VELTDataTypeFloat16)) || returns_count(*op, name))
-          add(tensor);
+          keep_type(tensor);
       return 0;
     });
     return true;
@@ -278,30 +287,32 @@ void kept_types::find_tensors(loop_variables& loops, bool include_possible_count
     const Tensor* count = worklist.back();
     worklist.pop_back();
     for (const Operation* reader : function_.users_and_producers_of(count))
-      if (propagates_type(*reader) && reader->reads(count))
-        for (const auto& [name, result] : reader->outputs()) add(result);
+      if (propagates_kept_type(*reader) && reader->reads(count))
+        for (const auto& [name, result] : reader->outputs()) keep_type(result);
     for (const auto& variable : loops.variables_with_value(count))
       if (count != variable.initial || !include_possible_counts || loops.is_forwarded_or_compared(variable))
-        add(variable.current), add(variable.next);
+        keep_type(variable.current), keep_type(variable.next);
   }
 }
 
-// A divisor that a tiny constant prevents from being 0 is converted, because the constant is rounded up in the new
-// type.
-bool kept_types::propagates_type(const Operation& op) const {
+// Whether the results of the operation keep their type if an operand does. Returns false for a divisor that a tiny
+// constant keeps from being 0: this constant is rounded up in the new type, so the divisor can be converted.
+bool kept_types::propagates_kept_type(const Operation& op) const {
   const auto is_tiny_bound = [](const auto& operand) { return rounds_to_fp16_zero(operand.second); };
-  const bool is_divisor = change_.new_type == VELTDataTypeFloat16 && op.kind == "maximum" &&
-                          std::ranges::any_of(op.inputs(), is_tiny_bound);
-  return exact_operations_.contains(&op) || (op.forwards_elements() && !is_divisor);
+  const bool is_nonzero_divisor = change_.new_type == VELTDataTypeFloat16 && op.kind == "maximum" &&
+                                  std::ranges::any_of(op.inputs(), is_tiny_bound);
+  return exact_operations_.contains(&op) || (op.forwards_elements() && !is_nonzero_divisor);
 }
 
-// Other functions may replace a called one, so its results may be counts. So may integers that are cast.
+// Whether a result may be a count. This includes results of called functions, which the caller of the graph may
+// replace, and integers that are cast.
 bool kept_types::may_return_counts(const Operation& op) const {
-  return contains_arguments_of(op) || (change_.is_narrowing && casts_wide_integers(&op)) ||
+  return keeps_argument_types(op) || (change_.is_narrowing && casts_multibyte_integers(&op)) ||
          (exact_operations_.contains(&op) && (may_leave_range(op) || reads_function_input(op)));
 }
 
-// Arguments, such as ids and amounts, haven't been rounded yet. Nested blocks read them after rounding.
+// Whether the operation reads an argument of the function. Arguments, such as ids and amounts, haven't been rounded
+// yet. Nested blocks read them after rounding.
 bool kept_types::reads_function_input(const Operation& op) const {
   const auto is_argument = [](const auto& operand) { return operand.second->is_function_input; };
   return !change_.converts_arguments && op.owner == &function_ && std::ranges::any_of(op.inputs(), is_argument);
@@ -309,14 +320,14 @@ bool kept_types::reads_function_input(const Operation& op) const {
 
 bool kept_types::returns_count(const Operation& op, std::string_view result) const {
   const Function* callee = find_callee(op);
-  if (!callee || !contains_arguments_of(op)) return false;
+  if (!callee || !keeps_argument_types(op)) return false;
   const auto& results = static_cast<const op::call&>(op).results;
   return callee->unconverted_outputs->contains(
       callee->output_list[size_t(std::ranges::find(results, result) - results.begin())]);
 }
 
-bool kept_types::contains_operand(const Operation& op, std::string_view name) const {
-  constexpr std::string_view loop_var_prefix = "loop_var";         // "loop_var3" becomes the output "output3"
+bool kept_types::keeps_operand_type(const Operation& op, std::string_view name) const {
+  constexpr std::string_view loop_var_prefix = "loop_var";         // the current value of "loop_var3" is "output3"
   if (name.starts_with(loop_var_prefix))
     return contains(op.output("output" + std::string(name.substr(loop_var_prefix.size()))));
   const auto is_kept = [&](const auto& other) { return contains(other.second); };

@@ -1,4 +1,5 @@
-// Two passes: rewrites that operations implement themselves, and dead code elimination.
+// Two passes: fusions that operations implement themselves (`find_fusion` and `apply_fusion`), and dead code
+// elimination.
 #include "frontend/passes/passes.h"
 
 #include <algorithm>
@@ -6,20 +7,20 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Whether the outputs belong to the block of the operation. Otherwise it copies the results of a branch to the
-// enclosing block, and must not be changed.
+// Whether all outputs belong to the operation's own block. Operations that copy a result of a branch to the enclosing
+// block must not be changed.
 bool writes_own_tensors(const Operation& op) {
   return std::ranges::all_of(op.outputs(), [&](const auto& entry) { return entry.second->owner == op.owner; });
 }
 
-bool rewrite_block(const Subgraph& block) {
+bool fuse_operations(const Subgraph& block) {
   std::vector<Operation*> candidates;
   block.visit_operations([&](Operation* op) {
     if (writes_own_tensors(*op) && op->find_fusion()) candidates.push_back(op);
     return 0;
   });
   bool changed = false;
-  // An earlier rewrite may have removed the operation, or made this one unnecessary.
+  // An earlier fusion may have removed the operation, or made its fusion unnecessary.
   for (Operation* op : candidates)
     if (block.owns(op) && op->find_fusion()) changed |= op->apply_fusion();
   return changed;
@@ -30,7 +31,7 @@ bool rewrite_block(const Subgraph& block) {
 int local_opt_pass(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions)
-    visit_blocks_post_order(*function, [&](const Subgraph& block) { return changed |= rewrite_block(block), true; });
+    visit_blocks_post_order(*function, [&](const Subgraph& block) { return changed |= fuse_operations(block), true; });
   return changed;
 }
 

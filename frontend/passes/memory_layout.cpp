@@ -1,5 +1,5 @@
-// Assigns offsets to persistent memory, which outlives an execution, and to tensors in the workspace. `memory_plan.h`
-// plans the workspace.
+// Assigns offsets to tensors: in persistent memory, which keeps its contents between executions, and in the workspace,
+// which is planned by graph/ir/memory_plan.h.
 #include "frontend/passes/passes.h"
 #include "graph/ir/access.h"
 #include "graph/ir/memory_plan.h"
@@ -12,33 +12,33 @@
 namespace velt::graph_compiler {
 
 int persistent_memory_layout_pass(Program& program) {
-  uint64_t base = 0;
+  uint64_t function_offset = 0;
   for (const auto& function : program.functions) {
-    base = align_up(base, uint64_t{256});
-    uint64_t size = 0;
+    function_offset = align_up(function_offset, uint64_t{256});
+    uint64_t function_size = 0;
     const bool compact = function->options()->wants_small_graph();
     visit_blocks_post_order(*function, [&](Subgraph& block) {
-      std::set<const Tensor*> placed;
+      std::set<const Tensor*> assigned;
       for (Operation* op : block.operations) {
         Tensor* memory = op->get_persistent_memory();
-        if (!memory || !placed.insert(memory->base()).second) continue;
+        if (!memory || !assigned.insert(memory->base()).second) continue;
         memory = memory->base();
-        size = align_up(size, uint64_t{memory->required_alignment(compact)});
-        op->set_persistent_memory_offset(base + size);
-        size += uint64_t(memory->data_size_in_bytes());
+        function_size = align_up(function_size, uint64_t{memory->required_alignment(compact)});
+        op->set_persistent_memory_offset(function_offset + function_size);
+        function_size += uint64_t(memory->data_size_in_bytes());
       }
       return true;
     });
-    function->persistent_byte_size = size;
-    base += size;
+    function->persistent_byte_size = function_size;
+    function_offset += function_size;
   }
   return 1;
 }
 
 namespace {
 
-// Assigns offsets to the small tensors that shape deduction computes. All functions share this memory. Returns its size
-// in bytes.
+// Assigns offsets to the small tensors that are computed by shape deduction. All functions share the memory of these
+// tensors. Returns its size in bytes.
 uint64_t plan_shape_workspace(const WorkspacePlan& plan) {
   uint64_t size = 0;
   for (IR::SerializedTensor& tensor : plan.tensors) {
@@ -50,7 +50,8 @@ uint64_t plan_shape_workspace(const WorkspacePlan& plan) {
   return size;
 }
 
-// Reports an operation whose parameters its kernel doesn't allow: the graph would be rejected when it is loaded.
+// Reports a record that verification rejects, for example an operation with parameters that its kernel doesn't support.
+// The graph couldn't be loaded.
 int report_fault(const GraphView& graph, const ImageFault& fault, const GraphOptionsInternal& options) {
   const bool is_described = std::string_view(fault.record_kind) == "operation" && !graph.debug_operations.empty();
   options.report(error, ("the model can't be compiled, its " + std::string(fault.record_kind) + " " +
@@ -61,7 +62,8 @@ int report_fault(const GraphView& graph, const ImageFault& fault, const GraphOpt
 
 }  // namespace
 
-// Changes the graph after it was written, but before it becomes visible to other processes.
+// Plans the workspace of all functions, and stores the offsets in the serialized graph. The graph has been written, but
+// isn't visible to other processes yet.
 int workspace_layout_pass(Program& program) {
   GraphView graph;
   std::byte* image = program.image->data();
@@ -75,7 +77,7 @@ int workspace_layout_pass(Program& program) {
 
   for (size_t k = 0; k < program.functions.size(); ++k) {
     auto& record = const_cast<IR::SerializedFunction&>(graph.functions[k]);
-    record.workspace_size = IR::none;      // planned at run time, when the shapes are known
+    record.workspace_size = IR::none;      // the workspace is planned at run time
     if (record.has_dynamic_sizes() || program.functions[k]->plans_memory_at_run_time) continue;
     record.workspace_size =
         plan_subgraph_workspace(plan, record.top_subgraph, uint32_t(program.options()->workspace_planning_mode));

@@ -5,7 +5,8 @@
 
 namespace velt::graph_compiler {
 namespace {
-constexpr uint64_t gap = 1u << 16;       // free positions between operations, for those that are inserted later
+// Distance of the positions of consecutive operations. Leaves space for operations that are inserted later.
+constexpr uint64_t gap = 1u << 16;
 }
 
 Ordering::Ordering(const Subgraph& block) : block_(block), visit_budget_(100'000 + 100 * block.operation_count()) {
@@ -14,7 +15,7 @@ Ordering::Ordering(const Subgraph& block) : block_(block), visit_budget_(100'000
   for (const Operation* op : PrefetchedList(operations)) set_position(op->id, next), next += gap;
 }
 
-void Ordering::renumber() {
+void Ordering::renumber_operations() {
   uint64_t next = gap;
   for (const auto& [old, id] : ids_by_position_) positions_[size_t(id)] = next, next += gap;
   ids_by_position_.clear();
@@ -39,7 +40,7 @@ void Ordering::insert_after(const Operation* previous, const Operation* added) {
     const auto next = ids_by_position_.upper_bound(position(previous));
     return (next == ids_by_position_.end() ? position(previous) + 2 * gap : next->first) - position(previous);
   };
-  if (free_positions() < 2) renumber();
+  if (free_positions() < 2) renumber_operations();
   set_position(added->id, position(previous) + free_positions() / 2);
 }
 
@@ -55,8 +56,8 @@ std::vector<const Operation*> Ordering::find_reachable(const Operation* start, N
   return reached;
 }
 
-// The algorithm of Pearce and Kelly for dynamic topological orders. The predecessors of `earlier` and the successors of
-// `later` between both positions exchange their positions. All other operations keep theirs.
+// Uses the algorithm of Pearce and Kelly for dynamic topological orders. Only operations between the positions of
+// `later` and `earlier` move: predecessors of `earlier` are placed before successors of `later`.
 bool Ordering::try_order(const Operation* earlier, const Operation* later) {
   if (earlier == later) return false;
   const uint64_t begin = position(later), end = position(earlier);

@@ -1,5 +1,5 @@
-// A topological order of a subgraph's operations that supports new dependencies. Tells whether a dependency would close
-// a cycle, and only visits the operations between both ends.
+// A topological order of a subgraph's operations to which dependencies can be added. Detects dependencies that would
+// close a cycle. Only visits the operations between both ends of a new dependency.
 #pragma once
 
 #include "foundation/arena.h"
@@ -14,27 +14,30 @@ class Ordering {
  public:
   explicit Ordering(const Subgraph& block);
 
-  // Returns whether `later` can run after `earlier`, given all dependencies that were accepted before. If so, updates
-  // the order, and the caller must add this dependency to the graph. Also returns false once the calls have visited too
-  // many operations: thousands of reads and writes of one state would take quadratic time.
+  // Returns whether `later` can be executed after `earlier`, given all dependencies that were accepted before. If so,
+  // updates the order, and the caller must add the dependency to the graph.
+  //
+  // Also returns false if all calls together have visited too many operations. Otherwise, thousands of reads and writes
+  // of one state would take quadratic time.
   bool try_order(const Operation* earlier, const Operation* later);
 
-  // Adds a new operation, right after `previous`.
+  // Adds a new operation to the order, directly after `previous`.
   void insert_after(const Operation* previous, const Operation* added);
 
-  // Returns a number that increases in the order of execution, or 0 for dead operations.
+  // Returns the position of an operation, which increases in the order of execution. Returns 0 for dead operations.
   uint64_t position(const Operation* op) const;
 
  private:
   template <class Next> std::vector<const Operation*> find_reachable(const Operation* start, Next&& visit_next);
   void reorder(std::vector<const Operation*> before, std::vector<const Operation*> after);
   void set_position(int64_t id, uint64_t position);
-  void renumber();
+  void renumber_operations();
 
   const Subgraph& block_;
-  uint64_t visit_budget_;                            // how many operations may still be visited
-  std::vector<uint64_t> positions_;                  // index: id of the operation
-  // Ids by position. Empty until the first operation is inserted, since many programs never need it.
+  uint64_t visit_budget_;                            // number of operations that may still be visited
+  std::vector<uint64_t> positions_;                  // indexed by the id of an operation; 0 if dead
+  // The ids of operations, sorted by position. Empty until the first operation is inserted, because most programs never
+  // need this map.
   std::map<uint64_t, int64_t, std::less<>, arena_allocator<std::pair<const uint64_t, int64_t>>> ids_by_position_;
 };
 

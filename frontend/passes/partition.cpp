@@ -1,6 +1,7 @@
-// Handles shapes that depend on computed values. The memory of such a function can't be planned at once. So the
-// function is split into partitions, each nested in the one before it. An operation executes the next partition, and
-// another one plans it right before that. Values that shape deduction can compute don't require a new partition.
+// Splits functions whose shapes depend on computed values. The memory of such a function can't be planned at once,
+// because some sizes are only known after other operations have been executed. Each partition is nested in the previous
+// one. In the previous partition, one operation plans the next partition, and another one executes it right after that.
+// Values that shape deduction can compute don't require a new partition.
 #include "frontend/passes/passes.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/control/control_op.h"
@@ -12,13 +13,13 @@
 namespace velt::graph_compiler {
 namespace {
 
-constexpr int64_t max_deduced_bytes = 64;  // maximum size of a tensor that shape deduction computes
+constexpr int64_t max_deduced_bytes = 64;  // shape deduction only computes tensors up to this size
 
 const op::while_loop* as_dynamic_loop(const Operation* op) {
   const auto* loop = dynamic_cast<const op::while_loop*>(op);
   return loop && loop->has_dynamic_loop_vars() ? loop : nullptr;
 }
-// Whether the sizes of a tensor are only known after its producer has run.
+// Whether the sizes of a tensor are only known after its producer has been executed.
 bool has_computed_sizes(const Subgraph& block, const Tensor* tensor) {
   return tensor->has_dynamic_shape() && std::ranges::any_of(block.producers_of(tensor), [](const Operation* op) {
     const auto* call = dynamic_cast<const op::call*>(op);
@@ -26,24 +27,25 @@ bool has_computed_sizes(const Subgraph& block, const Tensor* tensor) {
   });
 }
 
-// Whether f returns true for all inputs and control dependencies of an operation that aren't constant.
-template <class F> bool all_dependencies(const Operation& op, F&& f) {
-  const auto matches = [&](Tensor* tensor) { return tensor->is_constant() || f(tensor); };
+// Whether the predicate is true for all inputs and control dependencies of an operation, except constants.
+template <class F> bool all_variable_dependencies(const Operation& op, F&& predicate) {
+  const auto matches = [&](Tensor* tensor) { return tensor->is_constant() || predicate(tensor); };
   return std::ranges::all_of(op.inputs(), [&](const auto& entry) { return matches(entry.second); }) &&
          std::ranges::all_of(op.control_dependencies(), matches);
 }
 
-std::unique_ptr<Operation> with_kind(std::unique_ptr<Operation> op, const char* kind) {
+std::unique_ptr<Operation> set_internal_kind(std::unique_ptr<Operation> op, const char* kind) {
   op->kind = kind;
   op->type = std::string("internal.") + kind;
   op->location = "at undefined location";
   return op;
 }
 
-// Adds the operation that plans a partition. It runs after the producers of everything that the partition reads: a size
-// may depend on a branch, and shape deduction only estimates it before the branch has run.
+// Adds the operation that plans a partition at run time. It is executed after the producers of all tensors that the
+// partition reads, since sizes may depend on a branch. Before the branch has been executed, shape deduction can only
+// estimate them.
 void add_plan_operation(Subgraph& partition, Tensor* plan) {
-  auto op = with_kind(std::make_unique<op::subgraph_dynamic_plan>(&partition), "subgraph_dynamic_plan");
+  auto op = set_internal_kind(std::make_unique<op::subgraph_dynamic_plan>(&partition), "subgraph_dynamic_plan");
   op->set_output("output", plan);
   TensorSet shape_inputs;                  // tensors whose values determine shapes in the partition
   partition.visit_operations(
@@ -58,33 +60,33 @@ void add_plan_operation(Subgraph& partition, Tensor* plan) {
 
 struct partition_result { int status; bool partitioned; };
 using value_set = arena_set<const Tensor*>;
-// `valued_inputs` are inputs whose values are known whenever the block is planned. `move_count` counts how often
-// operations were moved to a further partition. Each new partition takes all remaining operations, so this number can
-// grow quadratically.
-partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs, const value_set& valued_inputs,
+// Partitions a block. `known_inputs` are the inputs whose values are known whenever the block is planned. `move_count`
+// is the total number of operations that were moved to later partitions. The number grows quadratically if there are
+// many partitions, since each one first takes all remaining operations.
+partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs, const value_set& known_inputs,
                                     uint64_t& move_count);
 constexpr uint64_t max_moves = 1 << 21;
 
 class partitioner {
  public:
-  partitioner(Subgraph& block, const std::vector<Tensor*>& inputs, const value_set& valued_inputs, uint64_t& move_count)
-      : block_(block), partition_(&block), valued_inputs_(valued_inputs), move_count_(move_count),
+  partitioner(Subgraph& block, const std::vector<Tensor*>& inputs, const value_set& known_inputs, uint64_t& move_count)
+      : block_(block), partition_(&block), known_inputs_(known_inputs), move_count_(move_count),
         state_{{inputs.begin(), inputs.end()}, {}, {}} {}
 
-  partition_result run() {
+  partition_result create_partitions() {
     for (;;) {
-      if (!choose_operations()) return {-1, result_.partitioned};
+      if (!select_operations()) return {-1, result_.partitioned};
       if (deferred_.empty()) break;
       if (!partition_->extra_scheduling_successors->empty())
         return report_unsupported(
             "VELT does not support data-dependent dynamic graphs with extra scheduling dependencies. Are you trying "
             "to share input/output pointers?");
-      // A partition without operations is only useful if it makes values known for the next one.
-      if (deferred_.size() == partition_->operation_count() && state_.known_values.size() == state_.available.size())
+      // Without operations, a partition is only useful if it makes more values known to the next one.
+      if (deferred_.size() == partition_->operation_count() && state_.known_values.size() == state_.computed.size())
         return report_unsupported("VELT cannot find an order in which the shapes of this function are known");
       if ((move_count_ += deferred_.size()) > max_moves)
         return report_unsupported("VELT does not support functions whose shapes become known in so many steps");
-      begin_partition();
+      create_next_partition();
     }
     if (plan_) add_plan_operation(*partition_, plan_);
     return result_;
@@ -96,34 +98,35 @@ class partitioner {
     return {-1, true};
   }
 
-  // Selects the operations of the current partition, and defers all others. If an operation is deferred, all operations
-  // that write the same tensors are deferred, too. If one of these was selected before, the selection starts again.
-  bool choose_operations() {
+  // Selects the operations of the current partition, and defers the others to the next one. All operations that write
+  // the same tensor must be in the same partition. If this defers an operation that was already selected, the selection
+  // starts again.
+  bool select_operations() {
     deferred_.clear();
     const tensor_state previous_state = state_;
     do {
       state_ = previous_state;
-      shape_values_.clear();
+      deduced_tensors_.clear();
       accepted_.clear();
       needs_retry_ = false;
       std::vector<Operation*> loops;
       partition_->visit_operations([&](Operation* op) {
         if (deferred_.contains(op)) return 0;
-        // A loop whose variables change their shapes must be the first operation of its partition. Operations before it
-        // may still be deferred, so loops are decided last.
+        // A loop whose variables change their shapes must be the first operation of its partition. Whether operations
+        // before the loop are deferred is only known at the end, so loops are decided last.
         if (as_dynamic_loop(op) && !accepted_.empty()) loops.push_back(op);
         else accept_or_defer(op);
         return 0;
       });
       if (needs_retry_) continue;
-      for (Operation* loop : loops) defer(loop);
+      for (Operation* loop : loops) defer_with_writers(loop);
     } while (needs_retry_);
-    // Partition nested blocks only once, after the selection is final.
+    // Nested blocks are partitioned when the selection is final, since this can only be done once.
     const auto partition_blocks_of = [&](const Operation* op) {
       return accepted_.contains(op) && !partition_nested_blocks(*op) ? -1 : 0;
     };
     if (partition_->visit_operations(partition_blocks_of) < 0) return false;
-    for (Tensor* tensor : shape_values_) {
+    for (Tensor* tensor : deduced_tensors_) {
       tensor->base()->in_shape_workspace = true;
       tensor->sd_available = state_.known_values.contains(tensor);
     }
@@ -132,34 +135,34 @@ class partitioner {
 
   void accept_or_defer(Operation* op) {
     const TensorSet shape_inputs = shape_inputs_if_dynamic(*op);
-    if (!can_run_here(*op, shape_inputs)) return defer(op);
+    if (!can_run_in_partition(*op, shape_inputs)) return defer_with_writers(op);
     accepted_.insert(op);
     const bool can_deduce = is_deducible(*op);
     for (const auto& [name, binding] : op->outputs()) {
       Tensor* output = binding;
-      state_.available.insert(output);
+      state_.computed.insert(output);
       if (!can_deduce) continue;
-      shape_values_.push_back(output);
-      if (partition_->producers_of(output).has_exactly(++state_.visited_producers[output]))
+      deduced_tensors_.push_back(output);
+      if (partition_->producers_of(output).has_exactly(++state_.visited_producer_count[output]))
         state_.known_values.insert(output);
     }
-    // Otherwise the sizes aren't known before the block is planned.
+    // If the value of a shape input is unknown, sizes are still unknown when the block is planned.
     result_.partitioned |= !std::ranges::all_of(shape_inputs, [&](const Tensor* tensor) {
       return tensor->is_constant() || state_.known_values.contains(tensor);
     });
   }
 
-  bool is_available(const Tensor* tensor) const {
-    // A view without a producer is available as soon as its target is.
-    while (tensor->is_view() && !state_.available.contains(tensor) && partition_->producers_of(tensor).empty())
+  bool is_computed(const Tensor* tensor) const {
+    // A view without a producer is available as soon as its target is computed.
+    while (tensor->is_view() && !state_.computed.contains(tensor) && partition_->producers_of(tensor).empty())
       tensor = tensor->base();
-    return state_.available.contains(tensor) || tensor->is_constant();
+    return state_.computed.contains(tensor) || tensor->is_constant();
   }
 
-  // Whether the value is an input whose value is known, possibly reshaped. The storage root doesn't tell, since the
-  // next value of a loop variable may use the same memory.
-  bool has_input_value(const Tensor* tensor) const {
-    while (!valued_inputs_.contains(tensor)) {
+  // Whether the tensor is an input with a known value, or a reshaped view of one. Comparing storage roots would be
+  // wrong, because the next value of a loop variable may use the memory of the variable.
+  bool has_known_input_value(const Tensor* tensor) const {
+    while (!known_inputs_.contains(tensor)) {
       const auto* alias = dynamic_cast<const op::alias_view_of*>(partition_->sole_producer_of(tensor));
       if (!alias) return false;
       tensor = alias->input("input");
@@ -167,25 +170,25 @@ class partitioner {
     return true;
   }
 
-  bool can_run_here(const Operation& op, const TensorSet& shape_inputs) const {
+  bool can_run_in_partition(const Operation& op, const TensorSet& shape_inputs) const {
     const bool has_known_shapes = std::ranges::all_of(shape_inputs, [&](const Tensor* tensor) {
-      return tensor->is_constant() || state_.known_values.contains(tensor) || has_input_value(tensor);
+      return tensor->is_constant() || state_.known_values.contains(tensor) || has_known_input_value(tensor);
     });
-    return has_known_shapes && all_dependencies(op, [&](const Tensor* tensor) {
-      return is_available(tensor) && !has_computed_sizes(*op.owner, tensor);
+    return has_known_shapes && all_variable_dependencies(op, [&](const Tensor* tensor) {
+      return is_computed(tensor) && !has_computed_sizes(*op.owner, tensor);
     });
   }
 
-  // Whether the tensor belongs to the block or a nested one. Otherwise it is the result of an enclosing operation, and
-  // only known at run time which block writes it.
+  // Whether the tensor belongs to this block or to a block nested in it. Otherwise it is the result of an enclosing
+  // operation, and only known at run time which block writes it.
   bool is_inside_block(const Tensor& tensor) const {
     const Subgraph* owner = tensor.owner;
     while (owner && owner != &block_) owner = owner->parent;
     return owner != nullptr;
   }
 
-  // Whether shape deduction can compute the outputs: small tensors that only depend on known values. It doesn't access
-  // buffers and states.
+  // Whether shape deduction can compute the outputs of the operation. They must be small, and depend only on known
+  // values. Shape deduction doesn't access buffers and states.
   bool is_deducible(const Operation& op) const {
     const auto is_small = [&](const auto& entry) {
       const Tensor *output = entry.second, *base = output->base();
@@ -195,21 +198,22 @@ class partitioner {
     };
     return op.can_partition() && std::ranges::all_of(op.outputs(), is_small) &&
            (dynamic_cast<const op::shape*>(&op) ||
-            all_dependencies(op, [&](Tensor* tensor) { return state_.known_values.contains(tensor); }));
+            all_variable_dependencies(op, [&](Tensor* tensor) { return state_.known_values.contains(tensor); }));
   }
 
-  // Partitions the blocks of an operation. Most blocks are planned together with the enclosing block. Blocks of a loop
-  // whose variables change their shapes are planned in each iteration, when the values of all their inputs are known.
+  // Partitions the nested blocks of an operation. Most blocks are planned together with the enclosing block. If the
+  // variables of a loop change their shapes, its blocks are planned in each iteration, when the values of all inputs
+  // are known.
   bool partition_nested_blocks(const Operation& op) {
     for (const Operation::NestedBlock& block : op.carried_tensors()) {
       std::vector<Tensor*> inputs;
       for (const auto& [name, tensor] : op.inputs()) inputs.push_back(tensor);
       inputs.insert(inputs.end(), block.tensors.begin(), block.tensors.end());
-      value_set valued_inputs;
+      value_set known_inputs;
       for (const Tensor* tensor : inputs)
-        if (as_dynamic_loop(&op) || state_.known_values.contains(tensor) || has_input_value(tensor))
-          valued_inputs.insert(tensor);
-      const partition_result result = partition_subgraph(*block.subgraph, inputs, valued_inputs, move_count_);
+        if (as_dynamic_loop(&op) || state_.known_values.contains(tensor) || has_known_input_value(tensor))
+          known_inputs.insert(tensor);
+      const partition_result result = partition_subgraph(*block.subgraph, inputs, known_inputs, move_count_);
       if (result.status < 0) return false;
       result_.status |= result.status;
       result_.partitioned |= result.partitioned;
@@ -217,9 +221,9 @@ class partitioner {
     return true;
   }
 
-  // Defers an operation, and all operations that write the same memory, including views of views: the memory isn't
-  // allocated before the next partition.
-  void defer(Operation* first) {
+  // Defers an operation to the next partition, with all operations that write the same memory, also through views: the
+  // memory isn't allocated before the next partition.
+  void defer_with_writers(Operation* first) {
     std::vector<Operation*> worklist{first};
     while (!worklist.empty()) {
       Operation* op = worklist.back();
@@ -235,14 +239,15 @@ class partitioner {
     }
   }
 
-  // Moves the deferred operations to a new partition, and adds an operation to the current one that executes it.
-  void begin_partition() {
+  // Moves the deferred operations to a new partition, and adds an operation to the current partition that executes the
+  // new one.
+  void create_next_partition() {
     result_ = {1, true};
-    state_.known_values = state_.available;
+    state_.known_values = state_.computed;
 
     Subgraph* next_partition = partition_->children.emplace_back(std::make_unique<Subgraph>(partition_)).get();
     next_partition->move_operations(deferred_);
-    auto invocation = with_kind(std::make_unique<op::subgraph_invocation>(next_partition), "subgraph");
+    auto invocation = set_internal_kind(std::make_unique<op::subgraph_invocation>(next_partition), "subgraph");
     int count = 0;
     for (Tensor* output : next_partition->outputs) {
       invocation->set_output("output" + std::to_string(count++), output);
@@ -256,33 +261,35 @@ class partitioner {
         std::make_unique<Tensor>("dynamic_subgraph_plan(" + std::to_string(partition_->id) + ")"));
     invocation->set_input("plan", plan);
     partition_->add_operation(std::move(invocation));
-    // The current partition is complete now, so all tensors that it reads from outside are known.
+    // The current partition is complete, so all tensors that it reads from outside are known. Add the operation that
+    // plans it.
     if (partition_ != &block_) add_plan_operation(*partition_, plan_);
     plan_ = plan;
     partition_ = next_partition;
   }
 
   struct tensor_state {
-    arena_set<const Tensor*> available, known_values;      // computed; and also known to the planner
-    arena_map<const Tensor*, size_t> visited_producers;    // number, for tensors that shape deduction computes
+    // Tensors that are computed in this partition or before, and those whose values are also known to the planner.
+    arena_set<const Tensor*> computed, known_values;
+    arena_map<const Tensor*, size_t> visited_producer_count;  // only for tensors that shape deduction computes
   };
 
   Subgraph& block_;
   Subgraph* partition_;
-  const value_set& valued_inputs_;
+  const value_set& known_inputs_;
   uint64_t& move_count_;
-  Tensor* plan_ = nullptr;                 // of the current partition
+  Tensor* plan_ = nullptr;                 // plan of the current partition
   tensor_state state_;
   OperationSet deferred_;
   arena_set<const Operation*> accepted_;
   bool needs_retry_ = false;
-  std::vector<Tensor*> shape_values_;      // tensors that shape deduction computes
+  std::vector<Tensor*> deduced_tensors_;   // tensors that shape deduction computes
   partition_result result_{0, false};
 };
 
-partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs, const value_set& valued_inputs,
+partition_result partition_subgraph(Subgraph& block, const std::vector<Tensor*>& inputs, const value_set& known_inputs,
                                     uint64_t& move_count) {
-  return partitioner(block, inputs, valued_inputs, move_count).run();
+  return partitioner(block, inputs, known_inputs, move_count).create_partitions();
 }
 
 // Appends a function to `order`, after all functions that it calls.
@@ -299,7 +306,7 @@ void append_after_callees(const Program& program, Function& function, std::vecto
   order.push_back(&function);
 }
 
-// Marks calls of functions that determine the sizes of their results.
+// Marks calls of functions whose result sizes are only known after the call.
 void mark_size_computing_calls(const Program& program, Function& function) {
   visit_blocks_post_order(function, [&](Subgraph& block) {
     block.visit_operations([&](Operation* op) {
@@ -330,14 +337,14 @@ int dynamic_shape_subgraph_partition_pass(Program& program) {
   return max_status;
 }
 
-// The blocks of a loop whose variables change their shapes are planned in each iteration, and get separate memory. For
-// this, they are moved to a subgraph of their own.
+// If the variables of a loop change their shapes, its blocks are planned in each iteration, and need memory of their
+// own. This pass moves the blocks to a separate subgraph.
 int handle_dynamic_while_loops(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions) {
     std::vector<op::while_loop*> loops;
     visit_blocks_post_order(*function, [&](Subgraph& block) {
-      if (block.children.empty()) return true;         // a loop has nested blocks
+      if (block.children.empty()) return true;         // no nested blocks, so no loops
       block.visit_operations([&](Operation* op) {
         if (as_dynamic_loop(op)) loops.push_back(static_cast<op::while_loop*>(op));
         return 0;

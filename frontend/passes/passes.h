@@ -1,5 +1,5 @@
-// The compiler passes, one in each file. A pass returns a positive number if it changed the program, 0 if it didn't,
-// and a negative number after reporting an error that ends the compilation.
+// The compiler passes, one in each file. A pass returns a positive number if it changed the program, and 0 if it
+// didn't. It returns a negative number after reporting an error that ends the compilation.
 #pragma once
 
 #include "graph/compiler/subgraph.h"
@@ -15,13 +15,14 @@ struct compiler_pass {
   std::string name;
 };
 
-// Returns all passes in their order. The last ones write the serialized graph to the program's image.
+// Returns all passes in the order of execution. The last ones write the serialized graph to `Program::image`.
 std::vector<compiler_pass> compiler_passes();
 
-// Runs passes in order. Returns false if one fails. If `mark_id` isn't 0, each pass is traced as an interval.
+// Runs the passes in order. Returns false if one fails. If `mark_id` isn't 0, each pass is recorded as a trace interval
+// with this id.
 bool run_passes(Program& program, const std::vector<compiler_pass>& passes, uint64_t mark_id = 0);
 
-// Returns a pass that runs the given ones in turn until none of them changes anything, or one fails.
+// Returns a pass that repeats the given passes, in turn, until none of them changes anything, or one fails.
 compiler_pass repeat_until_no_change(std::vector<compiler_pass> passes);
 
 int validate_graph_pass(Program& program);
@@ -41,16 +42,16 @@ int persistent_memory_layout_pass(Program& program);
 int generate_ir_pass(Program& program);
 int workspace_layout_pass(Program& program);
 
-// Parts of the passes, for a single function or block including nested blocks. They return the same values as passes,
-// except that `validate` and `detect_streaming` return a nonzero value if an operation reports an error. Without
-// `stop_at_first`, `validate` checks the remaining operations nevertheless.
+// Passes for a single function or block, including nested blocks. They return the same values as passes, except that
+// `validate` and `detect_streaming` return a nonzero value if an operation reports an error. Without `stop_at_first`,
+// `validate` continues after the first error.
 int validate(Subgraph& root, bool stop_at_first);
 int detect_streaming(Subgraph& root);
 int dead_code_elimination(Subgraph& root);
 int normalize(Function& function);
 int transform_precision(Function& function);
 
-// A part of the partition pass: decides where compressed weights are decompressed.
+// Decides where compressed weights are decompressed. Called by the partition pass.
 void schedule_weight_decompression(Program& program);
 
 }  // namespace velt::graph_compiler

@@ -6,9 +6,9 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Returns a pass that calls `step` for each function. The pass returns the first negative result, otherwise the largest
-// one.
-template <class Step> compiler_pass changing_function_pass(std::string name, Step step) {
+// Returns a pass that calls `step` for each function of the program. The pass returns the first negative result of a
+// step, otherwise the largest result.
+template <class Step> compiler_pass make_changing_pass(std::string name, Step step) {
   return {[step](Program& program) {
             int max_result = 0;
             for (const auto& function : program.functions) {
@@ -21,9 +21,9 @@ template <class Step> compiler_pass changing_function_pass(std::string name, Ste
           std::move(name)};
 }
 
-// Returns a pass that calls `step` for each function until one returns a nonzero value, which is an error. Otherwise
-// the pass returns 1.
-template <class Step> compiler_pass checked_function_pass(std::string name, Step step) {
+// Returns a pass that calls `step` for each function of the program. Nonzero results of `step` are errors: the pass
+// returns the first one, or 1 if there is none.
+template <class Step> compiler_pass make_checked_pass(std::string name, Step step) {
   return {[step](Program& program) {
             for (const auto& function : program.functions)
               if (const int result = std::invoke(step, *function)) return result;
@@ -32,7 +32,8 @@ template <class Step> compiler_pass checked_function_pass(std::string name, Step
           std::move(name)};
 }
 
-// Calls `step` for all operations, nested blocks first and in the order of execution. Returns the first nonzero result.
+// Calls `step` for all operations, nested blocks first, each block in the order of execution. Returns the first nonzero
+// result.
 template <class Step> int for_each_operation(Subgraph& root, Step step) {
   int result = 0;
   visit_blocks_post_order(root, [&](Subgraph& block) {
@@ -43,9 +44,9 @@ template <class Step> int for_each_operation(Subgraph& root, Step step) {
   return result;
 }
 
-// Converts the floating-point types, and then replaces dynamic strides of buffers whose sizes are static. Callers can't
-// set the strides of intermediate buffers. Called functions expect the strides that the runtime would choose for the
-// final type.
+// Converts the floating-point types, then replaces dynamic strides of buffers whose shape is static. Callers of a graph
+// can't set the strides of intermediate buffers, and called functions expect the strides that the runtime would choose.
+// These depend on the element type, so the types are converted first.
 int convert_types_and_strides(Function& function) {
   const int result = transform_precision(function);
   visit_blocks_post_order(function, [](Subgraph& block) {
@@ -81,8 +82,8 @@ compiler_pass repeat_until_no_change(std::vector<compiler_pass> passes) {
 std::vector<compiler_pass> compiler_passes() {
   const compiler_pass dead_code_elimination{dead_code_elimination_pass, "dead_code_elimination"};
   return {
-      changing_function_pass("normalize_graph_pass", normalize),
-      changing_function_pass("transform_precision_pass", convert_types_and_strides),
+      make_changing_pass("normalize_graph_pass", normalize),
+      make_changing_pass("transform_precision_pass", convert_types_and_strides),
       {validate_graph_pass, "validate_graph_pass"},
       {streaming_detection_pass, "streaming_detection_pass"},
       repeat_until_no_change({
@@ -99,8 +100,8 @@ std::vector<compiler_pass> compiler_passes() {
       {dynamic_shape_subgraph_partition_pass, "dynamic_shape_subgraph_partition_pass"},
       {handle_dynamic_while_loops, "handle_dynamic_while_loops"},
       {scheduler_pass, "scheduler_pass"},
-      checked_function_pass("finalize_kernel_pass", finalize_kernels),
-      checked_function_pass("repack_data_pass", repack_data),
+      make_checked_pass("finalize_kernel_pass", finalize_kernels),
+      make_checked_pass("repack_data_pass", repack_data),
       {persistent_memory_layout_pass, "persistent_memory_layout_pass"},
       {generate_ir_pass, "generate_ir_pass"},
       {workspace_layout_pass, "workspace_layout_pass"},

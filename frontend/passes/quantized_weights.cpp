@@ -1,5 +1,6 @@
-// Decides where compressed weights (quantized, palettized or sparse) are decompressed. Matrix products with few rows
-// and lookups decompress them tile by tile, if they are their only consumer and need no other layout.
+// Decides where compressed weights (quantized, palettized or sparse) are decompressed. A matrix product with few rows,
+// or a lookup of rows, can decompress its weights tile by tile. For this, it must be the only consumer of the
+// decompressed weights, and support their layout.
 #include "foundation/target.h"
 #include "frontend/passes/passes.h"
 #include "graph/compiler/rewrite.h"
@@ -27,13 +28,13 @@ bool decompresses_constants(const Operation& op) {
   const auto is_constant = [](const auto& entry) { return entry.second->is_constant(); };
   return op.decompresses_weights() && std::ranges::all_of(op.inputs(), is_constant);
 }
-bool can_decompress_parts(const Operation& op) {
+bool can_decompress_tiles(const Operation& op) {
   return decompresses_constants(op) && get_target_hardware(target_of(op)).host;
 }
 
 // --- Transposing ------------------------------------------------------------------------------------
 
-// Whether `reader` is a matrix product that can also read the transposed weights.
+// Whether `reader` is a matrix product that reads `weights`, and could read them transposed.
 bool can_read_transposed(const Operation& reader, const Tensor& weights) {
   if (const auto* matvec = dynamic_cast<const op::matvec*>(&reader))
     return matvec->input("matrix") == &weights && matvec->transpose && !matvec->encoding;
@@ -42,50 +43,50 @@ bool can_read_transposed(const Operation& reader, const Tensor& weights) {
          !matmul->transpose_y && !matmul->preset_kernel_id && !matmul->large_n_repack;
 }
 
-// Returns how many weights there must be so that the matrix product gets faster if they are transposed, or
-// `size_overflow` if it never does:
-// - A dynamic number of rows counts as a single row, which gains more than some dozens of rows lose.
-// - More than 64 rows never gain, because decompressed weights are faster to read by columns.
-// - Neither does a single thread with 16-bit weights if each element of a column has its own scale.
+// Returns the minimum number of weights from which the matrix product is faster with transposed weights, or
+// `size_overflow` if it never is:
+// - A dynamic number of rows counts as a single row, since one row gains more than dozens of rows lose.
+// - Products with more than 64 rows are never faster, because they read decompressed weights faster by columns.
+// - Products on a single thread with 16-bit weights are never faster if each element of a column has its own scale.
 int64_t min_weights_to_transpose(const Operation& reader, const Operation& decompression) {
-  constexpr int64_t min_for_few_rows = 1 << 16, min_for_single_scales = 1 << 18, min_for_dozens = 1 << 22, dozens = 64;
+  constexpr int64_t min_for_few_rows = 1 << 16, min_for_element_scales = 1 << 18, min_for_many_rows = 1 << 22,
+                    max_rows = 64;
   const Tensor& out = *reader.output("output");
-  const bool has_single_scales = !op::has_long_blocks(decompression, 0);
-  if (has_single_scales && has_single_thread_option(reader) &&
+  const bool has_element_scales = !op::has_long_blocks(decompression, 0);
+  if (has_element_scales && has_single_thread_option(reader) &&
       element_bits(decompression.output("output")->data_type) == 16)
     return size_overflow;
   if (dynamic_cast<const op::matvec*>(&reader) || out.has_dynamic_shape())
-    return has_single_scales ? min_for_single_scales : min_for_few_rows;
-  return out.num_elements() <= dozens * out.shape.back() ? min_for_dozens : size_overflow;
+    return has_element_scales ? min_for_element_scales : min_for_few_rows;
+  return out.num_elements() <= max_rows * out.shape.back() ? min_for_many_rows : size_overflow;
 }
 
-void read_transposed(Operation& reader) {
+void set_transposed_operand(Operation& reader) {
   if (auto* matvec = dynamic_cast<op::matvec*>(&reader)) matvec->transpose = false, matvec->uniform_sums = true;
   else static_cast<op::matmul&>(reader).transpose_y = true;
 }
 
-// Whether the operation executes blocks that may read the weights. False if the weights are the initial value of a loop
-// variable.
-bool passes_into_blocks(const Operation& op, const Tensor& weights) {
+// Whether the operation passes the weights to nested blocks, other than as the initial value of a loop variable.
+bool passes_weights_to_blocks(const Operation& op, const Tensor& weights) {
   return !op.carried_tensors().empty() && std::ranges::none_of(op.inputs(), [&](const auto& input) {
     return input.second == &weights && input.first.starts_with("loop_var");
   });
 }
 
-// Whether all consumers of the decompressed weights, including those in nested blocks, could read them transposed if
-// each of these blocks had its own decompression.
-bool can_transpose_copies(const Operation& op) {
-  if (!can_decompress_parts(op) || !op::can_transpose_weights(op)) return false;
+// Whether all consumers of the decompressed weights, including those in nested blocks, could read transposed weights if
+// each block decompressed the weights itself.
+bool can_transpose_for_each_reader(const Operation& op) {
+  if (!can_decompress_tiles(op) || !op::can_transpose_weights(op)) return false;
   const Tensor& weights = *op.output("output");
   const auto is_compatible = [&](const Operation* other) {
-    return other == &op || can_read_transposed(*other, weights) || passes_into_blocks(*other, weights);
+    return other == &op || can_read_transposed(*other, weights) || passes_weights_to_blocks(*other, weights);
   };
   return !weights.has_dynamic_shape() && !op.owner->is_visible_outside(&weights) &&
          std::ranges::all_of(op.owner->users_and_producers_of(&weights), is_compatible);
 }
 
-bool can_transpose(const Operation& op) {
-  if (!can_transpose_copies(op)) return false;
+bool can_transpose_for_all_readers(const Operation& op) {
+  if (!can_transpose_for_each_reader(op)) return false;
   const Tensor& weights = *op.output("output");
   const auto is_compatible = [&](const Operation* reader) { return can_read_transposed(*reader, weights); };
   return op.owner->is_private(&weights) && std::ranges::all_of(op.owner->users_of(&weights), is_compatible);
@@ -102,12 +103,13 @@ struct source_hash_equal {
 };
 struct weight_use { bool is_worthwhile = false, has_other_users = false; };
 
-// Transposes weights of shape [K, N] to [N, K] if only matrix products read them, and one of these becomes faster.
-// Functions share equal constants, so the weights aren't transposed if any function needs the original layout.
+// Transposes compressed weights of shape [K, N] to [N, K] if they are only read by matrix products, and at least one of
+// these becomes faster. Equal constants are stored once for all functions, so they aren't transposed if any function
+// needs the original layout.
 void transpose_weights(Program& program) {
   std::unordered_map<const ConstantSource*, weight_use, source_hash_equal, source_hash_equal> uses;
   for_each_program_operation(program, [&](const Operation& op) {
-    if (!can_transpose(op)) return;
+    if (!can_transpose_for_all_readers(op)) return;
     const Tensor& weights = *op.output("output");
     uses[quantized_data_of(op)].is_worthwhile |= std::ranges::any_of(
         op.owner->users_of(&weights),
@@ -115,31 +117,31 @@ void transpose_weights(Program& program) {
   });
   if (uses.empty()) return;
   for_each_program_operation(program, [&](const Operation& op) {
-    if (can_transpose(op)) return;
+    if (can_transpose_for_all_readers(op)) return;
     for (const auto& [name, tensor] : op.inputs())
       if (const auto* constant = dynamic_cast<const TensorConstant*>(static_cast<const Tensor*>(tensor)))
         if (const auto found = uses.find(constant->source.get()); found != uses.end())
           found->second.has_other_users = true;
   });
   for_each_program_operation(program, [&](Operation& op) {
-    if (!can_transpose(op)) return;
-    const auto [pays, has_others] = uses.at(quantized_data_of(op));
-    if (!pays || has_others) return;
-    for (Operation* reader : op.owner->users_of(op.output("output"))) read_transposed(*reader);
+    if (!can_transpose_for_all_readers(op)) return;
+    const auto [is_worthwhile, has_other_users] = uses.at(quantized_data_of(op));
+    if (!is_worthwhile || has_other_users) return;
+    for (Operation* reader : op.owner->users_of(op.output("output"))) set_transposed_operand(*reader);
     op::transpose_weights(op);
   });
 }
 
 // --- Decompression for each consumer ----------------------------------------------------------------
 
-// Whether decompressed weights stay in the caches, so that a loop gains nothing by decompressing them itself.
+// Whether decompressed weights stay in the caches. A loop is then faster if the weights are decompressed once, before
+// the loop.
 bool fits_into_caches(const Tensor& weights) { return weights.num_elements() < 1 << 22; }
 
-// Returns the gathers that read rows, or some of several matrices, if they should decompress only the elements that
-// they read. These must be a small part of the weights, or an unknown one. There must also be so many weights that the
-// cost of additional operations doesn't matter.
-std::vector<Operation*> find_lookups(const Subgraph& block, const Tensor& weights) {
-  constexpr int64_t cost_of_operation = 1 << 16;       // in elements
+// Returns the gathers that should decompress only the rows that they read. They must read a small part of the weights,
+// or a part of unknown size. The weights must be so large that the cost of an additional operation doesn't matter.
+std::vector<Operation*> find_row_lookups(const Subgraph& block, const Tensor& weights) {
+  constexpr int64_t operation_overhead = 1 << 16;      // overhead of an operation, in decompressed elements
   int64_t budget = weights.num_elements() / 4;
   std::vector<Operation*> lookups;
   for (Operation* reader : block.users_and_producers_of(&weights)) {
@@ -147,7 +149,7 @@ std::vector<Operation*> find_lookups(const Subgraph& block, const Tensor& weight
     if (!gather || gather->input("input") != &weights || weights.rank() < 2 || gather->form != index_form::slices ||
         gather->axis != 0 || gather->batch_dims != 0 || (gather->owner != &block && fits_into_caches(weights)))
       continue;
-    budget -= cost_of_operation + std::clamp<int64_t>(gather->output("output")->num_elements(), 0, budget);
+    budget -= operation_overhead + std::clamp<int64_t>(gather->output("output")->num_elements(), 0, budget);
     if (budget < 0) return {};
     lookups.push_back(reader);
   }
@@ -155,13 +157,14 @@ std::vector<Operation*> find_lookups(const Subgraph& block, const Tensor& weight
 }
 
 // Returns matrix products with few rows in nested blocks, such as the loop of a text generator, that should decompress
-// the weights themselves. This takes about as long as reading decompressed weights from memory. It would take longer if
-// those stayed in the caches, if the product needs columns, or if few adjacent elements share a scale.
+// the weights themselves. Decompression takes about as long as reading decompressed weights from memory. It would be
+// slower if the decompressed weights stayed in the caches, if the product needed columns, or if only a few adjacent
+// elements shared a scale.
 std::vector<Operation*> find_nested_products(const Subgraph& block, const Operation& decompression) {
   const Tensor& weights = *decompression.output("output");
   if (fits_into_caches(weights) || block.is_visible_outside(&weights)) return {};
   std::vector<Operation*> readers = block.users_and_producers_of(&weights);
-  const bool can_be_transposed = can_transpose_copies(decompression);
+  const bool can_be_transposed = can_transpose_for_each_reader(decompression);
   std::erase_if(readers, [&](const Operation* reader) {
     const auto* product = dynamic_cast<const op::matvec*>(reader);
     return !product || product->owner == &block || product->input("matrix") != &weights ||
@@ -171,25 +174,24 @@ std::vector<Operation*> find_nested_products(const Subgraph& block, const Operat
   return readers;
 }
 
-// Gives consumers their own decompression of shared weights. For example, language models look up rows in an embedding
-// table that is also the weights of their last layer, and read all weights in a loop. A single consumer decompresses
-// just the tile that it needs, if the target has kernels for this. For several consumers, or from outside of the loop,
-// all decompressed weights would have to be stored.
+// Gives each consumer of shared weights its own decompression, which then only decompresses the tiles that the consumer
+// needs. Otherwise all decompressed weights would have to be stored. For example, language models look up rows in an
+// embedding table, and also use this table as the weights of their last layer, in a loop.
 void decompress_per_reader(Program& program) {
   std::vector<std::pair<Operation*, std::vector<Operation*>>> decompressions;
   for_each_program_operation(program, [&](Operation& op) {
-    if (!can_decompress_parts(op)) return;
-    std::vector<Operation*> readers = find_lookups(*op.owner, *op.output("output"));
+    if (!can_decompress_tiles(op)) return;
+    std::vector<Operation*> readers = find_row_lookups(*op.owner, *op.output("output"));
     std::ranges::copy(find_nested_products(*op.owner, op), std::back_inserter(readers));
     decompressions.emplace_back(&op, std::move(readers));
   });
-  for (const auto& [restoring, readers] : decompressions) {
-    Subgraph& block = *restoring->owner;
-    Tensor* const weights = restoring->output("output");
+  for (const auto& [decompression, readers] : decompressions) {
+    Subgraph& block = *decompression->owner;
+    Tensor* const weights = decompression->output("output");
     for (Operation* const reader : readers) {
-      std::unique_ptr<Operation> copy = find_sole_user(weights) ? nullptr : restoring->clone_decompression();
+      std::unique_ptr<Operation> copy = find_sole_user(weights) ? nullptr : decompression->clone_decompression();
       if (!copy) break;
-      for (const auto& [name, tensor] : restoring->inputs()) copy->set_input(name, tensor);
+      for (const auto& [name, tensor] : decompression->inputs()) copy->set_input(name, tensor);
       Tensor* const own_weights = add_tensor_like(*reader->owner, *weights);
       copy->set_output("output", own_weights);
       reader->owner->add_operation(std::move(copy));
@@ -197,13 +199,13 @@ void decompress_per_reader(Program& program) {
       op::release_captured_tensor(*reader->owner, weights);
     }
     if (block.users_and_producers_of(weights).size() == 1 && !block.is_visible_outside(weights))
-      block.retire_operation(restoring);
+      block.retire_operation(decompression);
   }
 }
 
-// Delays the decompression of weights until the other operand of their only consumer is available, also if that is in a
-// later partition. Otherwise the weights of the whole model would be decompressed first, and all be in memory at the
-// same time.
+// Delays the decompression of weights until the other operands of their only consumer are available, even in a later
+// partition. Otherwise the weights of the whole model would be decompressed first, and all be in memory at the same
+// time.
 void delay_decompression(Operation& op) {
   if (!decompresses_constants(op)) return;
   const Tensor* weights = op.output("output");

@@ -1,6 +1,6 @@
-// Replaces `shape` operations whose operand is computed. The shape of a result can be computed from the shapes of the
-// operands, without the result itself. So each `shape` operation is replaced by an operation for shape deduction and
-// the shapes of the operands, until only shapes of function inputs remain.
+// Replaces `shape` operations whose operand is a computed tensor. The shape of a result can be deduced from the shapes
+// of the producer's operands, so the result itself needn't be computed. This is repeated for these operands, until only
+// `shape` operations of function inputs remain.
 #include "frontend/passes/passes.h"
 #include "ops/data_movement/shape_op.h"
 
@@ -12,7 +12,7 @@ class shape_replacement {
  public:
   explicit shape_replacement(Subgraph& block) : block_(block) {}
 
-  bool run() {
+  bool replace_shape_operations() {
     std::vector<Operation*> shapes;
     block_.visit_operations([&](Operation* op) {
       if (dynamic_cast<op::shape*>(op)) shapes.push_back(op), shape_operations_[op->input("input")] = op;
@@ -40,7 +40,7 @@ class shape_replacement {
     if (!deduction.op) return false;
 
     for (const auto& [operand, name] : deduction.inputs) {
-      Operation* operand_shape = get_shape_operation(producer->input(operand));
+      Operation* operand_shape = get_or_add_shape_operation(producer->input(operand));
       deduction.op->set_input(name, operand_shape->outputs().begin()->second);
       if (dynamic_cast<op::shape*>(operand_shape)) stack_.push_back(operand_shape);
     }
@@ -49,8 +49,8 @@ class shape_replacement {
     return true;
   }
 
-  // Returns the operation that computes the shape of a tensor, and adds it if it doesn't exist.
-  Operation* get_shape_operation(Tensor* tensor) {
+  // Returns the operation that computes the shape of a tensor. Adds a `shape` operation if there is none.
+  Operation* get_or_add_shape_operation(Tensor* tensor) {
     Operation*& operation = shape_operations_[tensor];
     if (operation) return operation;
     auto sizes = std::make_unique<Tensor>("shape_of_" + tensor->name());
@@ -76,7 +76,7 @@ int shape_op_replacement_pass(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions)
     visit_blocks_post_order(*function, [&](Subgraph& block) {
-      changed |= shape_replacement(block).run();
+      changed |= shape_replacement(block).replace_shape_operations();
       return true;
     });
   return changed;

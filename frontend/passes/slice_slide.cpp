@@ -1,4 +1,5 @@
-// Moves slices before elementwise operations, so that these only compute the elements that are needed.
+// Moves slices before elementwise operations, so that the elementwise operations only compute the elements that the
+// slice selects.
 #include "frontend/passes/passes.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/arithmetic/binary_op.h"
@@ -13,21 +14,21 @@ namespace {
 
 using op::slice_expression;
 
-// Whether a slice is known to contain the whole dimension.
+// Whether the slice certainly contains all elements along a dimension.
 bool covers_dimension(const slice_expression::axis_bounds& axis, int64_t size) {
-  const auto equals = [](const slice_expression::bound& bound, int64_t position) {
+  const auto is_at = [](const slice_expression::bound& bound, int64_t position) {
     return bound.kind == slice_bound_kind::omitted || (bound.is_constant() && position >= 0 && bound.value == position);
   };
-  return equals(axis.begin, 0) && equals(axis.end, size) && axis.stride == 1;
+  return is_at(axis.begin, 0) && is_at(axis.end, size) && axis.stride == 1;
 }
 
-// Maps each dimension of an operand to a dimension of the result. `broadcast` stands for dimensions of size 1 that the
-// result lacks, or for which the operand is broadcast.
-constexpr size_t broadcast = ~size_t{0};
+// For each dimension of an operand, the corresponding dimension of the result. The value is `broadcast_dimension` if
+// the operand is broadcast along the dimension, or if the result doesn't have the dimension.
+constexpr size_t broadcast_dimension = ~size_t{0};
 using DimensionMap = std::vector<size_t>;
 
-// Whether the operand alone determines a size of the result. A dynamic size may turn out to be 1, and then another
-// operand determines the size.
+// Whether a size of the result only depends on this operand. If another operand has a size other than 1, it could
+// determine the size, since a dynamic size of this operand may be 1 at run time.
 bool determines_size(const Operation& op, const Tensor& operand, size_t from_end) {
   return std::ranges::all_of(op.inputs(), [&](const auto& input) {
     const Tensor* other = input.second;
@@ -35,23 +36,25 @@ bool determines_size(const Operation& op, const Tensor& operand, size_t from_end
   });
 }
 
-std::optional<DimensionMap> map_elementwise(const Operation& op, const Tensor& operand, const Tensor& result) {
+std::optional<DimensionMap> map_elementwise_dimensions(const Operation& op, const Tensor& operand,
+                                                       const Tensor& result) {
   DimensionMap map;
   for (size_t from_end = operand.rank(); from_end > 0; --from_end) {
     const int64_t size = operand.shape[operand.rank() - from_end];
     const size_t k = result.rank() - from_end;
-    if (size == 1 && result.shape[k] != 1) map.push_back(broadcast);
+    if (size == 1 && result.shape[k] != 1) map.push_back(broadcast_dimension);
     else if (size == result.shape[k] && (size >= 0 || determines_size(op, operand, from_end))) map.push_back(k);
     else return std::nullopt;
   }
   return map;
 }
 
-// Returns the dimensions of a copy, which may add and drop dimensions of size 1. The slice must not change these. At
-// run time, added dimensions are identified by their size, so the result must have a static size of 1 there.
-std::optional<DimensionMap> map_copy(const op::copy& copy, const slice_expression& slice) {
+// Maps the dimensions of a copy that may add or remove dimensions of size 1. Returns nullopt if the slice changes these
+// dimensions. At run time, added dimensions are identified by their size, so the result must have a static size of 1
+// there.
+std::optional<DimensionMap> map_copied_dimensions(const op::copy& copy, const slice_expression& slice) {
   const Tensor &input = *copy.input("input"), &output = *copy.output("output");
-  DimensionMap map(input.rank(), broadcast);
+  DimensionMap map(input.rank(), broadcast_dimension);
   size_t k = 0;
   const auto skip_unit_dimensions = [&] {
     for (; k < output.rank() && output.shape[k] == 1; ++k)
@@ -70,7 +73,7 @@ class slice_mover {
  public:
   explicit slice_mover(Function& function) : function_(function) {}
 
-  bool run() {
+  bool move_slices() {
     function_.visit_operations([&](Operation* op) {
       auto* slice = dynamic_cast<slice_expression*>(op);
       const Operation* producer = slice ? find_movable_producer(*slice) : nullptr;
@@ -82,7 +85,7 @@ class slice_mover {
       slice_expression& slice = *worklist_.back();
       worklist_.pop_back();
       Operation* producer = find_movable_producer(slice);
-      changed |= producer && move_before(*producer, slice);
+      changed |= producer && try_move_before(*producer, slice);
     }
     return changed;
   }
@@ -90,8 +93,8 @@ class slice_mover {
  private:
   struct SlicedOperand { std::string name; Tensor* tensor; DimensionMap map; };
 
-  // Returns the operation that computes the input of the slice, or null if the input has other consumers or the slice
-  // drops dimensions.
+  // Returns the producer of the slice's input. Returns null if the input has other consumers, or if the slice removes
+  // dimensions.
   Operation* find_movable_producer(const slice_expression& slice) const {
     const Tensor* input = slice.input("input");
     const bool squeezes = std::ranges::any_of(
@@ -99,7 +102,7 @@ class slice_mover {
     return !squeezes && find_sole_user(input) == &slice ? function_.sole_producer_of(input) : nullptr;
   }
 
-  bool move_before(Operation& op, slice_expression& slice) {
+  bool try_move_before(Operation& op, slice_expression& slice) {
     const auto* copy = dynamic_cast<const op::copy*>(&op);
     if (!copy && !op.is_elementwise()) return false;
     // A binary operation with fused casts requires static sizes.
@@ -109,10 +112,11 @@ class slice_mover {
     for (const auto& [name, binding] : op.inputs()) {
       Tensor* tensor = binding;
       if (!name.starts_with("input") || tensor->rank() == 0) continue;
-      auto map = copy ? map_copy(*copy, slice) : map_elementwise(op, *tensor, *slice.input("input"));
+      auto map =
+          copy ? map_copied_dimensions(*copy, slice) : map_elementwise_dimensions(op, *tensor, *slice.input("input"));
       if (!map) return false;
       const bool is_sliced = std::ranges::any_of(*map, [&](size_t k) {
-        return k != broadcast && !covers_dimension(slice.axes[k], slice.input("input")->shape[k]);
+        return k != broadcast_dimension && !covers_dimension(slice.axes[k], slice.input("input")->shape[k]);
       });
       if (is_sliced && !is_movable_type(tensor->data_type)) return false;
       if (is_sliced) operands.push_back({name, tensor, std::move(*map)});
@@ -125,7 +129,7 @@ class slice_mover {
     return true;
   }
 
-  // Adds a slice of an operand that contains the elements that the original slice needs.
+  // Adds a slice that selects the elements of an operand from which the result of the original slice is computed.
   Tensor* add_slice(const slice_expression& slice, const SlicedOperand& operand, const std::string& name_suffix) {
     auto added = std::make_unique<slice_expression>();
     added->kind = slice.kind;
@@ -134,9 +138,9 @@ class slice_mover {
     added->set_input("input", operand.tensor);
     size_list sizes;
     for (const size_t k : operand.map) {
-      sizes.push_back(k == broadcast ? 1 : slice.output("output")->shape[k]);
+      sizes.push_back(k == broadcast_dimension ? 1 : slice.output("output")->shape[k]);
       auto& axis = added->axes.emplace_back();
-      if (k == broadcast) {
+      if (k == broadcast_dimension) {
         axis.begin.kind = axis.end.kind = slice_bound_kind::omitted;
         continue;
       }
@@ -155,7 +159,7 @@ class slice_mover {
   }
 
   Function& function_;
-  std::vector<slice_expression*> worklist_;        // slices that may move further
+  std::vector<slice_expression*> worklist_;        // slices that could be moved further
 };
 
 }  // namespace
@@ -165,7 +169,7 @@ int slice_slide_pass(Program& program) {
   for (const auto& function : program.functions) {
     const uint32_t preset = function->options()->get_predefined_optimizations();
     if (preset == PredefinedOptimization::KORV || preset == PredefinedOptimization::KORV_noint4)
-      changed |= slice_mover(*function).run();
+      changed |= slice_mover(*function).move_slices();
   }
   return changed;
 }

@@ -9,47 +9,47 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Returns the operation if it is a copy that changes neither type nor rank and may be removed, otherwise null.
+// Returns the operation as a copy if it changes neither type nor shape and may be removed. Otherwise returns null.
 op::copy* as_plain_copy(Operation* op) {
   auto* copy = dynamic_cast<op::copy*>(op);
   return copy && !copy->no_alias && input_output_tensors_match(*copy) ? copy : nullptr;
 }
 
-// Whether the operation is a conditional or a loop. Their blocks access the operands directly.
-bool has_blocks(const Operation& op) { return !op.carried_tensors().empty(); }
+// Whether the operation is a conditional or a loop, whose blocks access the operands directly.
+bool has_nested_blocks(const Operation& op) { return !op.carried_tensors().empty(); }
 
 class state_accesses {
  public:
   state_accesses(Function& function, Ordering& order) : function_(function), order_(order) {}
 
-  bool run(MutableTensor* first) {
+  bool remove_copies(MutableTensor* first) {
     for (MutableTensor* version = first; version->next_version(); version = version->next_version())
-      write_in_place(version, version->next_version());
-    for (MutableTensor* version = first; version; version = version->next_version()) bypass_snapshots(version);
+      try_write_in_place(version, version->next_version());
+    for (MutableTensor* version = first; version; version = version->next_version()) remove_snapshots(version);
     return changed_;
   }
 
  private:
-  // Lets the operation that computes the next version of a state write it directly, after all readers of the previous
-  // version.
-  void write_in_place(MutableTensor* previous, MutableTensor* next_version) {
+  // Removes the copy that writes the next version of a state: lets the operation that computes the value write to the
+  // state directly, after all readers of the previous version. Changes nothing if this order isn't possible.
+  void try_write_in_place(MutableTensor* previous, MutableTensor* next_version) {
     op::copy* write = as_plain_copy(function_.sole_producer_of(next_version));
     if (!write) return;
     Tensor* value = write->input("input");
-    Operation* source = value->as_mutable() ? nullptr : function_.sole_producer_of(value);
-    if (!source || has_blocks(*source) ||
-        !(next_version->is_contiguous() || source->can_use_view(*value, *next_version)))
+    Operation* value_producer = value->as_mutable() ? nullptr : function_.sole_producer_of(value);
+    if (!value_producer || has_nested_blocks(*value_producer) ||
+        !(next_version->is_contiguous() || value_producer->can_use_view(*value, *next_version)))
       return;
-    if (source->writes(previous)) return;  // writes both versions, in the same memory
+    if (value_producer->writes(previous)) return;  // the operation already writes both versions, which share memory
 
-    TensorSet prerequisites;               // must be computed before the state changes
+    TensorSet prerequisites;               // tensors that must be computed before the state changes
     for (Tensor* tensor : write->control_dependencies()) prerequisites.insert(tensor);
     for (Operation* reader : function_.users_of(previous)) {
       if (reader == write || !reader->reads(previous)) continue;
       if (!dynamic_cast<op::copy*>(reader)) return;
       prerequisites.insert(reader->output("output"));
     }
-    prerequisites.erase(value);            // the source may be one of the readers
+    prerequisites.erase(value);            // the producer may itself read the previous version
     const Operation::CanDelay can_delay = [&](const Operation& op) {
       return std::all_of(prerequisites.begin(), prerequisites.end(), [&](Tensor* tensor) {
         const OperationList& producers = function_.producers_of(tensor);
@@ -57,20 +57,20 @@ class state_accesses {
                            [&](Operation* producer) { return producer == &op || order_.try_order(producer, &op); });
       });
     };
-    if (!can_delay(*source)) return;
+    if (!can_delay(*value_producer)) return;
 
     const bool has_other_readers = find_sole_user(value) != write;
     const std::string location = write->location;
     function_.retire_operation(write);
-    source->rebind_outputs(value, next_version);
-    read_state_directly(*source, previous);
-    std::vector<Operation*> writers = source->make_in_place(previous, can_delay);
-    if (writers.empty()) writers.push_back(source);
+    value_producer->rebind_outputs(value, next_version);
+    read_state_directly(*value_producer, previous);
+    std::vector<Operation*> writers = value_producer->make_in_place(previous, can_delay);
+    if (writers.empty()) writers.push_back(value_producer);
     for (Operation* writer : writers)
       for (Tensor* tensor : prerequisites)
         if (!writer->writes(tensor)) writer->add_control_dependency(tensor);
-    // Add the new operations to the order: the writers, the operations that mark aliases, and the reader.
-    const Operation* last = source;
+    // Add new operations to the order: the writers, the operations that mark aliases, and the copy for other readers.
+    const Operation* last = value_producer;
     const auto add_to_order = [&](const Operation* op) {
       if (order_.position(op) == 0) order_.insert_after(last, op);
       if (order_.position(op) > order_.position(last)) last = op;
@@ -87,7 +87,7 @@ class state_accesses {
     changed_ = true;
   }
 
-  // If the operation can overwrite the previous version, it reads that version, not a snapshot of it.
+  // Lets an operation that can overwrite its input read the previous version itself, not a copy of that version.
   void read_state_directly(Operation& source, MutableTensor* previous) const {
     const Operation::Bindings inputs = source.inputs();
     for (const auto& [name, tensor] : inputs) {
@@ -102,22 +102,24 @@ class state_accesses {
     return function_.producers_of(version).to_vector();
   }
 
-  // Lets readers of a snapshot read the version itself, if they can run before the next version is written. Removes
-  // snapshots that become dead. The others must not become views of the state.
-  void bypass_snapshots(MutableTensor* version) {
+  // A snapshot is a copy of a state. Lets the readers of a snapshot read the state itself, if they can be executed
+  // before the next version is written. Removes snapshots without remaining readers. Marks other snapshots, so that
+  // they don't become views of the state.
+  void remove_snapshots(MutableTensor* version) {
     const std::vector<Operation*> overwriting =
         version->next_version() ? writers_of(version->next_version()) : std::vector<Operation*>{};
     for (Operation* reader : function_.users_of(version).to_vector()) {
       op::copy* copy = reader->reads(version) ? as_plain_copy(reader) : nullptr;
       Tensor* snapshot = copy ? copy->output("output") : nullptr;
-      if (!snapshot || storage_root(snapshot)->as_mutable()) continue;      // copied to a state or a part of one
+      // copies to a state, or to a part of one, aren't snapshots
+      if (!snapshot || storage_root(snapshot)->as_mutable()) continue;
       bool is_needed = storage_root(snapshot)->is_function_output || function_.outputs.contains(snapshot);
       const std::vector<Operation*> users = function_.users_of(snapshot).to_vector();
       for (Operation* user : users)
         if (user->reads(snapshot) && !try_read_version(user, snapshot, version, overwriting)) is_needed = true;
       copy->no_alias = is_needed;
       if (is_needed) continue;
-      // Control dependencies on the snapshot become dependencies on the version.
+      // Control dependencies on the snapshot become dependencies on the state.
       for (Operation* user : users) user->rebind_inputs(snapshot, version);
       function_.retire_operation(copy);
       changed_ = true;
@@ -126,7 +128,8 @@ class state_accesses {
 
   bool try_read_version(Operation* user, Tensor* snapshot, MutableTensor* version,
                         const std::vector<Operation*>& overwriting) {
-    if (has_blocks(*user) || !(version->is_contiguous() || user->can_use_view(*snapshot, *version))) return false;
+    if (has_nested_blocks(*user) || !(version->is_contiguous() || user->can_use_view(*snapshot, *version)))
+      return false;
     for (Operation* writer : overwriting)
       if (!order_.try_order(user, writer)) return false;
     const Operation::Bindings inputs = user->inputs();
@@ -152,7 +155,7 @@ bool optimize_mutable_accesses(Function& function) {
   for (Tensor* input : function.inputs)
     if (MutableTensor* state = input->as_mutable()) {
       if (!order) order.emplace(function);
-      changed |= state_accesses(function, *order).run(state);
+      changed |= state_accesses(function, *order).remove_copies(state);
     }
   return changed;
 }

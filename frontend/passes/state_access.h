@@ -1,13 +1,13 @@
-// Removes copies when states are read and written.
+// Removes copies that models make when they read or write states.
 #pragma once
 
 #include "graph/compiler/subgraph.h"
 
 namespace velt::graph_compiler {
 
-// In a model, operations read a copy of a state, and write the state by another copy. This function removes copies if
-// that doesn't change any result: values are computed directly in the memory of the state, and read from there. Control
-// dependencies preserve the order. Returns whether anything changed.
+// Models read a state by copying it to a tensor, and write it by copying a tensor to the state. This function removes
+// such copies if results don't change: operations then compute values directly in the memory of the state, and read
+// values from there. Control dependencies preserve the order of reads and writes. Returns whether anything changed.
 bool optimize_mutable_accesses(Function& function);
 
 }  // namespace velt::graph_compiler

@@ -1,5 +1,5 @@
-// Rejects programs that can't be compiled, before any pass changes them: unsupported operations, sizes that overflow,
-// cycles, functions that are called twice, and states that don't support streaming.
+// Rejects programs that can't be compiled, before other passes change them: unsupported operations, sizes that
+// overflow, cycles, functions that are called twice, and states that don't support streaming.
 #include "frontend/passes/passes.h"
 
 #include <algorithm>
@@ -15,8 +15,8 @@ int check_sizes(const Operation& op) {
   return 0;
 }
 
-// Calls f for the operations of a function, including nested blocks, until f returns a nonzero value. Returns that
-// value or 0.
+// Calls f for all operations of a function, including nested blocks, until f returns a nonzero value. Returns this
+// value, or 0.
 template <class F> int visit_nested_operations(const Subgraph& root, F&& f) {
   int result = 0;
   visit_blocks_pre_order(root, [&](const Subgraph& block) {
@@ -26,7 +26,8 @@ template <class F> int visit_nested_operations(const Subgraph& root, F&& f) {
   return result;
 }
 
-// Whether all functions that are called from `function`, directly or indirectly, exist and are called only once.
+// Whether all functions that `function` calls, directly or indirectly, exist and are called only once. Reports an error
+// if not.
 bool every_call_has_at_most_one_instance(const Program& program, const Function& function,
                                          std::set<std::string>& called_functions) {
   return !visit_nested_operations(function, [&](const Operation* op) {
@@ -54,15 +55,15 @@ int validate(Subgraph& root, bool stop_at_first) {
       result = -1;
       return !stop_at_first;
     }
-    const auto check = [&](Operation* op) {
+    const auto check_operation = [&](Operation* op) {
       const bool is_invalid = check_sizes(*op) || op->validate();
       if (is_invalid) result = -1;
       return int(is_invalid && stop_at_first);
     };
-    // Written states aren't outputs yet. So if all errors are requested, operations that no output depends on are
-    // checked, too.
-    if (!stop_at_first) std::ranges::for_each(block.unordered_operations(), check);
-    return !stop_at_first || !block.visit_operations(check);
+    // `visit_operations` skips dead operations. Operations that write states look dead, because written states only
+    // become outputs later. So if all errors are requested, all operations are checked.
+    if (!stop_at_first) std::ranges::for_each(block.unordered_operations(), check_operation);
+    return !stop_at_first || !block.visit_operations(check_operation);
   });
   return result;
 }

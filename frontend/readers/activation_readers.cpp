@@ -7,19 +7,20 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Returns the next lower fp16 value, or -infinity for itself. The activation function compares with "greater", but
-// models mean "greater or equal".
-float next_lower(half x) {
+// Returns the next lower fp16 value. Returns -infinity for -infinity. Used for thresholded ReLUs: models compare with
+// >=, but the kernel compares with >, so the threshold is lowered by one step.
+float next_lower_fp16(half x) {
   const uint16_t bits = x.bits;
   if ((bits & 0x7fff) == 0) return to_float(half{0x8001});
   if (bits == 0xfc00) return -INFINITY;
   return to_float(half{static_cast<uint16_t>(bits & 0x8000 ? bits + 1 : bits - 1)});
 }
 
-void read_threshold(OperationParser<op::elementwise_activation>& parser) {
+void read_thresholded_relu(OperationParser<op::elementwise_activation>& parser) {
   const VELTDataType type = parser->input("input")->data_type;
-  if (type == VELTDataTypeFloat16) parser->alpha = next_lower(parser.constant<half>("alpha", {}));
-  else if (type == VELTDataTypeFloat32) parser->alpha = std::nextafter(parser.constant<float>("alpha", 0), -INFINITY);
+  if (type == VELTDataTypeFloat16) parser->alpha = next_lower_fp16(parser.read_constant<half>("alpha", {}));
+  else if (type == VELTDataTypeFloat32)
+    parser->alpha = std::nextafter(parser.read_constant<float>("alpha", 0), -INFINITY);
   else parser.fail("encountered unsupported alpha type", MessageLevel::unsupported);
   parser.bind_weight_scalar("alpha", parser->alpha);
 }
@@ -27,35 +28,39 @@ void read_threshold(OperationParser<op::elementwise_activation>& parser) {
 void read_gelu(OperationParser<op::elementwise_activation>& parser) {
   parser->alpha = 0.7978845834732056f;
   parser->beta = 0.044714998453855515f;
-  const std::string mode = parser.constant<std::string>("mode", "");
+  const std::string mode = parser.read_constant<std::string>("mode", "");
   if (mode == "TANH_APPROXIMATION") parser->function = VELTActivationFunctionGELUApproxTanh;
   if (mode == "SIGMOID_APPROXIMATION") parser->function = VELTActivationFunctionGELUApproxSigmoid;
 }
 
-void read_parameters(OperationParser<op::elementwise_activation>& parser) {
+void read_activation_parameters(OperationParser<op::elementwise_activation>& parser) {
   switch (parser->function) {
     case VELTActivationFunctionSoftplus: parser->alpha = parser->beta = 1; return;
-    case VELTActivationFunctionThresholdedReLU: return read_threshold(parser);
+    case VELTActivationFunctionThresholdedReLU: return read_thresholded_relu(parser);
     case VELTActivationFunctionGELU: return read_gelu(parser);
     default: break;
   }
-  const uint8_t parameters = find_activation_function(parser->function)->parameters;
-  if (parameters > 1) parser->beta = parser.weight_scalar("beta", 0);
-  if (parameters > 0) parser->alpha = parser.weight_scalar("alpha", 0);
+  const uint8_t parameter_count = find_activation_function(parser->function)->parameters;
+  if (parameter_count > 1) parser->beta = parser.read_weight_scalar("beta", 0);
+  if (parameter_count > 0) parser->alpha = parser.read_weight_scalar("alpha", 0);
 }
 
 }  // namespace
 
 ReaderRows activation_readers() {
   ReaderRows rows;
-  const OpReader elementwise = make_reader<op::elementwise_activation>(in("input", "x"), read_parameters, out());
+  const OpReader elementwise =
+      make_reader<op::elementwise_activation>(in("input", "x"), read_activation_parameters, out());
   for (const activation_function& row : activation_functions)
-    if (!row.graph_name.empty() && row.code != VELTActivationFunctionTanh)       // tanh has an arithmetic reader
+    // `tanh` is read by the arithmetic readers
+    if (!row.graph_name.empty() && row.code != VELTActivationFunctionTanh)
       rows.push_back({std::string(row.graph_name), elementwise});
-  add_rows(rows, {"prelu"}, make_reader<op::channelwise_activation>(in("input", "x"), in("alpha", "alpha"), out()));
-  add_rows(rows, {"softplus_parametric"},
-           make_reader<op::channelwise_activation>(in("input", "x"), in("beta", "beta"), in("alpha", "alpha"), out()));
-  add_rows(rows, {"softmax"}, make_reader<op::softmax>(in("input", "x"), axis(&op::softmax::axis, "axis", 0), out()));
+  add_readers(rows, {"prelu"}, make_reader<op::channelwise_activation>(in("input", "x"), in("alpha", "alpha"), out()));
+  add_readers(
+      rows, {"softplus_parametric"},
+      make_reader<op::channelwise_activation>(in("input", "x"), in("beta", "beta"), in("alpha", "alpha"), out()));
+  add_readers(rows, {"softmax"},
+              make_reader<op::softmax>(in("input", "x"), store_axis(&op::softmax::axis, "axis", 0), out()));
   return rows;
 }
 

@@ -9,36 +9,36 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Reads the constants of a function, in the order in which they become inputs.
-void read_constants(OperationParser<op::unary_arithmetic>& parser) {
+// Reads the scalar parameters of a unary function. The order of the reads determines the order of the inputs.
+void read_function_constants(OperationParser<op::unary_arithmetic>& parser) {
   op::unary_arithmetic& op = *parser.op;
   if (op.function >= VELTArithmeticInverseWithEps && op.function <= VELTArithmeticLogWithEps)
-    op.epsilon = parser.weight_scalar("epsilon", 0);
-  if (op.function == VELTArithmeticClip) op.beta = parser.weight_scalar("beta", 0);
+    op.epsilon = parser.read_weight_scalar("epsilon", 0);
+  if (op.function == VELTArithmeticClip) op.beta = parser.read_weight_scalar("beta", 0);
   if (op.function == VELTArithmeticClip || op.function == VELTArithmeticThreshold)
-    op.alpha = parser.weight_scalar("alpha", 0);
+    op.alpha = parser.read_weight_scalar("alpha", 0);
 }
 
-auto required(const char* name, const char* parameter) {
+auto required_in(const char* name, const char* parameter) {
   return [=](auto& parser) {
-    parser.input(name, parameter, 0, "Failed to parse `" + std::string(parameter) + "` argument");
+    parser.read_input(name, parameter, 0, "Failed to parse `" + std::string(parameter) + "` argument");
   };
 }
 
-// The record of a threshold stores the bound in fp32, which can't represent most integers beyond 2^24. If such a bound
-// is rounded, the operator becomes a maximum with an int32 constant.
+// Reads `threshold`, max(x, alpha). The operation stores alpha in fp32, which can't represent most integers beyond
+// 2^24. An int32 alpha that would be rounded becomes a constant operand of `maximum`.
 int parse_threshold(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
   const auto is_int32 = [](const QEF::IRNamedValueType& result) {
     return result.GetType().AsTensorType().GetDataType() == QEF::IRDataType::Int32;
   };
-  const auto is_rounded = [](int32_t n) { return static_cast<int64_t>(static_cast<float>(n)) != n; };
+  const auto is_inexact_in_fp32 = [](int32_t n) { return static_cast<int64_t>(static_cast<float>(n)) != n; };
   const QEF::IRValue* alpha = source.TryGetParameterValue("alpha");
   const auto bound = alpha ? alpha->AsTensor().TryGetDataView<int32_t>() : std::nullopt;
-  if (!bound || std::ranges::none_of(*bound, is_rounded) || std::ranges::none_of(source.GetOutputs(), is_int32))
-    return make_reader<op::unary_arithmetic>(in("input", "x"), read_constants, out())(context, source, names);
+  if (!bound || std::ranges::none_of(*bound, is_inexact_in_fp32) || std::ranges::none_of(source.GetOutputs(), is_int32))
+    return make_reader<op::unary_arithmetic>(in("input", "x"), read_function_constants, out())(context, source, names);
   const auto read_maximum = [&](OperationParser<op::binary_arithmetic>& parser) {
     auto bound_constant = TensorConstant::make_int32(anonymous_argument_name(source, "alpha"), *bound);
-    bound_constant->set_shape({});                     // a scalar, so that the result has the shape of x
+    bound_constant->set_shape({});                     // a scalar, so that broadcasting keeps the shape of x
     parser->set_input("input1", context.add_tensor(std::move(bound_constant)));
     parser->function = VELTArithmeticMax;
   };
@@ -49,20 +49,21 @@ int parse_threshold(ParserSubgraphContext& context, const QEF::IROperation& sour
 
 ReaderRows arithmetic_readers() {
   ReaderRows rows;
-  add_rows(rows, {"add", "floor_div", "maximum", "minimum", "mod", "mul", "pow", "real_div", "sub"},
-           make_reader<op::binary_arithmetic>(in("input0", "x"), in("input1", "y"), out()));
-  add_rows(rows,
-           {"equal", "greater", "greater_equal", "less", "less_equal", "logical_and", "logical_nand", "logical_nor",
-            "logical_or", "logical_xor", "not_equal"},
-           make_reader<op::binary_relational>(in("input0", "x"), in("input1", "y"), out()));
-  add_rows(rows, {"logical_not"}, make_reader<op::binary_relational>(in("input0", "x"), in("input1", "x"), out()));
-  add_rows(rows, {"abs",  "acos", "acosh", "asin", "asinh",  "atan",    "atanh", "ceil",     "clip",
+  add_readers(rows, {"add", "floor_div", "maximum", "minimum", "mod", "mul", "pow", "real_div", "sub"},
+              make_reader<op::binary_arithmetic>(in("input0", "x"), in("input1", "y"), out()));
+  add_readers(rows,
+              {"equal", "greater", "greater_equal", "less", "less_equal", "logical_and", "logical_nand", "logical_nor",
+               "logical_or", "logical_xor", "not_equal"},
+              make_reader<op::binary_relational>(in("input0", "x"), in("input1", "y"), out()));
+  add_readers(rows, {"logical_not"}, make_reader<op::binary_relational>(in("input0", "x"), in("input1", "x"), out()));
+  add_readers(rows, {"abs",  "acos", "acosh", "asin", "asinh",  "atan",    "atanh", "ceil",     "clip",
                   "cos",  "cosh", "exp",   "exp2", "floor",  "inverse", "log",   "round",    "rsqrt",
                   "sign", "sin",  "sinh",  "sqrt", "square", "tan",     "tanh"},
-           make_reader<op::unary_arithmetic>(in("input", "x"), read_constants, out()));
-  add_rows(rows, {"threshold"}, parse_threshold);
-  add_rows(rows, {"select"}, make_reader<op::ternary_arithmetic>(required("input0", "cond"), required("input1", "a"),
-                                                           required("input2", "b"), out()));
+              make_reader<op::unary_arithmetic>(in("input", "x"), read_function_constants, out()));
+  add_readers(rows, {"threshold"}, parse_threshold);
+  add_readers(rows, {"select"},
+              make_reader<op::ternary_arithmetic>(required_in("input0", "cond"), required_in("input1", "a"),
+                                                  required_in("input2", "b"), out()));
   return rows;
 }
 

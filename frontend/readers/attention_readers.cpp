@@ -5,12 +5,12 @@
 namespace velt::graph_compiler {
 namespace {
 
-void read_mask(OperationParser<op::sdpa>& parser) {
-  if (parser.source.IsParameterSet("attn_mask")) parser.input("attention_mask", "attn_mask");
+void read_attention_mask(OperationParser<op::sdpa>& parser) {
+  if (parser.source.IsParameterSet("attn_mask")) parser.read_input("attention_mask", "attn_mask");
 }
 
-// Adds a tensor for the scores, the products of queries and keys.
-void add_scores(OperationParser<op::sdpa>& parser) {
+// Adds a scratch tensor for the attention scores, the product of queries and transposed keys.
+void add_scores_tensor(OperationParser<op::sdpa>& parser) {
   const Tensor &query = *parser->input("query"), &key = *parser->input("key");
   if (query.rank() < 2 || key.rank() < 2) parser.fail("query and key must have 2 dimensions at least");
   auto scores = std::make_unique<Tensor>("for(op = " + parser->output("output")->name() + " gemm_intermediate");
@@ -24,8 +24,9 @@ void add_scores(OperationParser<op::sdpa>& parser) {
 }  // namespace
 
 ReaderRows attention_readers() {
-  return {{"scaled_dot_product_attention", make_reader<op::sdpa>(in("key", "key"), in("query", "query"),
-                                                                 in("value", "value"), read_mask, out(), add_scores)}};
+  return {{"scaled_dot_product_attention",
+           make_reader<op::sdpa>(in("key", "key"), in("query", "query"), in("value", "value"), read_attention_mask,
+                                 out(), add_scores_tensor)}};
 }
 
 }  // namespace velt::graph_compiler

@@ -3,7 +3,7 @@
 namespace velt::graph_compiler {
 namespace {
 
-std::unique_ptr<Tensor> make_constant(const Tensor& prototype, const QEF::IRTensorValue& value) {
+std::unique_ptr<Tensor> make_constant_tensor(const Tensor& prototype, const QEF::IRTensorValue& value) {
   if (const auto strings = value.TryGetDataView<std::string>()) {
     auto literal = std::make_unique<TensorStringLiteral>(prototype.name());
     literal->qef_name = prototype.qef_name;
@@ -17,7 +17,7 @@ std::unique_ptr<Tensor> make_constant(const Tensor& prototype, const QEF::IRTens
   return constant;
 }
 
-// Constants become tensors of the block, not operations.
+// Adds the value of a `const` operation as a constant tensor. No operation is created.
 int parse_const(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext&) {
   return catch_read_failure(context, source, [&] {
     const QEF::IRNamedValueType& result = source.GetOutputs()[0];
@@ -26,7 +26,7 @@ int parse_const(ParserSubgraphContext& context, const QEF::IROperation& source, 
     if (!prototype) return -1;
     const QEF::IRTensorValue* const value = source.GetAttribute("val").TryAsTensor();
     if (!value) fail_reading("a constant can't be a list: make_list makes those that operations take");
-    std::unique_ptr<Tensor> constant = make_constant(*prototype, *value);
+    std::unique_ptr<Tensor> constant = make_constant_tensor(*prototype, *value);
     constant->attribute_strings = read_string_set_attribute(source);
     context.add_tensor(std::move(constant));
     return 0;

@@ -11,11 +11,13 @@ namespace {
 
 // --- cond ---
 
-// Makes a branch copy result i to the output of the operation.
-void copy_result_to_output(ParserSubgraphContext& branch, const QEF::IRBlock& block, size_t i, Tensor* output,
-                           const std::string& location) {
-  if (i >= block.GetOutputs().size()) throw ReadFailure{MessageLevel::error, "a branch returns too few values"};
-  Tensor* result = branch.find_tensor(block.GetOutputs()[i].GetName());
+// Adds a copy at the end of a branch, from the branch's result `result_index` to the output tensor of the `cond`
+// operation.
+void copy_result_to_output(ParserSubgraphContext& branch, const QEF::IRBlock& block, size_t result_index,
+                           Tensor* output, const std::string& location) {
+  if (result_index >= block.GetOutputs().size())
+    throw ReadFailure{MessageLevel::error, "a branch returns too few values"};
+  Tensor* result = branch.find_tensor(block.GetOutputs()[result_index].GetName());
   insert_copy(branch.subgraph(), {"copy", "internal::copy", location}, result, output);
   branch.subgraph().outputs.erase(result);
   branch.subgraph().outputs.insert(output);
@@ -24,7 +26,7 @@ void copy_result_to_output(ParserSubgraphContext& branch, const QEF::IRBlock& bl
 int parse_cond(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
   return catch_read_failure(context, source, [&] {
     OperationParser<op::cond> parser(context, source, names);
-    parser.input("pred", "pred");
+    parser.read_input("pred", "pred");
     const auto blocks = source.GetBlocks();
     if (blocks.size() != 2) parser.fail("Expected exactly two attached blocks");
     ParserSubgraphContext* branches[2];
@@ -41,13 +43,13 @@ int parse_cond(ParserSubgraphContext& context, const QEF::IROperation& source, c
       for (size_t branch = 0; branch < 2; ++branch)
         copy_result_to_output(*branches[branch], *blocks[branch], i, output, parser->location);
     }
-    return parser.finish();
+    return parser.add_operation_to_block();
   });
 }
 
 // --- while_loop ---
 
-// One of the two blocks of a loop, with its variables and results.
+// The condition block or the body block of a while loop.
 struct LoopBlock {
   ParserSubgraphContext& context;
   const QEF::IRBlock& source;
@@ -55,7 +57,7 @@ struct LoopBlock {
 
   Subgraph& subgraph() const { return context.subgraph(); }
 
-  void read_inputs(const OperationParser<op::while_loop>& parser, const char* block_name, size_t count) {
+  void add_inputs(const OperationParser<op::while_loop>& parser, const char* block_name, size_t count) {
     for (size_t i = 0; i < count; ++i) {
       if (i >= source.GetInputs().size()) parser.fail(std::string("too few inputs of the ") + block_name);
       const QEF::IRNamedValueType& input = source.GetInputs()[i];
@@ -66,11 +68,14 @@ struct LoopBlock {
     }
   }
 
-  // The loop overwrites its variables with the results of the body, and its flag with the result of the condition. So
-  // each result must be written by the block itself, to separate memory. This function adds a copy for results from
-  // outside (a variable that is returned unchanged, or swapped with another one), for constants, and for a result that
-  // is returned twice.
-  void copy_foreign_results() {
+  // Copies results that the loop couldn't overwrite safely. After each iteration, the loop overwrites its variables
+  // with the results of the body. So each result must be computed by the block itself, into its own memory.
+  //
+  // Adds a copy for:
+  // - a result from outside the block, such as a variable that is returned unchanged or swapped with another one
+  // - a constant
+  // - a result that is returned twice
+  void copy_external_results() {
     for (const QEF::IRNamedValueType& output : source.GetOutputs())
       results.push_back(context.find_tensor(output.GetName()));
     for (size_t i = 0; i < results.size(); ++i) {
@@ -101,32 +106,32 @@ struct LoopBlock {
 int parse_while_loop(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
   return catch_read_failure(context, source, [&] {
     OperationParser<op::while_loop> parser(context, source, names);
-    const size_t n = source.GetArgumentCount("loop_vars");
-    for (size_t i = 0; i < n; ++i)
-      parser.input(op::numbered_name("loop_var", i), "loop_vars", i,
-                   "Failed to find loop_var '" + std::string(source.GetArgumentName("loop_vars", i)) + "'");
-    if (source.GetOutputs().size() != n)
+    const size_t variable_count = source.GetArgumentCount("loop_vars");
+    for (size_t i = 0; i < variable_count; ++i)
+      parser.read_input(op::numbered_name("loop_var", i), "loop_vars", i,
+                        "Failed to find loop_var '" + std::string(source.GetArgumentName("loop_vars", i)) + "'");
+    if (source.GetOutputs().size() != variable_count)
       parser.fail("while_loop has " + std::to_string(source.GetOutputs().size()) +
-                  " outputs, but loop_var only contains " + std::to_string(n) + " tensors");
+                  " outputs, but loop_var only contains " + std::to_string(variable_count) + " tensors");
     if (source.GetBlocks().size() != 2) parser.fail("while_loop expected exactly two attached blocks");
 
     LoopBlock condition{context.make_child_context(), *source.GetBlocks()[0], {}, {}};
     LoopBlock body{context.make_child_context(), *source.GetBlocks()[1], {}, {}};
-    condition.read_inputs(parser, "condition block", n);
-    body.read_inputs(parser, "body block", n);
+    condition.add_inputs(parser, "condition block", variable_count);
+    body.add_inputs(parser, "body block", variable_count);
     for (LoopBlock* block : {&condition, &body}) {
       if (const int result = parse_block(block->context, block->source, names)) return result;
-      block->copy_foreign_results();
+      block->copy_external_results();
       block->subgraph().is_control_flow_body = true;
     }
-    if (condition.results.empty() || body.results.size() < n)
+    if (condition.results.empty() || body.results.size() < variable_count)
       parser.fail("a block of while_loop returns too few values");
     parser->cond_block = &condition.subgraph();
     parser->body_block = &body.subgraph();
     op::bind_captured_tensors(*parser.op, {parser->cond_block, parser->body_block});
 
-    // The variables are stored in the outputs of the operation, and both blocks read them there.
-    for (size_t i = 0; i < n; ++i) {
+    // Loop variables are stored in the output tensors of the operation. Both blocks read the variables from there.
+    for (size_t i = 0; i < variable_count; ++i) {
       Tensor* variable =
           condition.context.hand_tensor_to_parent(condition.inputs[i], std::string(source.GetOutputs()[i].GetName()));
       parser->set_output(op::numbered_name("output", i), variable);
@@ -134,13 +139,13 @@ int parse_while_loop(ParserSubgraphContext& context, const QEF::IROperation& sou
       parser->body_results.push_back(
           body.context.rename_tensor(body.results[i], "{body output for while_loop:" + variable->name() + "}"));
     }
-    Tensor* flag = condition.results[0];
-    const std::string first_output = n ? parser->output("output0")->name() : "";
-    parser->cond_var =
-        condition.context.rename_tensor(flag, flag->name() + "{cond_var for while_loop:" + first_output + "}");
+    Tensor* condition_result = condition.results[0];
+    const std::string first_output = variable_count ? parser->output("output0")->name() : "";
+    parser->cond_var = condition.context.rename_tensor(
+        condition_result, condition_result->name() + "{cond_var for while_loop:" + first_output + "}");
     op::add_outputs_sink(condition.subgraph());
     op::add_outputs_sink(body.subgraph());
-    return parser.finish();
+    return parser.add_operation_to_block();
   });
 }
 
@@ -151,12 +156,12 @@ int parse_call(ParserSubgraphContext& context, const QEF::IROperation& source, c
     OperationParser<op::call> parser(context, source, names);
     parser->function_name = source.GetAttribute("function").GetScalar<std::string>();
     for (const QEF::IRParameterArguments& parameter : source.GetParameters())
-      parser.input(parameter.name, parameter.name);
+      parser.read_input(parameter.name, parameter.name);
     for (size_t i = 0; i < source.GetOutputs().size(); ++i) {
       parser->results.emplace_back(source.GetOutputs()[i].GetName());
-      parser.output(parser->results.back(), i);
+      parser.create_output(parser->results.back(), i);
     }
-    return parser.finish();
+    return parser.add_operation_to_block();
   });
 }
 

@@ -9,27 +9,28 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Returns the axis of the operation that corresponds to dimension 2 of the model. 1D convolutions are computed as 2D
-// ones with a height of 1.
-template <class Op> size_t first_axis(const Op& op) { return Op::dimensions + 2 - op.input("input")->rank(); }
+// Returns the first window axis that the model specifies: 1 for a 1D convolution, which is computed as a 2D convolution
+// with a height of 1, and 0 for others.
+template <class Op> size_t first_window_axis(const Op& op) { return Op::dimensions + 2 - op.input("input")->rank(); }
 
-// Reads the parameters of the windows. Returns the pad type of the model if the pads have yet to be computed, otherwise
-// an empty string. Window sizes must be static, because the pads depend on them.
-template <class Op> std::string read_windows(OperationParser<Op>& parser, const Tensor& weights) {
+// Reads window sizes, strides, dilations, groups and explicit pads. Returns an empty string if the pads are known,
+// otherwise the pad type, from which the caller must compute the pads. Window sizes must be static, because the pads
+// depend on them.
+template <class Op> std::string read_window_parameters(OperationParser<Op>& parser, const Tensor& weights) {
   Op& op = *parser.op;
-  const size_t first = first_axis(op);
+  const size_t first = first_window_axis(op);
   if (op::has_dynamic_sizes(&weights, 2)) parser.fail(op::dynamic_layer_error, MessageLevel::unsupported);
   std::copy(weights.shape.begin() + 2, weights.shape.end(), op.window.begin() + ptrdiff_t(first));
   const auto read_sizes = [&](const char* name, auto& sizes) {
-    const std::vector<int64_t> arguments = parser.ints(name);
+    const std::vector<int64_t> arguments = parser.read_ints(name);
     const size_t offset = sizes.size() / Op::dimensions * first;
     std::copy_n(arguments.begin(), std::min(arguments.size(), sizes.size() - offset),
                 sizes.begin() + ptrdiff_t(offset));
   };
   read_sizes("strides", op.strides);
   read_sizes("dilations", op.dilations);
-  op.groups = parser.template constant<int32_t>("groups", 1);
-  const auto pad_type = parser.template constant<std::string>("pad_type", "");
+  op.groups = parser.template read_constant<int32_t>("groups", 1);
+  const auto pad_type = parser.template read_constant<std::string>("pad_type", "");
   if (pad_type == "custom") read_sizes("pad", op.pads);
   return pad_type == "custom" || pad_type == "valid" ? std::string() : pad_type;
 }
@@ -45,10 +46,10 @@ template <class Op> void set_pads(Op& op, size_t axis, window_pads pads) {
   op.pads[2 * axis] = pads.before, op.pads[2 * axis + 1] = pads.after;
 }
 
-// Sets the pads so that each output size is the input size divided by the stride, rounded up. If a size is dynamic, the
-// runtime computes the pads. This also applies to sizes of 0, since there are no pads for an empty output.
+// Computes "same" padding: each output size is the input size divided by the stride, rounded up. If a size is dynamic
+// or 0, the pads are left to the runtime.
 template <class Op>
-void fit_same_pads(Op& op, window_padding padding, const size_list& input_sizes, const size_list& output_sizes) {
+void set_same_pads(Op& op, window_padding padding, const size_list& input_sizes, const size_list& output_sizes) {
   const auto has_unknown_or_empty_size = [](const size_list& sizes) {
     return std::any_of(sizes.begin() + 2, sizes.end(), [](int64_t size) { return size <= 0; });
   };
@@ -56,7 +57,7 @@ void fit_same_pads(Op& op, window_padding padding, const size_list& input_sizes,
     op.pad_type = padding;
     return;
   }
-  const size_t first = first_axis(op);
+  const size_t first = first_window_axis(op);
   for (size_t axis = first; axis < Op::dimensions; ++axis) {
     const int64_t input_size = input_sizes[2 + axis - first];
     set_pads(op, axis,
@@ -71,34 +72,34 @@ template <class Op> void read_same_pads(OperationParser<Op>& parser, const std::
         (conv.transposed && Op::dimensions == 2 ? " Unsupported conv pad type " : "Unsupported conv pad type ") +
         pad_type);
   if (!conv.transposed)
-    return fit_same_pads(conv, pad_type == "same" ? pads_same : pads_same_lower,
+    return set_same_pads(conv, pad_type == "same" ? pads_same : pads_same_lower,
                          conv.input("input")->shape, conv.output("output")->shape);
-  const size_t first = first_axis(conv);
+  const size_t first = first_window_axis(conv);
   for (size_t axis = first; axis < Op::dimensions; ++axis) {
-    // Same pads as in the convolution with the same windows whose input is the output of this one: it computes one
-    // element from each stride of elements.
-    const window_axis inverse = make_window_axis(conv, axis, conv.strides[axis], 1);
-    set_pads(conv, axis, same_pads(inverse, pads_same));
-    // If windows span fewer elements than the stride, output elements remain after the last window.
+    // A transposed convolution has the pads of the forward convolution that it inverts. That convolution reads `stride`
+    // elements for each element that it writes.
+    const window_axis inverse_window = make_window_axis(conv, axis, conv.strides[axis], 1);
+    set_pads(conv, axis, same_pads(inverse_window, pads_same));
+    // If the window spans fewer elements than the stride, the last window doesn't reach the end of the output.
     if constexpr (Op::dimensions == 2)
-      if (window_span(inverse) < inverse.in && conv.input("input")->shape[2 + axis - first] < 0)
-        conv.excess_end_pads[2 * axis + 1] = inverse.in - window_span(inverse);
+      if (window_span(inverse_window) < inverse_window.in && conv.input("input")->shape[2 + axis - first] < 0)
+        conv.excess_end_pads[2 * axis + 1] = inverse_window.in - window_span(inverse_window);
   }
   if constexpr (Op::dimensions == 3) conv.pad_type = pads_same;
 }
 
 template <class Op>
-int read_conv(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names, Tensor* x,
-              bool transposed) {
+int add_convolution(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names,
+                    Tensor* x, bool transposed) {
   OperationParser<Op> parser(context, source, names);
   Op& conv = *parser.op;
   conv.transposed = transposed;
   conv.set_input("input", x);
-  const std::string pad_type = read_windows(parser, parser.input("weights", "weight"));
-  parser.output("output");
+  const std::string pad_type = read_window_parameters(parser, parser.read_input("weights", "weight"));
+  parser.create_output("output");
   if (!pad_type.empty()) read_same_pads(parser, pad_type);
   if (Tensor* bias = read_optional_tensor_argument(context, source, "bias")) conv.set_input("bias", bias);
-  parser.finish();
+  parser.add_operation_to_block();
   conv.lower();
   return 0;
 }
@@ -110,7 +111,8 @@ int read_convolution(ParserSubgraphContext& context, const QEF::IROperation& sou
     if (!x) throw ReadFailure{MessageLevel::error, " Failed to parse input argument"};
     if (x->rank() < 3 || x->rank() > 5)
       throw ReadFailure{MessageLevel::error, "only 1d, 2d and 3d convolutions are supported"};
-    return (x->rank() == 5 ? read_conv<op::conv_3d> : read_conv<op::conv>)(context, source, names, x, transposed);
+    return (x->rank() == 5 ? add_convolution<op::conv_3d> : add_convolution<op::conv>)(context, source, names, x,
+                                                                                       transposed);
   });
 }
 
@@ -118,21 +120,21 @@ int read_conv_grad(ParserSubgraphContext& context, const QEF::IROperation& sourc
   return catch_read_failure(context, source, [&] {
     OperationParser<op::conv_grad> parser(context, source, names);
     op::conv_grad& grad = *parser.op;
-    const size_t rank = parser.input("dy", "dy").rank();
-    if ((rank != 3 && rank != 4) || parser.input("input", "x").rank() != rank)
+    const size_t rank = parser.read_input("dy", "dy").rank();
+    if ((rank != 3 && rank != 4) || parser.read_input("input", "x").rank() != rank)
       parser.fail("only 1d and 2d convolutions are supported");
-    grad.has_input_grad = parser.constant("has_input_grad", false);
-    grad.has_weight_grad = parser.constant("has_weight_grad", false);
-    grad.has_bias_grad = parser.constant("has_bias_grad", false);
-    const std::string pad_type = read_windows(parser, parser.input("weights", "weight"));
+    grad.has_input_grad = parser.read_constant("has_input_grad", false);
+    grad.has_weight_grad = parser.read_constant("has_weight_grad", false);
+    grad.has_bias_grad = parser.read_constant("has_bias_grad", false);
+    const std::string pad_type = read_window_parameters(parser, parser.read_input("weights", "weight"));
     if (!pad_type.empty() && pad_type != "same") parser.fail("Unsupported conv pad type " + pad_type);
-    if (!pad_type.empty()) fit_same_pads(grad, pads_same, grad.input("input")->shape, grad.input("dy")->shape);
+    if (!pad_type.empty()) set_same_pads(grad, pads_same, grad.input("input")->shape, grad.input("dy")->shape);
     if (grad.groups > 1) parser.fail("Group conv_grad is not yet supported");
     size_t output_index = 0;
-    if (grad.has_input_grad) parser.output("dx", output_index++);
-    if (grad.has_weight_grad) parser.output("dw", output_index++);
-    if (grad.has_bias_grad) parser.output("db", output_index);
-    parser.finish();
+    if (grad.has_input_grad) parser.create_output("dx", output_index++);
+    if (grad.has_weight_grad) parser.create_output("dw", output_index++);
+    if (grad.has_bias_grad) parser.create_output("db", output_index);
+    parser.add_operation_to_block();
     grad.lower();
     return 0;
   });
@@ -143,11 +145,11 @@ int read_conv_grad(ParserSubgraphContext& context, const QEF::IROperation& sourc
 ReaderRows convolution_readers() {
   ReaderRows rows;
   for (const bool transposed : {false, true})
-    add_rows(rows, {transposed ? "conv_transpose" : "conv"},
-             [=](ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
-               return read_convolution(context, source, names, transposed);
-             });
-  add_rows(rows, {"conv_grad"}, read_conv_grad);
+    add_readers(rows, {transposed ? "conv_transpose" : "conv"},
+                [=](ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
+                  return read_convolution(context, source, names, transposed);
+                });
+  add_readers(rows, {"conv_grad"}, read_conv_grad);
   return rows;
 }
 

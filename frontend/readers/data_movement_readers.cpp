@@ -13,13 +13,13 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Reads the axes that are removed. They are only needed if their size is dynamic. Otherwise the type of the result is
-// sufficient.
+// Reads the axes that `squeeze` removes. The operation only needs them if one has a dynamic size. Otherwise, the shape
+// of the result is sufficient.
 void read_squeezed_axes(OperationParser<op::copy>& parser) {
   const size_list& sizes = parser->input("input")->shape;
   uint8_t squeezed = 0;
   bool has_dynamic_size = false;
-  for (int64_t axis : parser.ints("axes")) {
+  for (int64_t axis : parser.read_ints("axes")) {
     if (axis < 0) axis += int64_t(sizes.size());
     squeezed |= uint8_t(1u << axis);
     has_dynamic_size |= sizes[size_t(axis)] < 0;
@@ -27,28 +27,28 @@ void read_squeezed_axes(OperationParser<op::copy>& parser) {
   if (has_dynamic_size) parser->dropped_axes = squeezed;
 }
 
-// The sizes come from the type of the result. If some are dynamic, the shape is also an input.
-void read_shape(OperationParser<op::reshape>& parser) {
-  if (has_dynamic_operand(*parser.op)) parser.input("shape", "shape");
+// Binds the target shape as an input if a tensor has dynamic sizes. Otherwise, the shape of the result is sufficient.
+void read_dynamic_shape(OperationParser<op::reshape>& parser) {
+  if (has_dynamic_operand(*parser.op)) parser.read_input("shape", "shape");
 }
 
-void read_reference_shapes(OperationParser<op::reshape_like>& parser) {
+void read_dynamic_reference_shapes(OperationParser<op::reshape_like>& parser) {
   if (!has_dynamic_operand(*parser.op)) return;
   for (size_t i = 0; i < parser.source.GetArgumentCount("ref_tensors"); ++i)
-    parser.input("ref_tensor" + std::to_string(i), "ref_tensors", i);
-  for (const char* name : {"begins", "ends", "end_masks"}) parser.input(name, name);
+    parser.read_input("ref_tensor" + std::to_string(i), "ref_tensors", i);
+  for (const char* name : {"begins", "ends", "end_masks"}) parser.read_input(name, name);
 }
 
-void read_perm(OperationParser<op::permute>& parser) {
-  parser->perm = parser.ints("perm");
+void read_permutation(OperationParser<op::permute>& parser) {
+  parser->perm = parser.read_ints("perm");
   for (int64_t& axis : parser->perm)
     if (axis < 0) axis += int64_t(parser->perm.size());
 }
 
 void read_reversed_axes(OperationParser<op::reverse>& parser) {
   const auto rank = int32_t(parser->input("input")->rank());
-  if (parser.value("axes")) {
-    for (const int64_t axis : parser.ints("axes")) parser->axes.push_back(int32_t(axis < 0 ? axis + rank : axis));
+  if (parser.find_constant_value("axes")) {
+    for (const int64_t axis : parser.read_ints("axes")) parser->axes.push_back(int32_t(axis < 0 ? axis + rank : axis));
   } else {
     parser->axes.resize(size_t(rank));
     std::iota(parser->axes.begin(), parser->axes.end(), 0);
@@ -57,39 +57,40 @@ void read_reversed_axes(OperationParser<op::reverse>& parser) {
 
 // --- concat ---
 
-// Concatenates values so that their elements alternate along the axis. Concatenates them along a new dimension after
-// the axis, and merges both dimensions.
+// Concatenates tensors so that their elements alternate along the axis: inserts a dimension of size 1 after the axis,
+// concatenates along this new dimension, and merges it with the axis.
 void interleave_values(OperationParser<op::concat>& parser, std::vector<Tensor*> values, int64_t axis) {
   ParserSubgraphContext& context = parser.context;
   const auto insert_size = [&](std::vector<int64_t> sizes, int64_t size) {
     sizes.insert(sizes.begin() + axis + 1, size);
     return sizes;
   };
-  std::vector<int64_t> sizes = values[0]->shape;         // of a merged value: dynamic if any value has a dynamic size
+  // Sizes of one value; a size is dynamic if it is dynamic in any value.
+  std::vector<int64_t> sizes = values[0]->shape;
   for (const Tensor* value : values)
     for (size_t k = 0; k < sizes.size(); ++k) sizes[k] = std::min(sizes[k], value->shape[k]);
   for (size_t i = 0; i < values.size(); ++i) {
-    Tensor* expanded = add_intermediate(context, *values[i], "expand_dims(of:" + values[i]->name() + ")",
-                                        insert_size(values[i]->shape, 1));
+    Tensor* expanded = add_intermediate_tensor(context, *values[i], "expand_dims(of:" + values[i]->name() + ")",
+                                               insert_size(values[i]->shape, 1));
     add_internal_op<op::copy>(context, *parser.op, "expand_dims", values[i], expanded);
     parser->set_input(op::concat::input_name(i, values.size()), expanded);
   }
   parser->axis = axis + 1;
   Tensor* result = parser.add_output("output", 0);
-  Tensor* concatenated = add_intermediate(context, *result, "concat(of:" + result->name() + ")",
-                                          insert_size(sizes, int64_t(values.size())));
+  Tensor* concatenated = add_intermediate_tensor(context, *result, "concat(of:" + result->name() + ")",
+                                                 insert_size(sizes, int64_t(values.size())));
   parser->set_output("output", concatenated);
 
   Tensor* shape = nullptr;
   if (concatenated->has_dynamic_shape() || result->has_dynamic_shape()) {
-    // All sizes stay the same, except for the two that are merged. A 0 copies a size, counted from the last dimension.
-    // As the result has one dimension less than the concatenated tensor, a dimension of size 1 is added to keep this
-    // count, and removed afterwards.
+    // In the target shape, 0 copies the input size at the same distance from the last dimension, and -1 is the merged
+    // size. The result has one dimension less than the concatenated tensor, which would shift the copied sizes. So a
+    // dimension of size 1 is inserted, and removed afterwards.
     std::vector<int32_t> target_shape(concatenated->rank(), 0);
     target_shape[size_t(axis)] = -1;
     target_shape[size_t(axis) + 1] = 1;
     shape = context.add_tensor(TensorConstant::make_int32("shape of( " + result->name() + " )", target_shape));
-    Tensor* merged = add_intermediate(context, *result, "reshape(of" + result->name() + ")", [&] {
+    Tensor* merged = add_intermediate_tensor(context, *result, "reshape(of" + result->name() + ")", [&] {
       std::vector<int64_t> merged_sizes = result->shape;
       merged_sizes.insert(merged_sizes.begin() + axis + 1, 1);
       return merged_sizes;
@@ -101,7 +102,7 @@ void interleave_values(OperationParser<op::concat>& parser, std::vector<Tensor*>
   }
 }
 
-template <class Op> std::vector<Tensor*> read_all_values(const OperationParser<Op>& parser) {
+template <class Op> std::vector<Tensor*> read_value_arguments(const OperationParser<Op>& parser) {
   std::vector<Tensor*> values;
   for (size_t i = 0; i < std::max<size_t>(1, parser.source.GetArgumentCount("values")); ++i) {
     values.push_back(read_tensor_argument(parser.context, parser.source, "values", i));
@@ -110,51 +111,52 @@ template <class Op> std::vector<Tensor*> read_all_values(const OperationParser<O
   return values;
 }
 
-void read_stacked(OperationParser<op::stack>& parser) {
-  const std::vector<Tensor*> values = read_all_values(parser);
+void read_stack(OperationParser<op::stack>& parser) {
+  const std::vector<Tensor*> values = read_value_arguments(parser);
   for (size_t i = 0; i < values.size(); ++i) parser->set_input(op::concat::input_name(i, values.size()), values[i]);
-  parser->axis = parser.axis("axis", values[0]->rank() + 1, 0);
+  parser->axis = parser.read_axis("axis", values[0]->rank() + 1, 0);
 }
 
-void read_values(OperationParser<op::concat>& parser) {
-  std::vector<Tensor*> values = read_all_values(parser);
+void read_concat(OperationParser<op::concat>& parser) {
+  std::vector<Tensor*> values = read_value_arguments(parser);
   for (Tensor*& value : values) {
     if (value->rank() != 0) continue;
-    Tensor* vector = add_intermediate(parser.context, *value, "expand_dims(of:" + value->name() + ")", {1});
+    Tensor* vector = add_intermediate_tensor(parser.context, *value, "expand_dims(of:" + value->name() + ")", {1});
     add_internal_op<op::copy>(parser.context, *parser.op, "expand_dims", value, vector);
     value = vector;
   }
-  const int64_t axis = parser.axis("axis", values[0]->rank(), 0);
-  parser->interleave = parser.constant<bool>("interleave", false);
+  const int64_t axis = parser.read_axis("axis", values[0]->rank(), 0);
+  parser->interleave = parser.read_constant<bool>("interleave", false);
   if (parser->interleave && values[0]->rank() > 0) return interleave_values(parser, std::move(values), axis);
   parser->axis = axis;
   for (size_t i = 0; i < values.size(); ++i) parser->set_input(op::concat::input_name(i, values.size()), values[i]);
-  parser.output("output");
+  parser.create_output("output");
 }
 
 }  // namespace
 
 ReaderRows data_movement_readers() {
   ReaderRows rows;
-  // The type and shape of the result determine what these operators do.
-  add_rows(rows, {"cast", "expand_dims", "identity"}, make_reader<op::copy>(in("input", "x"), out()));
-  add_rows(rows, {"squeeze"}, make_reader<op::copy>(in("input", "x"), read_squeezed_axes, out()));
-  add_rows(rows, {"concat"}, make_reader<op::concat>(read_values));
-  add_rows(rows, {"flatten2d"},
-           make_reader<op::flatten2d>(in("input", "x"), constant(&op::flatten2d::axis, "axis", 1), out()));
-  add_rows(rows, {"reshape"}, make_reader<op::reshape>(in("input", "x"), out(), read_shape));
-  add_rows(rows, {"reshape_like"}, make_reader<op::reshape_like>(in("input", "x"), out(), read_reference_shapes));
-  add_rows(rows, {"reverse"}, make_reader<op::reverse>(in("input", "x"), read_reversed_axes, out()));
-  add_rows(rows, {"reverse_sequence"},
-           make_reader<op::reverse_sequence>(in("input", "x"), in("lengths", "lengths"),
-                                             axis(&op::reverse_sequence::seq_axis, "seq_axis", 0),
-                                             axis(&op::reverse_sequence::batch_axis, "batch_axis", 0), out()));
-  add_rows(rows, {"sliding_windows"},
-           make_reader<op::sliding_windows>(in("input", "x"), axis(&op::sliding_windows::axis, "axis", 0),
-                                            constant(&op::sliding_windows::size, "size", 1),
-                                            constant(&op::sliding_windows::stride, "stride", 1), out()));
-  add_rows(rows, {"stack"}, make_reader<op::stack>(read_stacked, out()));
-  add_rows(rows, {"transpose"}, make_reader<op::permute>(in("input", "x"), read_perm, out()));
+  // These operators have no parameters: the type and shape of the result determine the copy.
+  add_readers(rows, {"cast", "expand_dims", "identity"}, make_reader<op::copy>(in("input", "x"), out()));
+  add_readers(rows, {"squeeze"}, make_reader<op::copy>(in("input", "x"), read_squeezed_axes, out()));
+  add_readers(rows, {"concat"}, make_reader<op::concat>(read_concat));
+  add_readers(rows, {"flatten2d"},
+              make_reader<op::flatten2d>(in("input", "x"), store_constant(&op::flatten2d::axis, "axis", 1), out()));
+  add_readers(rows, {"reshape"}, make_reader<op::reshape>(in("input", "x"), out(), read_dynamic_shape));
+  add_readers(rows, {"reshape_like"},
+              make_reader<op::reshape_like>(in("input", "x"), out(), read_dynamic_reference_shapes));
+  add_readers(rows, {"reverse"}, make_reader<op::reverse>(in("input", "x"), read_reversed_axes, out()));
+  add_readers(rows, {"reverse_sequence"},
+              make_reader<op::reverse_sequence>(in("input", "x"), in("lengths", "lengths"),
+                                                store_axis(&op::reverse_sequence::seq_axis, "seq_axis", 0),
+                                                store_axis(&op::reverse_sequence::batch_axis, "batch_axis", 0), out()));
+  add_readers(rows, {"sliding_windows"},
+              make_reader<op::sliding_windows>(in("input", "x"), store_axis(&op::sliding_windows::axis, "axis", 0),
+                                               store_constant(&op::sliding_windows::size, "size", 1),
+                                               store_constant(&op::sliding_windows::stride, "stride", 1), out()));
+  add_readers(rows, {"stack"}, make_reader<op::stack>(read_stack, out()));
+  add_readers(rows, {"transpose"}, make_reader<op::permute>(in("input", "x"), read_permutation, out()));
   return rows;
 }
 

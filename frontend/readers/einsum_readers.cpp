@@ -1,4 +1,5 @@
-// The reader of einsum. Equations that only permute dimensions, or multiply two matrices, become faster operations.
+// The reader of einsum. Equations that are permutations, linear layers or matrix products become those operations,
+// which are faster.
 #include "foundation/target.h"
 #include "frontend/readers/readers.h"
 #include "graph/compiler/rewrite.h"
@@ -27,89 +28,92 @@ struct equation {
   }
 };
 
-int64_t position(char letter, string_view subscript) { return static_cast<int64_t>(subscript.find(letter)); }  // or -1
+int64_t letter_position(char letter, string_view subscript) {
+  return static_cast<int64_t>(subscript.find(letter));
+}  // -1 if the letter isn't in the subscript
 bool contains(string_view subscript, char letter) { return subscript.find(letter) != string_view::npos; }
 
-bool repeats_letters(string_view subscript) {
+bool has_repeated_letters(string_view subscript) {
   return std::ranges::any_of(subscript, [&](char c) { return subscript.find(c) != subscript.rfind(c); });
 }
 
-// Returns the permutation of dimensions that converts `source` to `target`, or nullopt if they don't have the same
-// letters once each.
+// Returns the axis permutation that converts `source_order` to `target_order`. Returns nullopt unless both contain the
+// same letters, each once.
 std::optional<std::vector<int64_t>> find_permutation(string_view source, string_view target) {
-  if (source.size() != target.size() || repeats_letters(source) || repeats_letters(target)) return std::nullopt;
+  if (source.size() != target.size() || has_repeated_letters(source) || has_repeated_letters(target))
+    return std::nullopt;
   std::vector<int64_t> order;
-  for (const char letter : target) order.push_back(position(letter, source));
+  for (const char letter : target) order.push_back(letter_position(letter, source));
   return std::ranges::count(order, -1) ? std::nullopt : std::optional(order);
 }
 
 struct matrix_product {
   product_dims dims;
-  bool is_exchanged;                     // the second operand is the left matrix
+  bool swaps_operands;                   // the second operand of the equation is the left matrix
 };
 
-// Returns the dimensions of a matrix product, or nullopt if the equation isn't one. All letters except three must be
-// batch dimensions, which both operands and the result have. The last letter of each operand and of the result must be
-// one of these three.
-std::optional<matrix_product> find_product(const equation& e) {
+// Returns the dimensions of a batched matrix product, or nullopt if the equation isn't one. The row, the column and the
+// summed letter must be the only letters that aren't in both operands and the result. The last letter of each operand
+// and of the result must be one of these three.
+std::optional<matrix_product> match_matrix_product(const equation& e) {
   const size_t rank = e.out.size();
-  if (rank < 2 || e.a.size() != rank || e.b.size() != rank || repeats_letters(e.a) || repeats_letters(e.b))
+  if (rank < 2 || e.a.size() != rank || e.b.size() != rank || has_repeated_letters(e.a) || has_repeated_letters(e.b))
     return std::nullopt;
   const auto is_batch = [&](char c) { return contains(e.a, c) && contains(e.b, c) && contains(e.out, c); };
   matrix_product product{};
   string_view left = e.a, right = e.b;
-  std::string free_letters;              // the row, then the column
+  std::string free_letters;              // letter of the row, then of the column
   for (const char letter : e.out)
     if (!is_batch(letter)) free_letters += letter;
   if (free_letters.size() != 2 || is_batch(e.out.back()) || is_batch(left.back()) || is_batch(right.back()))
     return std::nullopt;
-  product.is_exchanged = !contains(left, free_letters[0]);
-  if (product.is_exchanged) std::swap(left, right);
+  product.swaps_operands = !contains(left, free_letters[0]);
+  if (product.swaps_operands) std::swap(left, right);
   const auto summed_letter = std::ranges::find_if(left, [&](char c) { return !contains(e.out, c); });
   if (summed_letter == left.end() || !contains(left, free_letters[0]) || !contains(right, free_letters[1]) ||
       !contains(right, *summed_letter))
     return std::nullopt;
 
   product_dims& d = product.dims;
-  d = {.left_row = position(free_letters[0], left),
-       .left_inner = position(*summed_letter, left),
+  d = {.left_row = letter_position(free_letters[0], left),
+       .left_inner = letter_position(*summed_letter, left),
        .left_batch = {},
-       .right_column = position(free_letters[1], right),
-       .right_inner = position(*summed_letter, right),
+       .right_column = letter_position(free_letters[1], right),
+       .right_inner = letter_position(*summed_letter, right),
        .right_batch = {},
-       .out_row = position(free_letters[0], e.out),
-       .out_column = position(free_letters[1], e.out),
+       .out_row = letter_position(free_letters[0], e.out),
+       .out_column = letter_position(free_letters[1], e.out),
        .out_batch = {}};
   size_t i = 0;
   for (const char letter : e.out) {
     if (!is_batch(letter)) continue;
-    d.left_batch[i] = position(letter, left);
-    d.right_batch[i] = position(letter, right);
-    d.out_batch[i++] = position(letter, e.out);
+    d.left_batch[i] = letter_position(letter, left);
+    d.right_batch[i] = letter_position(letter, right);
+    d.out_batch[i++] = letter_position(letter, e.out);
   }
   return product;
 }
 
-// The product of all rows with a single matrix, as in a linear layer. Each size may be the product of several
-// dimensions.
-struct layer_dims {
-  size_t rows, inner, columns;           // numbers of dimensions
+// A linear layer: all rows of the first operand are multiplied by one matrix. Rows, columns and the summed length may
+// each consist of several dimensions, which are merged.
+struct linear_layer_dims {
+  size_t row_dim_count, inner_dim_count, column_dim_count;  // how many dimensions each of them consists of
   bool has_columns_first;                // the matrix is stored as [columns, inner]
 };
 
-std::optional<layer_dims> find_layer(const equation& e) {
+std::optional<linear_layer_dims> match_linear_layer(const equation& e) {
   const auto rows = size_t(std::ranges::mismatch(e.a, e.out).in1 - e.a.begin());
   const std::string inner(e.a.substr(rows)), columns(e.out.substr(rows));
   const bool has_columns_first = e.b == columns + inner;
   if (rows == 0 || inner.empty() || columns.empty() || (!has_columns_first && e.b != inner + columns) ||
-      repeats_letters(e.a) || repeats_letters(e.b) || repeats_letters(e.out))
+      has_repeated_letters(e.a) || has_repeated_letters(e.b) || has_repeated_letters(e.out))
     return std::nullopt;
-  return layer_dims{rows, inner.size(), columns.size(), has_columns_first};
+  return linear_layer_dims{rows, inner.size(), columns.size(), has_columns_first};
 }
 
-// Returns the sizes after merging `count` dimensions, beginning with `begin`. Returns nullopt if the runtime couldn't
-// determine a dynamic size from the original sizes.
-std::optional<size_list> merge_dimensions(size_list sizes, size_t begin, size_t count) {
+// Returns the sizes after merging `count` dimensions, starting with dimension `begin`. Returns nullopt if the runtime
+// couldn't deduce the dynamic sizes of a reshape to these sizes.
+std::optional<size_list> merge_sizes(size_list sizes, size_t begin, size_t count) {
   if (count == 1) return sizes;
   const ptrdiff_t dynamic_count = count_dynamic_sizes(sizes);
   if (dynamic_count > 1 || (dynamic_count == 1 && std::ranges::count(sizes, 0) > 0)) return std::nullopt;
@@ -129,14 +133,16 @@ bool has_leading_batches(const product_dims& dims, size_t rank) {
   return true;
 }
 
-// Adds a reshape between the tensor and a new one with these sizes. With `is_output`, the new tensor is written and
-// reshaped to the original one. Returns the new tensor.
+// Adds a reshape between `tensor` and a new tensor with the given sizes, and returns the new tensor. If `is_output`,
+// the reshape reads the new tensor and writes `tensor`, otherwise the other way round. Returns `tensor` if the rank
+// doesn't change.
 template <class Op>
-Tensor* add_reshape(const OperationParser<Op>& parser, Tensor* tensor, const size_list& sizes, bool is_output) {
+Tensor* add_reshape_if_needed(const OperationParser<Op>& parser, Tensor* tensor, const size_list& sizes,
+                              bool is_result) {
   if (sizes.size() == tensor->rank()) return tensor;
-  Tensor *reshaped = add_intermediate(parser.context, *tensor, "reshape(of:" + tensor->name() + ")", sizes),
+  Tensor *reshaped = add_intermediate_tensor(parser.context, *tensor, "reshape(of:" + tensor->name() + ")", sizes),
          *shape = nullptr;
-  Tensor *input = is_output ? reshaped : tensor, *output = is_output ? tensor : reshaped;
+  Tensor *input = is_result ? reshaped : tensor, *output = is_result ? tensor : reshaped;
   if (output->has_dynamic_shape()) {
     std::vector<int32_t> target;
     for (const int64_t size : output->shape) target.push_back(int32_t(std::max<int64_t>(size, -1)));
@@ -146,142 +152,150 @@ Tensor* add_reshape(const OperationParser<Op>& parser, Tensor* tensor, const siz
   return reshaped;
 }
 
-// The operands and the result of an equation.
+// The operand tensors and the result tensor of an equation.
 struct einsum_operands { Tensor *a, *b, *out; };
 
-// Adds a matrix product. Returns false and changes nothing if too many sizes are dynamic.
-bool read_layer(OperationParser<op::matmul> matmul, const layer_dims& dims, const einsum_operands& operands) {
-  const auto a = merge_dimensions(operands.a->shape, dims.rows, dims.inner),
-             out = merge_dimensions(operands.out->shape, dims.rows, dims.columns);
-  const size_t outer_count = dims.has_columns_first ? dims.columns : dims.inner;
-  auto b = merge_dimensions(operands.b->shape, outer_count, operands.b->rank() - outer_count);
-  if (b) b = merge_dimensions(*b, 0, outer_count);
+// Adds a linear layer as a matrix product. Returns false and adds nothing if its dimensions can't be merged because of
+// dynamic sizes.
+bool add_linear_layer(OperationParser<op::matmul> matmul, const linear_layer_dims& dims,
+                      const einsum_operands& operands) {
+  const auto a = merge_sizes(operands.a->shape, dims.row_dim_count, dims.inner_dim_count),
+             out = merge_sizes(operands.out->shape, dims.row_dim_count, dims.column_dim_count);
+  const size_t outer_count = dims.has_columns_first ? dims.column_dim_count : dims.inner_dim_count;
+  auto b = merge_sizes(operands.b->shape, outer_count, operands.b->rank() - outer_count);
+  if (b) b = merge_sizes(*b, 0, outer_count);
   if (!a || !b || !out) return false;
-  matmul->set_input("input0", add_reshape(matmul, operands.a, *a, false));
-  matmul->set_input("input1", add_reshape(matmul, operands.b, *b, false));
-  matmul->set_output("output", add_reshape(matmul, operands.out, *out, true));
+  matmul->set_input("input0", add_reshape_if_needed(matmul, operands.a, *a, false));
+  matmul->set_input("input1", add_reshape_if_needed(matmul, operands.b, *b, false));
+  matmul->set_output("output", add_reshape_if_needed(matmul, operands.out, *out, true));
   matmul->transpose_y = dims.has_columns_first;
-  return matmul.finish() == 0;
+  return matmul.add_operation_to_block() == 0;
 }
 
-// The order of dimensions in which the sums of an equation are computed fastest. It doesn't change the sums.
+// The order of dimensions in which an equation is computed fastest. The result is the same in any order.
 struct dimension_order {
   std::string a, b, out;
-  size_t merged_inner_count = 1;         // how many trailing summed dimensions are merged into one
-  int64_t min_sum_length = 0;            // shortest sum for which permuting an operand pays off
+  size_t merged_inner_count = 1;         // number of trailing summed dimensions that are merged into one
+  int64_t min_sum_length = 0;            // permuting an operand doesn't pay off for shorter sums
 };
 
-// Chooses the order of dimensions. Returns nullopt if the equation isn't supported. `sizes` are those of the first
-// operand.
-// - Without summed dimensions: elements that are contiguous in the result should be contiguous in the operands.
-// - With summed dimensions: these should be the last ones, after the batch dimensions and the rows or columns.
-//   Otherwise each term would be read from another cache line.
-// - Of several summed dimensions, the first one in the operand is the innermost loop, so it comes last.
-std::optional<dimension_order> choose_order(const equation& e, const size_list& sizes) {
+// Chooses the fastest order of dimensions, or returns nullopt if the original order should be kept. `sizes` are the
+// sizes of the first operand.
+// - If no dimension is summed, elements that are contiguous in the result should be contiguous in the operands.
+// - Summed dimensions should come last, after the batch dimensions and the rows or columns. Otherwise, each term would
+//   be read from another cache line.
+// - Among several summed dimensions, the order is reversed: the first one in the operand is the innermost loop.
+std::optional<dimension_order> choose_dimension_order(const equation& e, const size_list& sizes) {
   std::string batch, rows, columns, inner;
   for (const char c : e.out) (!contains(e.b, c) ? rows : !contains(e.a, c) ? columns : batch) += c;
   for (const char c : e.a)
     if (!contains(e.out, c)) inner.insert(0, 1, c);
-  const bool is_single = e.b.empty();
-  const std::string a = batch + rows + inner, b = is_single ? std::string() : batch + columns + inner;
+  const bool has_single_operand = e.b.empty();
+  const std::string a = batch + rows + inner, b = has_single_operand ? std::string() : batch + columns + inner;
   if (e.a.empty() || e.out.empty() || !find_permutation(e.a, a) || !find_permutation(e.b, b)) return std::nullopt;
   dimension_order best{std::string(e.a), std::string(e.b), std::string(e.out)};
   if (inner.empty()) {
-    if (is_single) return best;
-    const auto is_strided = [&](string_view value) {
-      return value.back() != e.out.back() && contains(value, e.out.back());
+    if (has_single_operand) return best;
+    const auto is_strided_in_operand = [&](string_view subscript) {
+      return subscript.back() != e.out.back() && contains(subscript, e.out.back());
     };
-    if (is_strided(e.a) && e.a.size() == e.out.size() && e.b.back() == e.a.back()) best.out = e.a;
+    if (is_strided_in_operand(e.a) && e.a.size() == e.out.size() && e.b.back() == e.a.back()) best.out = e.a;
     else
       for (std::string* value : {&best.a, &best.b})
-        if (is_strided(*value)) std::ranges::sort(*value, {}, [&](char c) { return position(c, e.out); });
+        if (is_strided_in_operand(*value))
+          std::ranges::sort(*value, {}, [&](char c) { return letter_position(c, e.out); });
     return best;
   }
-  const bool are_products = !rows.empty() && !columns.empty(), is_dot = rows.empty() && columns.empty();
-  const auto is_strided = [&](string_view value, string_view other) {
-    const char last = value.back();
-    if (!are_products && value.size() < other.size()) return false;      // the operand is read many times
-    if (contains(inner, last)) return last != inner.back();
-    return contains(batch, last) &&
-           (are_products || (last != other.back() && !(is_dot && contains(inner, other.back()))));
+  const bool is_matrix_product = !rows.empty() && !columns.empty(), is_dot_product = rows.empty() && columns.empty();
+  const auto needs_permutation = [&](string_view subscript, string_view other_subscript) {
+    const char last_letter = subscript.back();
+    if (!is_matrix_product && subscript.size() < other_subscript.size()) return false;  // the smaller operand is reused
+    if (contains(inner, last_letter)) return last_letter != inner.back();
+    return contains(batch, last_letter) &&
+           (is_matrix_product ||
+            (last_letter != other_subscript.back() && !(is_dot_product && contains(inner, other_subscript.back()))));
   };
-  const bool moves_a = is_strided(e.a, e.b), moves_b = !is_single && is_strided(e.b, e.a);
-  // With this many contiguous rows, as images have, the operands are fast to read without a permutation.
-  constexpr int64_t enough_adjacent_rows = 64;
-  int64_t adjacent_rows = 1;
-  for (size_t i = e.a.size(); adjacent_rows < enough_adjacent_rows && i-- > 0 && contains(rows, e.a[i]);)
-    adjacent_rows *= std::max<int64_t>(sizes[i], 1);
-  const bool merges_inner = inner.size() > 1 && (moves_a || (moves_b && adjacent_rows < enough_adjacent_rows));
-  // Threads can share the work if batch items keep their layout.
-  if (merges_inner && are_products && !batch.empty()) return std::nullopt;
+  const bool permutes_a = needs_permutation(e.a, e.b), permutes_b = !has_single_operand && needs_permutation(e.b, e.a);
+  // Operands with this many contiguous rows, such as images, are fast to read without a permutation.
+  constexpr int64_t enough_contiguous_rows = 64;
+  int64_t contiguous_rows = 1;
+  for (size_t i = e.a.size(); contiguous_rows < enough_contiguous_rows && i-- > 0 && contains(rows, e.a[i]);)
+    contiguous_rows *= std::max<int64_t>(sizes[i], 1);
+  const bool merges_inner =
+      inner.size() > 1 && (permutes_a || (permutes_b && contiguous_rows < enough_contiguous_rows));
+  // Threads can only split the batch if batch dimensions aren't permuted.
+  if (merges_inner && is_matrix_product && !batch.empty()) return std::nullopt;
   if (merges_inner) best.merged_inner_count = inner.size();
-  if (merges_inner || moves_a) best.a = a;
-  if (merges_inner || moves_b) best.b = b;
-  if (are_products && contains(batch, e.out.back())) best.out = batch + rows + columns;
-  if (!are_products && !is_dot) best.min_sum_length = 8;
+  if (merges_inner || permutes_a) best.a = a;
+  if (merges_inner || permutes_b) best.b = b;
+  if (is_matrix_product && contains(batch, e.out.back())) best.out = batch + rows + columns;
+  if (!is_matrix_product && !is_dot_product) best.min_sum_length = 8;
   return best;
 }
 
-size_list permute_sizes(const size_list& sizes, string_view source, string_view target) {
+size_list permute_sizes(const size_list& sizes, string_view source_order, string_view target_order) {
   size_list result;
-  for (const char letter : target) result.push_back(sizes[source.find(letter)]);
+  for (const char letter : target_order) result.push_back(sizes[source_order.find(letter)]);
   return result;
 }
 
-// Adds a permutation between the tensor and a new one, whose dimensions have the order `target`. With `is_output`, the
-// new tensor is written and permuted to the original one. Returns the new tensor.
-Tensor* add_permute(const OperationParser<op::einsum>& parser, Tensor* tensor, string_view source, string_view target,
-                    bool is_output) {
-  if (source == target) return tensor;
-  Tensor* permuted = add_intermediate(parser.context, *tensor, "permute(of:" + tensor->name() + ")",
-                                      permute_sizes(tensor->shape, source, target));
-  if (is_output) std::swap(source, target), std::swap(tensor, permuted);
+// Adds a permutation between `tensor` and a new tensor whose dimensions have the order `target_order`, and returns the
+// new tensor. If `is_output`, the permutation reads the new tensor and writes `tensor`, otherwise the other way round.
+// Returns `tensor` if the order doesn't change.
+Tensor* add_permute_if_needed(const OperationParser<op::einsum>& parser, Tensor* tensor, string_view source_order,
+                              string_view target_order, bool is_output) {
+  if (source_order == target_order) return tensor;
+  Tensor* permuted = add_intermediate_tensor(parser.context, *tensor, "permute(of:" + tensor->name() + ")",
+                                             permute_sizes(tensor->shape, source_order, target_order));
+  if (is_output) std::swap(source_order, target_order), std::swap(tensor, permuted);
   add_internal_op<op::permute>(parser.context, *parser.op, "permute", tensor, permuted).perm =
-      *find_permutation(source, target);
+      *find_permutation(source_order, target_order);
   return is_output ? tensor : permuted;
 }
 
-// Permutes the operands and the result to the chosen order. Changes nothing if too many sizes are dynamic, or if the
-// additional operations would take longer than they save: for small tensors, short sums, and fewer than eight results
-// with merged sums.
-void apply_order(OperationParser<op::einsum>& parser, const equation& e, dimension_order order,
-                 const einsum_operands& operands) {
-  struct value {
+// Permutes the operands and the result of the equation to the chosen order. Changes nothing if dimensions can't be
+// merged because of dynamic sizes, or if the permutations would cost more time than they save: for small tensors, for
+// short sums, and for fewer than eight results if summed dimensions are merged.
+void apply_dimension_order(OperationParser<op::einsum>& parser, const equation& e, dimension_order order,
+                           const einsum_operands& operands) {
+  struct operand_order {
     const char* name;
     Tensor* tensor;
-    string_view source;
-    std::string& target;
+    string_view source_order;
+    std::string& target_order;
     size_list sizes;
   };
-  value values[] = {{"input0", operands.a, e.a, order.a, {}}, {"input1", operands.b, e.b, order.b, {}}};
-  const auto used_values = std::span(values).first(e.b.empty() ? 1 : 2);
+  operand_order values[] = {{"input0", operands.a, e.a, order.a, {}}, {"input1", operands.b, e.b, order.b, {}}};
+  const auto used_operands = std::span(values).first(e.b.empty() ? 1 : 2);
   const auto has_fewer_elements = [](const Tensor* tensor, int64_t elements) {
     return !tensor->has_dynamic_shape() && tensor->num_elements() < elements;
   };
   if (order.merged_inner_count > 1 && has_fewer_elements(operands.out, 8)) return;
   constexpr int64_t min_elements = 256;
   bool is_small = has_fewer_elements(operands.out, min_elements);
-  for (auto& [name, tensor, source, target, sizes] : used_values) {
-    const auto merged = merge_dimensions(permute_sizes(tensor->shape, source, target),
-                                         target.size() - order.merged_inner_count, order.merged_inner_count);
+  for (auto& [name, tensor, source, target, sizes] : used_operands) {
+    const auto merged = merge_sizes(permute_sizes(tensor->shape, source, target),
+                                    target.size() - order.merged_inner_count, order.merged_inner_count);
     if (!merged || merged->back() == 1) return;
     if (source != target && merged->back() >= 0 && merged->back() < order.min_sum_length) return;
     sizes = *merged;
     is_small = is_small && has_fewer_elements(tensor, min_elements);
   }
   if (is_small) return;
-  for (auto& [name, tensor, source, target, sizes] : used_values) {
-    parser->set_input(name, add_reshape(parser, add_permute(parser, tensor, source, target, false), sizes, false));
+  for (auto& [name, tensor, source, target, sizes] : used_operands) {
+    parser->set_input(name, add_reshape_if_needed(parser, add_permute_if_needed(parser, tensor, source, target, false),
+                                                  sizes, false));
     target.resize(sizes.size());
   }
-  parser->set_output("output", add_permute(parser, operands.out, e.out, order.out, true));
+  parser->set_output("output", add_permute_if_needed(parser, operands.out, e.out, order.out, true));
   parser->equation = order.a + (operands.b ? "," : "") + order.b + "->" + order.out;
 }
 
 template <class Op>
-void bind_product(OperationParser<Op>& parser, const matrix_product& product, const einsum_operands& operands) {
-  parser->set_input("input0", product.is_exchanged ? operands.b : operands.a);
-  parser->set_input("input1", product.is_exchanged ? operands.a : operands.b);
+void bind_product_operands(OperationParser<Op>& parser, const matrix_product& product,
+                           const einsum_operands& operands) {
+  parser->set_input("input0", product.swaps_operands ? operands.b : operands.a);
+  parser->set_input("input1", product.swaps_operands ? operands.a : operands.b);
   parser->set_output("output", operands.out);
 }
 
@@ -291,10 +305,10 @@ int parse_einsum(ParserSubgraphContext& context, const QEF::IROperation& source,
     const size_t count = source.GetArgumentCount("values");
     if (count == 0) parser.fail("Failed to parse values argument");
     if (count > 2) parser.fail("Einsum does not support more than two inputs");
-    std::string text = parser.constant<std::string>("equation", {});
-    std::erase(text, ' ');
-    const equation parsed(text);
-    for (size_t i = 0; i < count; ++i) parser.input("input" + std::to_string(i), "values", i);
+    std::string equation_text = parser.read_constant<std::string>("equation", {});
+    std::erase(equation_text, ' ');
+    const equation parsed(equation_text);
+    for (size_t i = 0; i < count; ++i) parser.read_input("input" + std::to_string(i), "values", i);
     const einsum_operands operands{parser->input("input0"), parser->find_input("input1"),
                                    parser.add_output("output", 0)};
 
@@ -304,30 +318,30 @@ int parse_einsum(ParserSubgraphContext& context, const QEF::IROperation& source,
         permute->set_input("input", operands.a);
         permute->set_output("output", operands.out);
         permute->perm = std::move(*order);
-        return permute.finish();
+        return permute.add_operation_to_block();
       }
-    } else if (const auto layer = find_layer(parsed)) {
-      if (read_layer({context, source, names}, *layer, operands)) return 0;
-    } else if (const auto product = find_product(parsed)) {
+    } else if (const auto layer = match_linear_layer(parsed)) {
+      if (add_linear_layer({context, source, names}, *layer, operands)) return 0;
+    } else if (const auto product = match_matrix_product(parsed)) {
       if (has_leading_batches(product->dims, parsed.out.size())) {
         OperationParser<op::matmul> matmul(context, source, names);
-        bind_product(matmul, *product, operands);
+        bind_product_operands(matmul, *product, operands);
         matmul->transpose_x = product->dims.left_inner < product->dims.left_row;
         matmul->transpose_y = product->dims.right_column < product->dims.right_inner;
-        return matmul.finish();
+        return matmul.add_operation_to_block();
       }
       OperationParser<op::strided_matmul> strided(context, source, names);
-      bind_product(strided, *product, operands);
+      bind_product_operands(strided, *product, operands);
       strided->dims = product->dims;
-      return strided.finish();
+      return strided.add_operation_to_block();
     }
     parser->input_count = static_cast<int64_t>(count);
-    parser->equation = text;
-    // Other targets have kernels for the original order.
+    parser->equation = equation_text;
+    // Devices other than this computer have kernels for the original order.
     const bool targets_host = get_target_hardware(context.get_options().target).host;
-    if (const auto order = targets_host ? choose_order(parsed, operands.a->shape) : std::nullopt)
-      apply_order(parser, parsed, *order, operands);
-    return parser.finish();
+    if (const auto order = targets_host ? choose_dimension_order(parsed, operands.a->shape) : std::nullopt)
+      apply_dimension_order(parser, parsed, *order, operands);
+    return parser.add_operation_to_block();
   });
 }
 

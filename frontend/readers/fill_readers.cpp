@@ -8,20 +8,20 @@
 namespace velt::graph_compiler {
 namespace {
 
-// If all sizes are static, the shape becomes a constant.
-int parse_shape(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
+// Reads `shape`. If the input has a static shape, adds a constant instead of an operation.
+int parse_shape_operator(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
   return catch_read_failure(context, source, [&] {
     OperationParser<op::shape> parser(context, source, names);
-    const Tensor& input = parser.input("input", "x");
-    const Tensor& sizes = parser.output("output");
-    if (input.has_dynamic_shape()) return parser.finish();
-    context.add_tensor(op::shape::make_shape_constant(input, sizes));
+    const Tensor& input = parser.read_input("input", "x");
+    const Tensor& output = parser.create_output("output");
+    if (input.has_dynamic_shape()) return parser.add_operation_to_block();
+    context.add_tensor(op::shape::make_shape_constant(input, output));
     return 0;
   });
 }
 
-template <class Op> model_number read_number(const OperationParser<Op>& parser, const char* parameter) {
-  const QEF::IRValue& value = *parser.value(parameter);
+template <class Op> model_number read_model_number(const OperationParser<Op>& parser, const char* parameter) {
+  const QEF::IRValue& value = *parser.find_constant_value(parameter);
   switch (value.AsTensor().GetDataType()) {
     case QEF::IRDataType::Bool: return int32_t{scalar_to_bool(value)};
     case QEF::IRDataType::Int32: return scalar_to_int32(value);
@@ -31,62 +31,63 @@ template <class Op> model_number read_number(const OperationParser<Op>& parser, 
   }
 }
 
-template <class Op> VELTDataType type_of(const OperationParser<Op>& parser, const char* parameter) {
-  return velt_data_type(parser.value(parameter)->AsTensor().GetDataType());
+template <class Op> VELTDataType argument_type(const OperationParser<Op>& parser, const char* parameter) {
+  return to_velt_data_type(parser.find_constant_value(parameter)->AsTensor().GetDataType());
 }
 
 // --- Fills ---
 
-template <class Op> void read_value(OperationParser<Op>& parser) {
-  const Tensor& result = parser.output("output");
-  if (!parser.value("value") || !parser.context.weights_inline()) {
-    if (parser.source.IsParameterSet("value")) parser.input("value", "value");
+template <class Op> void read_fill_value(OperationParser<Op>& parser) {
+  const Tensor& result = parser.create_output("output");
+  if (!parser.find_constant_value("value") || !parser.context.weights_inline()) {
+    if (parser.source.IsParameterSet("value")) parser.read_input("value", "value");
     else parser->value = model_number();
     return;
   }
-  if (type_of(parser, "value") != result.data_type) parser.fail("output and value data types must match");
-  parser->value = read_number(parser, "value");
+  if (argument_type(parser, "value") != result.data_type) parser.fail("output and value data types must match");
+  parser->value = read_model_number(parser, "value");
 }
 
 void read_fill(OperationParser<op::fill>& parser) {
-  if (!parser.value("shape")) parser.input("shape", "shape");
-  for (const int64_t size : parser.ints("shape")) parser->shape.push_back(int32_t(size));
-  read_value(parser);
+  if (!parser.find_constant_value("shape")) parser.read_input("shape", "shape");
+  for (const int64_t size : parser.read_ints("shape")) parser->shape.push_back(int32_t(size));
+  read_fill_value(parser);
 }
 
 void read_fill_like(OperationParser<op::fill_like>& parser) {
-  parser.input("input", "ref_tensor", 0, "Failed to parse x argument");
-  read_value(parser);
+  parser.read_input("input", "ref_tensor", 0, "Failed to parse x argument");
+  read_fill_value(parser);
 }
 
 // --- Indices ---
 
 void read_one_hot(OperationParser<op::one_hot>& parser) {
-  const Tensor& indices = parser.input("indices", "indices");
-  if (!parser.value("one_hot_vector_size")) parser.input("one_hot_vector_size", "one_hot_vector_size");
-  parser->one_hot_vector_size = parser.constant<int32_t>("one_hot_vector_size", -1);
-  if (parser.value("axis")) parser->axis = int32_t(parser.axis("axis", indices.rank() + 1, -1));
-  parser->on_value = read_number(parser, "on_value");
-  if (type_of(parser, "off_value") != type_of(parser, "on_value"))
+  const Tensor& indices = parser.read_input("indices", "indices");
+  if (!parser.find_constant_value("one_hot_vector_size"))
+    parser.read_input("one_hot_vector_size", "one_hot_vector_size");
+  parser->one_hot_vector_size = parser.read_constant<int32_t>("one_hot_vector_size", -1);
+  if (parser.find_constant_value("axis")) parser->axis = int32_t(parser.read_axis("axis", indices.rank() + 1, -1));
+  parser->on_value = read_model_number(parser, "on_value");
+  if (argument_type(parser, "off_value") != argument_type(parser, "on_value"))
     parser.fail("on_value and off_value data type must match");
-  parser->off_value = read_number(parser, "off_value");
-  if (parser.output("output").data_type != type_of(parser, "on_value"))
+  parser->off_value = read_model_number(parser, "off_value");
+  if (parser.create_output("output").data_type != argument_type(parser, "on_value"))
     parser.fail("on_value, off_value, and output data type must match");
 }
 
 // --- Ranges ---
 
-void read_bounds(OperationParser<op::range_1d>& parser) {
-  const auto read = [&](const char* name, std::optional<model_number>& bound) {
-    const QEF::IRValue* value = parser.value(name);
-    if (!value) parser.input(name, name);
+void read_range_bounds(OperationParser<op::range_1d>& parser) {
+  const auto read_bound = [&](const char* name, std::optional<model_number>& bound) {
+    const QEF::IRValue* value = parser.find_constant_value(name);
+    if (!value) parser.read_input(name, name);
     else if (value->AsTensor().GetDataType() == QEF::IRDataType::Int32) bound = scalar_to_int32(*value);
     else bound = scalar_to_float(*value);
   };
-  read("start", parser->start);
-  read("end", parser->end);
-  read("step", parser->step);
-  parser.output("output");
+  read_bound("start", parser->start);
+  read_bound("end", parser->end);
+  read_bound("step", parser->step);
+  parser.create_output("output");
 }
 
 }  // namespace
@@ -96,8 +97,8 @@ ReaderRows fill_readers() {
           {"fill_like", make_reader<op::fill_like>(read_fill_like)},
           {"non_zero", make_reader<op::non_zero>(in("input", "x"), out())},
           {"one_hot", make_reader<op::one_hot>(read_one_hot)},
-          {"range_1d", make_reader<op::range_1d>(read_bounds)},
-          {"shape", parse_shape}};
+          {"range_1d", make_reader<op::range_1d>(read_range_bounds)},
+          {"shape", parse_shape_operator}};
 }
 
 }  // namespace velt::graph_compiler

@@ -5,31 +5,31 @@
 namespace velt::graph_compiler {
 namespace {
 
-// In newer opsets, an attribute tells whether indices are checked.
-template <class Op> void read_check(OperationParser<Op>& parser) {
+// Reads whether the operation must check its indices. The opsets tza15 and tza16 don't have this attribute.
+template <class Op> void read_index_check(OperationParser<Op>& parser) {
   const std::string_view opset = parser.names.opset_of(parser.source).GetName();
-  if (opset == "tza15" || opset == "tza16" || !parser.value("validate_indices")) return;
-  parser->check = parser.template constant<bool>("validate_indices", false) ? index_check::on : index_check::off;
+  if (opset == "tza15" || opset == "tza16" || !parser.find_constant_value("validate_indices")) return;
+  parser->check = parser.template read_constant<bool>("validate_indices", false) ? index_check::on : index_check::off;
 }
 
-template <class Op> void read_axis(OperationParser<Op>& parser) {
+template <class Op> void read_indexed_axis(OperationParser<Op>& parser) {
   if (parser->form != index_form::tuples)
-    parser->axis = int32_t(parser.axis("axis", parser->input("input")->rank(), 0));
+    parser->axis = int32_t(parser.read_axis("axis", parser->input("input")->rank(), 0));
 }
 
 void read_batch_dims(OperationParser<op::gather>& parser) {
-  const bool has_batches = parser.names.opset_of(parser.source).GetName() != "tza15";
-  if (has_batches && parser->form != index_form::elements)
-    parser->batch_dims = parser.constant<int32_t>("batch_dims", 0);
+  const bool supports_batch_dims = parser.names.opset_of(parser.source).GetName() != "tza15";
+  if (supports_batch_dims && parser->form != index_form::elements)
+    parser->batch_dims = parser.read_constant<int32_t>("batch_dims", 0);
 }
 
-void read_mode(OperationParser<op::scatter>& parser) {
+void read_scatter_mode(OperationParser<op::scatter>& parser) {
   static constexpr NamedCode modes[] = {{"update", VELTScatterModeUpdate}, {"add", VELTScatterModeAdd},
                                          {"sub", VELTScatterModeSub},       {"mul", VELTScatterModeMul},
                                          {"div", VELTScatterModeDiv},       {"max", VELTScatterModeMax},
                                          {"min", VELTScatterModeMin}};
   const std::string name =
-      parser.constant<std::string>("mode", parser->form == index_form::slices ? "update" : "add");
+      parser.read_constant<std::string>("mode", parser->form == index_form::slices ? "update" : "add");
   parser->mode = find_code(modes, name, 0);
   if (parser->mode == 0) parser.fail("Scatter mode: " + name + " not supported");
 }
@@ -38,12 +38,13 @@ void read_mode(OperationParser<op::scatter>& parser) {
 
 ReaderRows indexed_readers() {
   ReaderRows rows;
-  add_rows(rows, {"gather", "gather_along_axis", "gather_nd"},
-           make_reader<op::gather>(in("input", "x"), in("indices", "indices"), read_axis<op::gather>, read_batch_dims,
-                                   read_check<op::gather>, out()));
-  add_rows(rows, {"scatter", "scatter_along_axis", "scatter_nd"},
-           make_reader<op::scatter>(in("input", "data"), in("indices", "indices"), in("updates", "updates"),
-                                    read_axis<op::scatter>, read_mode, read_check<op::scatter>, out()));
+  add_readers(rows, {"gather", "gather_along_axis", "gather_nd"},
+              make_reader<op::gather>(in("input", "x"), in("indices", "indices"), read_indexed_axis<op::gather>,
+                                      read_batch_dims, read_index_check<op::gather>, out()));
+  add_readers(rows, {"scatter", "scatter_along_axis", "scatter_nd"},
+              make_reader<op::scatter>(in("input", "data"), in("indices", "indices"), in("updates", "updates"),
+                                       read_indexed_axis<op::scatter>, read_scatter_mode, read_index_check<op::scatter>,
+                                       out()));
   return rows;
 }
 

@@ -7,10 +7,10 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Concatenates the sizes of an element, if some are only known at run time.
-Tensor* concatenate_sizes(OperationParser<op::make_list>& parser, size_t count) {
+// Concatenates the sizes of a list element to a shape tensor. Used if some sizes are only known at run time.
+Tensor* concatenate_element_sizes(OperationParser<op::make_list>& parser, size_t count) {
   ParserSubgraphContext& context = parser.context;
-  const auto add_vector = [&](const char* name, size_t size) {
+  const auto add_int32_vector = [&](const char* name, size_t size) {
     auto tensor =
         std::make_unique<Tensor>(name + std::string("(of:").append(parser.source.GetOutputs()[0].GetName()) + ")");
     tensor->data_type = VELTDataTypeInt32;
@@ -25,47 +25,47 @@ Tensor* concatenate_sizes(OperationParser<op::make_list>& parser, size_t count) 
     Tensor* size = read_tensor_argument(context, parser.source, "elem_shape", i);
     if (!size) parser.fail("Failed to parse elem_shape argument as dynamic input");
     if (size->rank() == 0) {
-      Tensor* vector = add_vector("elem_size", 1);
+      Tensor* vector = add_int32_vector("elem_size", 1);
       insert_copy(context.subgraph(), {"expand_dims", "internal.expand_dims", std::string(parser->location)}, size,
                   vector);
       size = vector;
     }
     concat->set_input(op::concat::input_name(i, count), size);
   }
-  Tensor* sizes = add_vector("elem_shape", count);
+  Tensor* sizes = add_int32_vector("elem_shape", count);
   concat->set_output("output", sizes);
   context.subgraph().add_operation(std::move(concat));
   return sizes;
 }
 
 void read_make_list(OperationParser<op::make_list>& parser) {
-  parser->init_length = parser.constant<int32_t>("init_length", 1);
-  if (!parser.value("init_length")) parser.input("init_length", "init_length");
+  parser->init_length = parser.read_constant<int32_t>("init_length", 1);
+  if (!parser.find_constant_value("init_length")) parser.read_input("init_length", "init_length");
   const size_t count = parser.source.GetArgumentCount("elem_shape");
-  for (size_t i = 0; i < count && parser.value("elem_shape", i); ++i)
-    parser->elem_shape.push_back(scalar_to_int32(*parser.value("elem_shape", i)));
+  for (size_t i = 0; i < count && parser.find_constant_value("elem_shape", i); ++i)
+    parser->elem_shape.push_back(scalar_to_int32(*parser.find_constant_value("elem_shape", i)));
   if (parser->elem_shape.size() != count) {
     parser->elem_shape.clear();
-    parser->set_input("elem_shape", concatenate_sizes(parser, count));
+    parser->set_input("elem_shape", concatenate_element_sizes(parser, count));
   }
 
   static constexpr NamedCode types[] = {{"int32", VELTDataTypeInt32},
                                          {"fp32", VELTDataTypeFloat32},
                                          {"fp16", VELTDataTypeFloat16},
                                          {"bool", VELTDataTypeBoolean}};
-  const Tensor& list = parser.output("output");
+  const Tensor& list = parser.create_output("output");
   if (list.rank() != count + 1) parser.fail("elem_shape does not match expected output dimension for make_list op");
-  if (!parser.value("dtype")) return;
-  const std::string name = parser.constant<std::string>("dtype", "");
+  if (!parser.find_constant_value("dtype")) return;
+  const std::string name = parser.read_constant<std::string>("dtype", "");
   const VELTDataType type = find_code(types, name, 0);
   if (type == 0) parser.fail("Unsupported dtype '" + name + "'");
   if (type != list.data_type) parser.fail("output and value data types must match");
 }
 
-template <class Op> void read_indices(OperationParser<Op>& parser) {
+template <class Op> void read_list_indices(OperationParser<Op>& parser) {
   const char* const name = parser->index_name();
-  if (!parser.value(name)) parser.input(name, name);
-  for (const int64_t index : parser.ints(name)) parser->indices.push_back(int32_t(index));
+  if (!parser.find_constant_value(name)) parser.read_input(name, name);
+  for (const int64_t index : parser.read_ints(name)) parser->indices.push_back(int32_t(index));
 }
 
 }  // namespace
@@ -73,10 +73,11 @@ template <class Op> void read_indices(OperationParser<Op>& parser) {
 ReaderRows list_readers() {
   ReaderRows rows = {{"make_list", make_reader<op::make_list>(read_make_list)},
                      {"list_length", make_reader<op::list_length>(in("ls", "ls"), out())}};
-  add_rows(rows, {"list_read", "list_gather"},
-           make_reader<op::list_read>(in("ls", "ls"), read_indices<op::list_read>, out()));
-  add_rows(rows, {"list_write", "list_scatter"},
-           make_reader<op::list_write>(in("ls", "ls"), read_indices<op::list_write>, in("value", "value"), out()));
+  add_readers(rows, {"list_read", "list_gather"},
+              make_reader<op::list_read>(in("ls", "ls"), read_list_indices<op::list_read>, out()));
+  add_readers(
+      rows, {"list_write", "list_scatter"},
+      make_reader<op::list_write>(in("ls", "ls"), read_list_indices<op::list_write>, in("value", "value"), out()));
   return rows;
 }
 

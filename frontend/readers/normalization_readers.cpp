@@ -7,8 +7,8 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Adds a constant with one element, in the type of x.
-template <class Op> Tensor* add_default(OperationParser<Op>& parser, std::string name, float value) {
+// Adds a constant with a single element, in the data type of the input.
+template <class Op> Tensor* add_default_constant(OperationParser<Op>& parser, std::string name, float value) {
   const VELTDataType type = parser->input("input")->data_type;
   const half half_value = to_half(value);
   if (type == VELTDataTypeFloat16)
@@ -18,8 +18,8 @@ template <class Op> Tensor* add_default(OperationParser<Op>& parser, std::string
   parser.fail("encountered unsupported input type", MessageLevel::unsupported);
 }
 
-// Operations need both gamma and beta or neither. If the model has only one of them, adds the default for the other: 1
-// or 0.
+// Binds gamma and beta. Operations need both or none, so if only one is given, the other becomes a constant: 1 for
+// gamma, 0 for beta.
 template <class Op> void read_gamma_and_beta(OperationParser<Op>& parser) {
   Tensor* gamma = read_optional_tensor_argument(parser.context, parser.source, "gamma");
   Tensor* beta = read_optional_tensor_argument(parser.context, parser.source, "beta");
@@ -32,56 +32,56 @@ template <class Op> void read_gamma_and_beta(OperationParser<Op>& parser) {
                                                      : norm == op::norm_kind::instance ? "instance_norm"
                                                                                             : "layernorm") +
                                   "(of:{" + parser->input("input")->name() + "})";
-  if (!gamma) gamma = add_default(parser, "_anon_default_gamma" + name_suffix, 1);
-  if (!beta) beta = add_default(parser, "_anon_default_beta" + name_suffix, 0);
+  if (!gamma) gamma = add_default_constant(parser, "_anon_default_gamma" + name_suffix, 1);
+  if (!beta) beta = add_default_constant(parser, "_anon_default_beta" + name_suffix, 0);
   parser->set_input("gamma", gamma);
   parser->set_input("beta", beta);
 }
 
 template <class Op> void read_epsilon(OperationParser<Op>& parser) {
-  const QEF::IRValue* epsilon = parser.value("epsilon");
+  const QEF::IRValue* epsilon = parser.find_constant_value("epsilon");
   if (!epsilon) return;
   const QEF::IRDataType type = epsilon->AsTensor().GetDataType();
   if (type != QEF::IRDataType::Fp32 && type != QEF::IRDataType::Fp16) parser.fail("Epsilon must be in {fp32, fp16}");
-  parser->epsilon = parser.weight_scalar("epsilon", 0);
+  parser->epsilon = parser.read_weight_scalar("epsilon", 0);
 }
 
 void read_normalized_axes(OperationParser<op::layer_norm>& parser) {
   const auto rank = static_cast<int64_t>(parser->input("input")->rank());
-  for (const int64_t axis : parser.ints("axes")) parser->axes.push_back(uint64_t(axis < 0 ? axis + rank : axis));
+  for (const int64_t axis : parser.read_ints("axes")) parser->axes.push_back(uint64_t(axis < 0 ? axis + rank : axis));
   std::ranges::sort(parser->axes);
 }
 
 void read_l2_norm(OperationParser<op::spatial_norm>& parser) {
   const Tensor& x = *parser->input("input");
   if (x.rank() < 3) parser.fail("l2 norm not supported for inputs of rank less than 3.");
-  const QEF::IRValue* epsilon = parser.value("epsilon");
-  if (epsilon && velt_data_type(epsilon->AsTensor().GetDataType()) != x.data_type)
+  const QEF::IRValue* epsilon = parser.find_constant_value("epsilon");
+  if (epsilon && to_velt_data_type(epsilon->AsTensor().GetDataType()) != x.data_type)
     parser.fail("epsilon and input values must match");
-  parser->epsilon = parser.weight_scalar("epsilon", parser->epsilon);
+  parser->epsilon = parser.read_weight_scalar("epsilon", parser->epsilon);
 }
 
-void read_window(OperationParser<op::local_response_norm>& parser) {
-  if (!parser.value("size")) parser.fail("Failed to parse size argument");
-  parser->size = parser.constant<int32_t>("size", 0);
-  parser->alpha = parser.weight_scalar("alpha", parser->alpha);
-  parser->beta = parser.weight_scalar("beta", parser->beta);
-  parser->k = parser.weight_scalar("k", parser->k);
+void read_local_response_norm(OperationParser<op::local_response_norm>& parser) {
+  if (!parser.find_constant_value("size")) parser.fail("Failed to parse size argument");
+  parser->size = parser.read_constant<int32_t>("size", 0);
+  parser->alpha = parser.read_weight_scalar("alpha", parser->alpha);
+  parser->beta = parser.read_weight_scalar("beta", parser->beta);
+  parser->k = parser.read_weight_scalar("k", parser->k);
 }
 
 }  // namespace
 
 ReaderRows normalization_readers() {
-  const auto parameters = [](auto& parser) { read_gamma_and_beta(parser), read_epsilon(parser); };
+  const auto read_parameters = [](auto& parser) { read_gamma_and_beta(parser), read_epsilon(parser); };
   ReaderRows rows;
-  add_rows(rows, {"batch_norm"}, make_reader<op::normalization>(in("input", "x"), in("mean", "mean"),
-                                                         in("variance", "variance"), parameters, out()));
-  add_rows(rows, {"instance_norm"}, make_reader<op::normalization>(in("input", "x"), parameters, out()));
-  add_rows(rows, {"layer_norm", "layer_norm_train"},
-           make_reader<op::layer_norm>(in("input", "x"), read_normalized_axes, parameters, out()));
-  add_rows(rows, {"l2_norm"}, make_reader<op::spatial_norm>(in("input", "x"), read_l2_norm, out()));
-  add_rows(rows, {"local_response_norm"},
-           make_reader<op::local_response_norm>(in("input", "x"), read_window, out()));
+  add_readers(rows, {"batch_norm"}, make_reader<op::normalization>(in("input", "x"), in("mean", "mean"),
+                                                         in("variance", "variance"), read_parameters, out()));
+  add_readers(rows, {"instance_norm"}, make_reader<op::normalization>(in("input", "x"), read_parameters, out()));
+  add_readers(rows, {"layer_norm", "layer_norm_train"},
+              make_reader<op::layer_norm>(in("input", "x"), read_normalized_axes, read_parameters, out()));
+  add_readers(rows, {"l2_norm"}, make_reader<op::spatial_norm>(in("input", "x"), read_l2_norm, out()));
+  add_readers(rows, {"local_response_norm"},
+              make_reader<op::local_response_norm>(in("input", "x"), read_local_response_norm, out()));
   return rows;
 }
 

@@ -1,4 +1,4 @@
-// Readers of operators that pad, tile or shuffle tensors, or keep a band of their elements.
+// Readers of operators that pad, tile or shuffle tensors, or keep a band of a matrix around its diagonal.
 #include "frontend/readers/readers.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/data_movement/copy_op.h"
@@ -13,8 +13,9 @@ namespace {
 
 // --- pad ---
 
-// Handles negative pads, which crop. Pads the input by the positive ones, and adds a slice of the result.
-void crop_result(OperationParser<op::pad>& parser, const std::vector<int64_t>& amounts) {
+// Handles negative pads, which crop the tensor. Applies the positive pads first, then adds a slice that crops the
+// padded tensor.
+void crop_padded_result(OperationParser<op::pad>& parser, const std::vector<int64_t>& amounts) {
   Subgraph& block = parser.context.subgraph();
   Tensor* result = parser.add_output("output", 0);
   Tensor* padded = add_tensor_like(block, *result, result->name() + "_pre_sliced");
@@ -37,31 +38,31 @@ void crop_result(OperationParser<op::pad>& parser, const std::vector<int64_t>& a
   block.add_operation(std::move(crop));
 }
 
-void read_amounts(OperationParser<op::pad>& parser) {
-  const size_t rank = parser.input("input", "x").rank();
+void read_pad_amounts(OperationParser<op::pad>& parser) {
+  const size_t rank = parser.read_input("input", "x").rank();
   parser->pads.assign(2 * rank, 0);
-  if (!parser.value("pad")) {
-    parser.input("pad", "pad");
-    parser.output("output");
+  if (!parser.find_constant_value("pad")) {
+    parser.read_input("pad", "pad");
+    parser.create_output("output");
     return;
   }
-  std::vector<int64_t> amounts = parser.ints("pad");
+  std::vector<int64_t> amounts = parser.read_ints("pad");
   if (amounts.size() % 2 != 0 || amounts.size() > 2 * rank)
     parser.fail("Pad cannot exceed twice of input rank and must be even");
-  amounts.insert(amounts.begin(), 2 * rank - amounts.size(), 0);       // the list only has the last dimensions
+  amounts.insert(amounts.begin(), 2 * rank - amounts.size(), 0);       // dimensions without pads come first
   std::ranges::transform(amounts, parser->pads.begin(), [](int64_t n) { return std::max<int64_t>(n, 0); });
-  if (amounts == parser->pads) parser.output("output");
-  else crop_result(parser, amounts);
+  if (amounts == parser->pads) parser.create_output("output");
+  else crop_padded_result(parser, amounts);
 }
 
-void read_border(OperationParser<op::pad>& parser) {
+void read_pad_mode(OperationParser<op::pad>& parser) {
   static constexpr NamedCode modes[] = {
       {"constant", pad_constant}, {"reflect", pad_reflect}, {"replicate", pad_replicate}};
-  const std::string mode = parser.constant<std::string>("mode", "constant");
+  const std::string mode = parser.read_constant<std::string>("mode", "constant");
   parser->mode = find_code(modes, mode);
   if (parser->mode == no_code) parser.fail("Unsupported pad mode '" + mode + "'");
-  if (parser->mode != pad_constant || !parser.value("constant_val")) return;
-  parser->constant_value = parser.constant<float>("constant_val", 0);
+  if (parser->mode != pad_constant || !parser.find_constant_value("constant_val")) return;
+  parser->constant_value = parser.read_constant<float>("constant_val", 0);
   parser.bind_weight_scalar("pad_value", parser->constant_value);
 }
 
@@ -70,8 +71,9 @@ void read_border(OperationParser<op::pad>& parser) {
 int parse_tile(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
   const OpReader read_tile = make_reader<op::tile>(in("input", "x"), [](OperationParser<op::tile>& parser) {
     const size_t rank = parser->input("input")->rank();
-    if (parser.value("reps")) for (const int64_t n : parser.ints("reps")) parser->reps.push_back(int32_t(n));
-    else parser.input("reps", "reps"), parser->reps.assign(rank, -1);
+    if (parser.find_constant_value("reps"))
+      for (const int64_t n : parser.read_ints("reps")) parser->reps.push_back(int32_t(n));
+    else parser.read_input("reps", "reps"), parser->reps.assign(rank, -1);
   }, out());
   const OpReader read_copy = make_reader<op::copy>(in("input", "x"), out());
   const QEF::IRValue* reps = source.TryGetParameterValue("reps", 0);
@@ -82,24 +84,24 @@ int parse_tile(ParserSubgraphContext& context, const QEF::IROperation& source, c
 
 // --- Images ---
 
-// Reads the operators that exchange blocks of pixels and channels. The parser has checked the arguments. If all sizes
-// are static, operators without borders need no arguments.
+// Reads the operators that move blocks of pixels to channels, or back. The model parser has already checked the
+// arguments. Operators that neither pad nor crop need no arguments if all sizes are static.
 void read_shuffle(OperationParser<op::shuffle>& parser) {
-  const Tensor& x = parser.input("input", "x");
-  Tensor& result = parser.output("output");
+  const Tensor& x = parser.read_input("input", "x");
+  Tensor& result = parser.create_output("output");
   if (!parser->has_border() && !result.has_dynamic_shape()) return;
-  const char* factors = parser->mode == pixel_shuffle     ? "upscale_factor"
-                        : parser->mode == pixel_unshuffle ? "downscale_factor"
-                        : parser->has_border()            ? "block_shape"
-                                                          : "block_size";
-  const std::vector<int64_t> values = parser.ints(factors);
+  const char* factor_parameter = parser->mode == pixel_shuffle     ? "upscale_factor"
+                                 : parser->mode == pixel_unshuffle ? "downscale_factor"
+                                 : parser->has_border()            ? "block_shape"
+                                                                   : "block_size";
+  const std::vector<int64_t> values = parser.read_ints(factor_parameter);
   if (values.empty() || values.size() > parser->factors.size()) parser.fail("Invalid scaling factor value");
   std::ranges::copy(values, parser->factors.begin());
   if (!parser->has_border()) return;
 
   const bool is_space_to_batch = parser->mode == space_to_batch;
   const Tensor& images = is_space_to_batch ? x : result;
-  const std::vector<int64_t> amounts = parser.ints(is_space_to_batch ? "paddings" : "crops");
+  const std::vector<int64_t> amounts = parser.read_ints(is_space_to_batch ? "paddings" : "crops");
   parser->paddings.assign(4, 0);
   parser->paddings.insert(parser->paddings.end(), amounts.begin(), amounts.end());
   size_list sizes = images.shape;
@@ -115,13 +117,14 @@ void read_shuffle(OperationParser<op::shuffle>& parser) {
 
 ReaderRows pad_readers() {
   ReaderRows rows = {
-      {"pad", make_reader<op::pad>(read_amounts, read_border)},
+      {"pad", make_reader<op::pad>(read_pad_amounts, read_pad_mode)},
       {"tile", parse_tile},
-      {"band_part", make_reader<op::band_part>(in("input", "x"), constant(&op::band_part::lower, "lower", -1),
-                                               constant(&op::band_part::upper, "upper", -1), out())}};
-  add_rows(rows,
-           {"pixel_shuffle", "pixel_unshuffle", "depth_to_space", "space_to_depth", "batch_to_space", "space_to_batch"},
-           make_reader<op::shuffle>(read_shuffle));
+      {"band_part", make_reader<op::band_part>(in("input", "x"), store_constant(&op::band_part::lower, "lower", -1),
+                                               store_constant(&op::band_part::upper, "upper", -1), out())}};
+  add_readers(
+      rows,
+      {"pixel_shuffle", "pixel_unshuffle", "depth_to_space", "space_to_depth", "batch_to_space", "space_to_batch"},
+      make_reader<op::shuffle>(read_shuffle));
   return rows;
 }
 

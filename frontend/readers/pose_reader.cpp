@@ -1,4 +1,4 @@
-// Recognizes the pose network by the names of its inputs, outputs and constants.
+// Recognizes the pose network, a function that has its own kernel, by the names of its inputs, outputs and constants.
 #include "foundation/message.h"
 #include "foundation/target.h"
 #include "frontend/readers/readers.h"
@@ -13,24 +13,25 @@ namespace {
 
 constexpr const char* output_names[] = {"var_36", "var_37", "var_58"};
 
-bool decline(const text<256>& reason) { return refuse_when_dumping<false>(reason.c_str()); }
+bool log_and_decline(const text<256>& reason) { return refuse_when_dumping<false>(reason.c_str()); }
 bool report_missing(std::string_view name) {
-  return decline(text<256>("VELT VIO Pose: missing %s", std::string(name).c_str()));
+  return log_and_decline(text<256>("VELT VIO Pose: missing %s", std::string(name).c_str()));
 }
-bool report_mismatch() { return decline(text<256>("VELT VIO Pose: wrong size")); }
+bool report_mismatch() { return log_and_decline(text<256>("VELT VIO Pose: wrong size")); }
 
 class pose_reader {
  public:
   pose_reader(ParserSubgraphContext& context, const QEF::IRFunction& function)
       : context_(context), function_(function) {}
 
-  bool read() {
-    if (!find_inputs() || !find_outputs() || !find_constants()) return false;
-    // The weights are stored in rows of 64 values, and the scratch memory only has the size of the gates of a cell.
+  bool create_pose_operation() {
+    if (!bind_inputs() || !create_outputs() || !collect_constants()) return false;
+    // Weights are stored in rows of 64 values. The scratch buffer has room for the four gates of an LSTM cell, so
+    // hidden layers must not be larger.
     if (sizes_.hidden == 0 || sizes_.hidden % 64 != 0 || sizes_.hidden > 4 * sizes_.state)
-      return decline(text<256>("VELT VIO Pose: Unexpected Tensor Sizes\n"));
-    const bool is_marked = get_target_hardware(context_.subgraph().target()).vxa_generation >= 3;
-    op_->set_input("weights", context_.add_tensor(make_pose_weights(sizes_, std::move(constants_), is_marked)));
+      return log_and_decline(text<256>("VELT VIO Pose: Unexpected Tensor Sizes\n"));
+    const bool has_vxa_data = get_target_hardware(context_.subgraph().target()).vxa_generation >= 3;
+    op_->set_input("weights", context_.add_tensor(make_pose_weights(sizes_, std::move(constants_), has_vxa_data)));
     auto scratch = std::make_unique<Tensor>("vio_pose_scratch");
     scratch->data_type = VELTDataTypeFloat32;
     scratch->set_shape({static_cast<int64_t>(8 * sizes_.state)});
@@ -42,7 +43,7 @@ class pose_reader {
   }
 
  private:
-  // Whether the tensor has `rows` rows of `width` fp32 values. Dynamic sizes match any number of rows.
+  // Whether the tensor contains `rows` rows of `width` fp32 values. Dynamic sizes match any number of rows.
   static bool has_rows(const Tensor& tensor, size_t width, int64_t rows) {
     if (tensor.data_type != VELTDataTypeFloat32 || tensor.rank() != 3 || tensor.is_buffer() ||
         tensor.shape[2] != static_cast<int64_t>(width))
@@ -55,12 +56,12 @@ class pose_reader {
     }
     return is_unknown || rows == 1;
   }
-  static size_t width_of(const Tensor& tensor) {
+  static size_t row_width(const Tensor& tensor) {
     return tensor.rank() == 3 && tensor.shape[2] > 0 ? static_cast<size_t>(tensor.shape[2]) : 0;
   }
 
-  bool find_inputs() {
-    // The operation can't write states.
+  bool bind_inputs() {
+    // Inputs must not be states, since the operation can't write to them.
     const std::vector<Tensor*>& inputs = context_.subgraph().function()->inputs;
     if (std::ranges::any_of(inputs, [](const Tensor* input) { return input->as_mutable(); })) return report_mismatch();
     for (const char* name : {"c", "h", "x"}) {
@@ -68,14 +69,14 @@ class pose_reader {
       if (!tensor) return report_missing(name);
       const bool is_state = name[0] != 'x';
       size_t& width = is_state ? sizes_.state : sizes_.input;
-      if (width == 0) width = width_of(*tensor);
+      if (width == 0) width = row_width(*tensor);
       if (width == 0 || !has_rows(*tensor, width, is_state ? 2 : 1)) return report_mismatch();
       op_->set_input(name, tensor);
     }
     return true;
   }
 
-  bool find_outputs() {
+  bool create_outputs() {
     const QEF::IRBlock& block = function_.GetBlock();
     for (size_t i = 0; i < outputs_.size(); ++i) {
       const QEF::IRValueType* const type = block.FindValueType(output_names[i], true);
@@ -83,16 +84,16 @@ class pose_reader {
       outputs_[i] = read_value_type(output_names[i], *type, function_.GetLocation(), context_.get_options());
       if (!outputs_[i]) return false;
       const bool is_state = i < 2;
-      if (!is_state) sizes_.output = width_of(*outputs_[i]);
+      if (!is_state) sizes_.output = row_width(*outputs_[i]);
       if (!has_rows(*outputs_[i], is_state ? sizes_.state : sizes_.output, is_state ? 2 : 1)) return report_mismatch();
     }
-    // The operation has no other outputs.
+    // The function must not return other values.
     return std::ranges::all_of(block.GetOutputs(), [](const QEF::IRNamedValueType& output) {
       return std::ranges::find(output_names, output.GetName()) != std::end(output_names);
     });
   }
 
-  bool find_constants() {
+  bool collect_constants() {
     std::array<size_t, pose_tensor_count> sorted_by_name;
     for (size_t i = 0; i < sorted_by_name.size(); ++i) sorted_by_name[i] = i;
     std::ranges::sort(sorted_by_name, {}, [](size_t i) { return std::string_view(pose_tensors[i].name); });
@@ -102,7 +103,7 @@ class pose_reader {
       const QEF::IRValue* const value = function_.GetBlock().FindValue(name, true);
       if (!value) return report_missing(name);
       const QEF::IRTensorValue* const tensor = value->TryAsTensor();
-      if (!tensor || !has_sizes(*tensor, pose_tensors[i])) return report_mismatch();
+      if (!tensor || !matches_expected_sizes(*tensor, pose_tensors[i])) return report_mismatch();
       const auto prototype = read_value_type(name, value->GetType(), function_.GetLocation(), context_.get_options());
       if (!prototype) return false;
       TensorConstant constant(*prototype);
@@ -112,14 +113,15 @@ class pose_reader {
     return true;
   }
 
-  // Checks the sizes of a constant. The first constant that depends on the encoder's width determines it.
-  bool has_sizes(const QEF::IRTensorValue& value, const pose_tensor& expected) {
+  // Whether a constant has the expected sizes. The width of the hidden layers is taken from the first constant that
+  // depends on it.
+  bool matches_expected_sizes(const QEF::IRTensorValue& value, const pose_tensor& expected) {
     const auto sizes = value.GetType().AsTensorType().GetDimensions();
     const bool is_matrix = expected.inputs != pose_dimension::none;
     if (!value.TryGetDataView<float>() || sizes.size() != (is_matrix ? 2 : 1)) return false;
-    const auto matches = [&](pose_dimension side, int64_t size) {
-      if (side == pose_dimension::hidden && sizes_.hidden == 0) sizes_.hidden = static_cast<size_t>(size);
-      return sizes_[side] == static_cast<size_t>(size);
+    const auto matches = [&](pose_dimension dimension, int64_t size) {
+      if (dimension == pose_dimension::hidden && sizes_.hidden == 0) sizes_.hidden = static_cast<size_t>(size);
+      return sizes_[dimension] == static_cast<size_t>(size);
     };
     return matches(expected.outputs, sizes[0]) && (!is_matrix || matches(expected.inputs, sizes[1]));
   }
@@ -135,8 +137,8 @@ class pose_reader {
 }  // namespace
 
 bool read_vio_pose_function(ParserSubgraphContext& context, const QEF::IRFunction& function) {
-  const bool keeps_fp32 = context.get_options().downconvert_mode == 0;       // the operation only supports fp32
-  return keeps_fp32 && pose_reader(context, function).read();
+  const bool keeps_fp32 = context.get_options().downconvert_mode == 0;       // the pose operation only supports fp32
+  return keeps_fp32 && pose_reader(context, function).create_pose_operation();
 }
 
 }  // namespace velt::graph_compiler

@@ -12,43 +12,46 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Reads an operand that is an attribute in older models.
-template <class Op> Tensor& read_operand(OperationParser<Op>& parser, const char* name, const char* parameter) {
-  if (parser.source.IsParameterSet(parameter)) return parser.input(name, parameter);
+// Binds an operand that is an argument in newer models, and an attribute in older ones.
+template <class Op>
+Tensor& read_argument_or_attribute(OperationParser<Op>& parser, const char* name, const char* parameter) {
+  if (parser.source.IsParameterSet(parameter)) return parser.read_input(name, parameter);
   Tensor* const tensor = read_tensor_attribute(parser.context, parser.source, parameter);
   if (!tensor) parser.fail("Failed to parse " + std::string(parameter) + " argument");
   parser->set_input(name, tensor);
   return *tensor;
 }
 
-// Returns an axis from an argument or attribute, or -1 if there is none.
-template <class Op> int64_t read_axis(const OperationParser<Op>& parser, const char* name, size_t rank) {
-  const QEF::IRValue* value = parser.value(name);
+// Returns an axis that is an argument or an attribute, or -1 if the model has neither.
+template <class Op> int64_t read_optional_axis(const OperationParser<Op>& parser, const char* name, size_t rank) {
+  const QEF::IRValue* value = parser.find_constant_value(name);
   if (!value) value = parser.source.TryGetAttribute(name);
   if (!value) return -1;
   const int64_t axis = scalar_to_int32(*value);
   return axis < 0 ? axis + static_cast<int64_t>(rank) : axis;
 }
 
-// The result becomes a constant, or an operation if the graph is optimized for size.
-int parse_affine(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
+// Reads constant weights with scales and zero points. The compiler dequantizes them to a constant tensor. Exception: if
+// the graph is optimized for size, 8-bit weights stay quantized, and an operation dequantizes them at run time.
+int parse_affine_dequantize(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
   return catch_read_failure(context, source, [&] {
     OperationParser<op::affine_dequantize> parser(context, source, names);
-    const Tensor& data = read_operand(parser, "quantized_data", "quantized_data");
-    const Tensor& scale = read_operand(parser, "scale", "scale");
-    const Tensor& zero = read_operand(parser, "zero_point", "zero_point");
-    parser->axis = static_cast<uint64_t>(read_axis(parser, "axis", data.rank()));
-    const Tensor& out = parser.output("output");
+    const Tensor& data = read_argument_or_attribute(parser, "quantized_data", "quantized_data");
+    const Tensor& scale = read_argument_or_attribute(parser, "scale", "scale");
+    const Tensor& zero_point = read_argument_or_attribute(parser, "zero_point", "zero_point");
+    parser->axis = static_cast<uint64_t>(read_optional_axis(parser, "axis", data.rank()));
+    const Tensor& out = parser.create_output("output");
     if (context.get_options().wants_small_graph() && element_bits(data.data_type) == 8)
-      return parser.finish();
-    if (const char* complaint = op::find_type_error(out.data_type, data.data_type, zero.data_type))
-      parser.fail(complaint);
+      return parser.add_operation_to_block();
+    if (const char* error_text = op::find_affine_type_error(out.data_type, data.data_type, zero_point.data_type))
+      parser.fail(error_text);
     auto constant = std::make_unique<TensorConstant>(out);
     constant->attribute_strings = read_string_set_attribute(source);
     const auto as_constant = [](const Tensor& tensor) -> const TensorConstant& {
       return static_cast<const TensorConstant&>(tensor);
     };
-    op::set_dequantized(*constant, {as_constant(data), as_constant(scale), as_constant(zero)}, parser->axis);
+    op::set_dequantization_generator(*constant, {as_constant(data), as_constant(scale), as_constant(zero_point)},
+                                     parser->axis);
     context.add_tensor(std::move(constant));
     return 0;
   });
@@ -60,35 +63,36 @@ using QuantizeParser = OperationParser<op::quantize>;
 
 void read_zero_point(QuantizeParser& parser, const char* parameter, quantization_scheme scheme_with_zero_point) {
   if (!parser.source.IsParameterSet(parameter)) return;
-  parser.input("zero_point", parameter);
+  parser.read_input("zero_point", parameter);
   parser->scheme = scheme_with_zero_point;
 }
 
 void read_quantize(QuantizeParser& parser) {
-  const Tensor& in = parser.input("input", "input");
-  parser.input("scale", "scale");
+  const Tensor& in = parser.read_input("input", "input");
+  parser.read_input("scale", "scale");
   read_zero_point(parser, "zero_point", quantization_scheme::asymmetric_integer_zero_point);
-  if (parser.value("axis")) {
-    const auto axis = static_cast<size_t>(parser.axis("axis", in.rank(), 0));
+  if (parser.find_constant_value("axis")) {
+    const auto axis = static_cast<size_t>(parser.read_axis("axis", in.rank(), 0));
     if (axis >= in.rank()) parser.fail("axis is out of range");
     for (size_t k = 0; k < in.rank(); ++k)
       parser->block_sizes.push_back(k == axis ? 1 : static_cast<uint32_t>(std::max(in.shape[k], int64_t{0})));
   }
-  parser.output("output");
+  parser.create_output("output");
 }
 
-// Determines how many elements share a scale along each dimension, from the sizes of the data and the scales.
-void read_blocks(QuantizeParser& parser) {
-  const Tensor &data = parser.input("input", "data"), &scale = parser.input("scale", "scale");
+// Reads data with blockwise scales. The block size along each dimension is the size of the data divided by the size of
+// the scales.
+void read_blockwise_scales(QuantizeParser& parser) {
+  const Tensor &data = parser.read_input("input", "data"), &scale = parser.read_input("scale", "scale");
   read_zero_point(parser, "offset", quantization_scheme::asymmetric_scale_outside);
   const Tensor* const offset = parser->find_input("zero_point");
-  const auto compare_ranks = [&](const char* name, const Tensor& other) {
+  const auto check_rank = [&](const char* name, const Tensor& other) {
     if (other.rank() != data.rank())
       parser.fail("input (rank " + std::to_string(data.rank()) + ") and " + name + " (rank " +
                   std::to_string(other.rank()) + ") arguments must have same rank");
   };
-  compare_ranks("scale", scale);
-  if (offset) compare_ranks("zero_point", *offset);
+  check_rank("scale", scale);
+  if (offset) check_rank("zero_point", *offset);
   for (size_t k = 0; k < data.rank(); ++k) {
     const std::string index_text = "->size[" + std::to_string(k) + "] = ";
     const auto describe_size = [&](const char* name, const Tensor& tensor) {
@@ -100,23 +104,23 @@ void read_blocks(QuantizeParser& parser) {
       parser.fail(describe_size("scale", scale) + " is not the same as " + describe_size("offset", *offset));
     parser->block_sizes.push_back(static_cast<uint32_t>(std::max(data.shape[k], int64_t{0}) / scale.shape[k]));
   }
-  parser.output("output");
+  parser.create_output("output");
 }
 
 // --- Values packed in bytes ------------------------------------------------------------------------------------------
 
-void read_bits(QuantizeParser& parser) {
-  const int32_t bits = parser.constant<int32_t>("bits", 0);
+void read_packed_bits(QuantizeParser& parser) {
+  const int32_t bits = parser.read_constant<int32_t>("bits", 0);
   if (bits < 1 || bits > 8) parser.fail("bits is out of range");
   parser->packed_bits = static_cast<uint32_t>(bits);
 }
 
-// Determines how many elements share a scale along each dimension. Without a group size, all elements along the axis
-// share one.
-void read_groups(QuantizeParser& parser, const Tensor& in, uint32_t elements_per_byte = 1) {
-  const auto axis = static_cast<size_t>(parser.axis("axis", in.rank(), -1));
+// Determines how many elements share a scale along each dimension: `group_size` elements along the axis, or all
+// elements along the axis if there is no group size, and one element along the other dimensions.
+void read_group_size(QuantizeParser& parser, const Tensor& in, uint32_t elements_per_byte = 1) {
+  const auto axis = static_cast<size_t>(parser.read_axis("axis", in.rank(), -1));
   if (axis >= in.rank()) parser.fail("axis is out of range");
-  const int32_t group_size = parser.constant<int32_t>("group_size", 0);
+  const int32_t group_size = parser.read_constant<int32_t>("group_size", 0);
   const int64_t size = std::max(in.shape[axis], int64_t{0}) * (axis + 1 == in.rank() ? elements_per_byte : 1);
   parser->block_sizes.assign(in.rank(), 1);
   parser->block_sizes[axis] = static_cast<uint32_t>(group_size > 0 ? group_size : size);
@@ -127,30 +131,30 @@ constexpr NamedCode schemes[] = {
     {"SYMMETRIC-CUSTOM", 5}};
 
 void read_kbit_quantize(QuantizeParser& parser) {
-  read_groups(parser, parser.input("input", "x"));
-  if (parser.source.IsParameterSet("custom_lut")) parser.input("custom_lut", "custom_lut");
-  std::string scheme_name = parser.constant<std::string>("scheme", "ASYMMETRIC");
+  read_group_size(parser, parser.read_input("input", "x"));
+  if (parser.source.IsParameterSet("custom_lut")) parser.read_input("custom_lut", "custom_lut");
+  std::string scheme_name = parser.read_constant<std::string>("scheme", "ASYMMETRIC");
   for (char& c : scheme_name) c = c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
   const uint32_t scheme = find_code(schemes, scheme_name, 0);
   if (scheme == 0) parser.fail("Unsupported scheme for kbit_quantize", MessageLevel::unsupported);
   parser->scheme = static_cast<quantization_scheme>(scheme);
-  parser.output("output");
-  parser.output("scale", 1);
-  if (parser->has_zero_point()) parser.output("zero_point", 2);
-  read_bits(parser);
+  parser.create_output("output");
+  parser.create_output("scale", 1);
+  if (parser->has_zero_point()) parser.create_output("zero_point", 2);
+  read_packed_bits(parser);
 }
 
 void read_kbit_dequantize(QuantizeParser& parser) {
-  const Tensor& packed = parser.input("input", "x");
-  parser.input("scale", "scale");
+  const Tensor& packed = parser.read_input("input", "x");
+  parser.read_input("scale", "scale");
   read_zero_point(parser, "zero_point", quantization_scheme::asymmetric);
   if (parser.source.IsParameterSet("custom_lut")) {
-    parser.input("custom_lut", "custom_lut");
+    parser.read_input("custom_lut", "custom_lut");
     parser->scheme = quantization_scheme::symmetric_lut;
   }
-  read_bits(parser);
-  read_groups(parser, packed, 8 / parser->packed_bits);
-  parser.output("output");
+  read_packed_bits(parser);
+  read_group_size(parser, packed, 8 / parser->packed_bits);
+  parser.create_output("output");
 }
 
 // --- Palettes and sparse weights -------------------------------------------------------------------------------------
@@ -158,7 +162,7 @@ void read_kbit_dequantize(QuantizeParser& parser) {
 using DepalettizeParser = OperationParser<op::block_depalettize>;
 
 // Determines how many indices share a lookup table along each dimension.
-void read_table_blocks(DepalettizeParser& parser, const Tensor& indices, const Tensor& table) {
+void read_lut_block_sizes(DepalettizeParser& parser, const Tensor& indices, const Tensor& table) {
   if (table.rank() != indices.rank() + 2)
     parser.fail("rank of lut (rank=" + std::to_string(table.rank()) +
                 ") must be exactly 2 greater than that of indices (rank=" + std::to_string(indices.rank()) + ")");
@@ -171,26 +175,26 @@ void read_table_blocks(DepalettizeParser& parser, const Tensor& indices, const T
   }
 }
 
-// Moves the vectors of a lookup table to their own dimension. The operation writes them along the last dimension, so
-// the result is reshaped and permuted.
-void permute_vectors(DepalettizeParser& parser, const Tensor& indices, int64_t length) {
+// Handles lookup tables with vectors as entries if the vectors lie along an axis other than the last one. The operation
+// can only write vectors along the last dimension, so its result is reshaped and permuted.
+void add_vector_permutation(DepalettizeParser& parser, const Tensor& indices, int64_t vector_length) {
   const int64_t last = static_cast<int64_t>(indices.rank()) - 1, axis = parser->vector_axis;
   Tensor* const result = parser.add_output("output", 0);
   const auto make_name = [&](const char* prefix) { return prefix + std::string(result->name()) + ")"; };
   const auto insert_vector_size = [&](int64_t position) {
     std::vector<int64_t> sizes = indices.shape;
-    sizes.insert(sizes.begin() + position, length);
+    sizes.insert(sizes.begin() + position, vector_length);
     return sizes;
   };
   std::vector<int64_t> sizes = indices.shape, order(indices.rank());
-  sizes.back() *= length;
+  sizes.back() *= vector_length;
   std::iota(order.begin(), order.end(), 0);
   order.insert(order.begin() + axis + 1, last + 1);
-  Tensor* const flat = add_intermediate(parser.context, *result, make_name("lva(of:"), sizes);
+  Tensor* const flat = add_intermediate_tensor(parser.context, *result, make_name("lva(of:"), sizes);
   Tensor* const expanded =
-      add_intermediate(parser.context, *result, make_name("lva_reshape(of:"), insert_vector_size(last + 1));
+      add_intermediate_tensor(parser.context, *result, make_name("lva_reshape(of:"), insert_vector_size(last + 1));
   Tensor* const permuted =
-      add_intermediate(parser.context, *result, make_name("lva_permute(of:"), insert_vector_size(axis + 1));
+      add_intermediate_tensor(parser.context, *result, make_name("lva_permute(of:"), insert_vector_size(axis + 1));
   add_internal_op<op::reshape>(parser.context, *parser.op, "reshape", flat, expanded);
   add_internal_op<op::permute>(parser.context, *parser.op, "permute", expanded, permuted).perm = order;
   add_internal_op<op::reshape>(parser.context, *parser.op, "reshape", permuted, result);
@@ -198,25 +202,26 @@ void permute_vectors(DepalettizeParser& parser, const Tensor& indices, int64_t l
   parser->set_output("output", flat);
 }
 
-void read_palette(DepalettizeParser& parser) {
-  const Tensor &indices = read_operand(parser, "input", "indices"), &table = read_operand(parser, "lut", "lut");
-  parser->vector_axis = read_axis(parser, "vector_axis", indices.rank());
-  if (table.rank() != 1) read_table_blocks(parser, indices, table);
-  const int64_t length = table.shape.back(), axis = parser->vector_axis;
-  if (table.rank() != 1 && length > 1 && axis >= 0 && axis + 1 < static_cast<int64_t>(indices.rank()))
-    permute_vectors(parser, indices, length);
-  else parser.output("output");
+void read_lut_to_dense(DepalettizeParser& parser) {
+  const Tensor &indices = read_argument_or_attribute(parser, "input", "indices"),
+               &table = read_argument_or_attribute(parser, "lut", "lut");
+  parser->vector_axis = read_optional_axis(parser, "vector_axis", indices.rank());
+  if (table.rank() != 1) read_lut_block_sizes(parser, indices, table);
+  const int64_t vector_length = table.shape.back(), axis = parser->vector_axis;
+  if (table.rank() != 1 && vector_length > 1 && axis >= 0 && axis + 1 < static_cast<int64_t>(indices.rank()))
+    add_vector_permutation(parser, indices, vector_length);
+  else parser.create_output("output");
 }
 
-void read_bitmap(OperationParser<op::sparse_to_dense>& parser) {
-  read_operand(parser, "nonzero_data", "nonzero_data");
-  read_operand(parser, "mask", "mask");
-  parser.output("output").attribute_strings.edit().insert("qef_sparse_bitmap");
+void read_sparse_to_dense(OperationParser<op::sparse_to_dense>& parser) {
+  read_argument_or_attribute(parser, "nonzero_data", "nonzero_data");
+  read_argument_or_attribute(parser, "mask", "mask");
+  parser.create_output("output").attribute_strings.edit().insert("qef_sparse_bitmap");
 }
 
 void read_cast(OperationParser<op::copy>& parser) {
-  read_operand(parser, "input", "source_val");
-  parser.output("output");
+  read_argument_or_attribute(parser, "input", "source_val");
+  parser.create_output("output");
 }
 
 }  // namespace
@@ -224,11 +229,11 @@ void read_cast(OperationParser<op::copy>& parser) {
 ReaderRows quantization_readers() {
   return {{"dequantize", make_reader<op::quantize>(read_quantize)},
           {"quantize", make_reader<op::quantize>(read_quantize)},
-          {"constexpr_affine_dequantize", parse_affine},
-          {"constexpr_blockwise_shift_scale", make_reader<op::quantize>(read_blocks)},
+          {"constexpr_affine_dequantize", parse_affine_dequantize},
+          {"constexpr_blockwise_shift_scale", make_reader<op::quantize>(read_blockwise_scales)},
           {"constexpr_cast", make_reader<op::copy>(read_cast)},
-          {"constexpr_lut_to_dense", make_reader<op::block_depalettize>(read_palette)},
-          {"constexpr_sparse_to_dense", make_reader<op::sparse_to_dense>(read_bitmap)},
+          {"constexpr_lut_to_dense", make_reader<op::block_depalettize>(read_lut_to_dense)},
+          {"constexpr_sparse_to_dense", make_reader<op::sparse_to_dense>(read_sparse_to_dense)},
           {"kbit_dequantize", make_reader<op::quantize>(read_kbit_dequantize)},
           {"kbit_quantize", make_reader<op::quantize>(read_kbit_quantize)}};
 }

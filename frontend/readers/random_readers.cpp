@@ -8,33 +8,34 @@ namespace {
 using op::random;
 
 void read_seed(OperationParser<random>& parser) {
-  parser->seed = parser.constant<int32_t>("seed", 0);
+  parser->seed = parser.read_constant<int32_t>("seed", 0);
   if (parser.context.weights_inline()) return;
   auto seed = TensorConstant::make_int32(anonymous_argument_name(parser.source, "seed"), std::span(&parser->seed, 1));
   parser->set_input("seed", parser.context.add_tensor(std::move(seed)));
 }
 
-// Returns the reader of a distribution. The fields for its parameters have default values.
+// Returns the reader of a random distribution. Each parameter is a pair of an argument's name and a field of the
+// operation, which already holds the default value.
 template <class... Member> OpReader make_distribution_reader(std::pair<const char*, Member>... parameters) {
   return make_reader<random>([=](OperationParser<random>& parser) {
-    if (!parser.value("shape")) parser.input("shape", "shape");
+    if (!parser.find_constant_value("shape")) parser.read_input("shape", "shape");
     const auto read_parameter = [&](const char* name, float random::* member) {
-      parser.op->*member = parser.weight_scalar(name, parser.op->*member);
+      parser.op->*member = parser.read_weight_scalar(name, parser.op->*member);
     };
     (read_parameter(parameters.first, parameters.second), ...);
     read_seed(parser);
-    parser.output("output");
+    parser.create_output("output");
   });
 }
 
 void read_categorical(OperationParser<random>& parser) {
-  parser.input("input", "x", 0, "Failed to parse shape argument");
-  const std::string mode = parser.constant<std::string>("mode", "logits");
+  parser.read_input("input", "x", 0, "Failed to parse shape argument");
+  const std::string mode = parser.read_constant<std::string>("mode", "logits");
   if (mode != "logits" && mode != "probs") parser.fail("Unsupported mode '" + mode + "'");
   parser->logits = mode == "logits";
-  parser->size = parser.constant<int32_t>("size", 1);
+  parser->size = parser.read_constant<int32_t>("size", 1);
   read_seed(parser);
-  parser.output("output");
+  parser.create_output("output");
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// The functions that return the readers of all operators, one for each family. Add a new family here and to table.cpp.
+// Functions that return the operator readers of each family. Add a new family here and to table.cpp.
 #pragma once
 
 #include "frontend/reading.h"
@@ -29,8 +29,8 @@ ReaderRows slice_readers();
 ReaderRows sorting_readers();
 ReaderRows state_readers();
 
-// Replaces a function by a single operation if it has the inputs, outputs and constants of the pose network. Otherwise
-// returns false and changes nothing, and the function must be read as usual.
+// If the function is the pose network, adds a single operation that computes it, and returns true. Otherwise returns
+// false and changes nothing, and the caller must read the function's operations.
 bool read_vio_pose_function(ParserSubgraphContext& context, const QEF::IRFunction& function);
 
 }  // namespace velt::graph_compiler

@@ -13,12 +13,12 @@ namespace {
 using op::recurrent;
 using cell = recurrent::cell;
 
-// Reads a bias, and reshapes it to a vector with a value for each row of the weights.
+// Binds a bias. Reshapes it to a vector with one value per row of the weights if it has more dimensions.
 void read_bias(OperationParser<recurrent>& parser, const char* name) {
-  Tensor& bias = parser.input(name, name);
+  Tensor& bias = parser.read_input(name, name);
   if (bias.rank() == 1) return;
-  Tensor* const flat = add_intermediate(parser.context, bias, "flat(" + bias.name() + ")",
-                                        {parser->input("weight_ih")->shape[0]});
+  Tensor* const flat = add_intermediate_tensor(parser.context, bias, "flat(" + bias.name() + ")",
+                                               {parser->input("weight_ih")->shape[0]});
   Tensor* sizes = nullptr;
   if (bias.has_dynamic_shape() || flat->has_dynamic_shape())
     sizes = parser.context.add_tensor(TensorConstant::make_int32("shape of(" + flat->name() + ")", std::array{-1}));
@@ -27,37 +27,37 @@ void read_bias(OperationParser<recurrent>& parser, const char* name) {
 }
 
 void read_inputs(OperationParser<recurrent>& parser) {
-  parser.input("input", "x");
-  parser.input("initial_h", "initial_h");
-  if (parser->cell_type == cell::lstm) parser.input("initial_c", "initial_c");
-  for (const char* name : {"weight_ih", "weight_hh"}) parser.input(name, name);
+  parser.read_input("input", "x");
+  parser.read_input("initial_h", "initial_h");
+  if (parser->cell_type == cell::lstm) parser.read_input("initial_c", "initial_c");
+  for (const char* name : {"weight_ih", "weight_hh"}) parser.read_input(name, name);
   for (const char* name : {"peephole", "weight_ih_back", "weight_hh_back", "peephole_back"})
-    if (parser.source.IsParameterSet(name)) parser.input(name, name);
+    if (parser.source.IsParameterSet(name)) parser.read_input(name, name);
   for (const char* name : {"bias", "input_bias", "bias_back"})
     if (parser.source.IsParameterSet(name)) read_bias(parser, name);
 }
 
 void read_direction(OperationParser<recurrent>& parser) {
-  static constexpr std::string_view names[] = {"forward", "reverse", "bidirectional"};
-  const std::string direction = parser.constant<std::string>("direction", "forward");
-  const auto supported = std::span(names).first(parser->cell_type == cell::lstm ? 3 : 2);
-  const auto found = std::ranges::find(supported, direction);
-  if (found == supported.end())
+  static constexpr std::string_view direction_names[] = {"forward", "reverse", "bidirectional"};
+  const std::string direction = parser.read_constant<std::string>("direction", "forward");
+  const auto supported_directions = std::span(direction_names).first(parser->cell_type == cell::lstm ? 3 : 2);
+  const auto found = std::ranges::find(supported_directions, direction);
+  if (found == supported_directions.end())
     parser.fail(parser->cell_type == cell::lstm ? "no support for direction = " + direction
                                          : "Direction " + direction + " not supported");
-  parser->direction = static_cast<int32_t>(found - supported.begin());
+  parser->direction = static_cast<int32_t>(found - supported_directions.begin());
 }
 
-// Reads an activation function. LSTMs support all activation functions of graphs, and other layers only those in
-// `basic_activations`.
+// Reads the name of an activation function. LSTMs support all activation functions of the library. GRUs and RNNs only
+// support those in `basic_activations`.
 void read_activation(OperationParser<recurrent>& parser, const char* parameter, uint32_t& function) {
   static constexpr struct { std::string_view name; uint32_t function; bool in_gru; } basic_activations[] = {
       {"relu", VELTActivationFunctionReLU, true},           {"sigmoid", VELTActivationFunctionSigmoid, true},
       {"tanh", VELTActivationFunctionTanh, true},           {"scaled_tanh", VELTActivationFunctionScaledTanh, false},
       {"sigmoid_hard", VELTActivationFunctionSigmoidHard, false},
       {"linear", VELTActivationFunctionLinearWithBias, false}};
-  if (!parser.value(parameter)) return;
-  const std::string name = parser.constant<std::string>(parameter, "");
+  if (!parser.find_constant_value(parameter)) return;
+  const std::string name = parser.read_constant<std::string>(parameter, "");
   if (parser->cell_type == cell::lstm) {
     function = op::elementwise_activation(name).function;
     if (function == 0) parser.fail("no support for " + std::string(parameter) + " type " + name);
@@ -72,15 +72,16 @@ void read_activation(OperationParser<recurrent>& parser, const char* parameter, 
 }
 
 void read_clip(OperationParser<recurrent>& parser) {
-  const QEF::IRValue* clip = parser.value("clip");
+  const QEF::IRValue* clip = parser.find_constant_value("clip");
   if (!clip) return;
   const QEF::IRDataType type = clip->AsTensor().GetDataType();
   if (type != QEF::IRDataType::Fp32 && type != QEF::IRDataType::Fp16) parser.fail("clip must be in {fp32, fp16}");
   parser->clip = scalar_to_float(*clip);
 }
 
-// Reads a recurrent bias that an attribute refers to by name. The reset gate also applies to this bias.
-void read_named_bias(OperationParser<recurrent>& parser) {
+// Binds the bias of the recurrent product, which an attribute refers to by name. The reset gate is applied after this
+// bias has been added.
+void read_recurrent_bias(OperationParser<recurrent>& parser) {
   const QEF::IRValue* name = parser.source.TryGetAttribute("torch_bias");
   if (!name) return;
   Tensor* const bias = parser.context.find_tensor(name->GetScalar<std::string>());
@@ -92,26 +93,26 @@ void read_named_bias(OperationParser<recurrent>& parser) {
 void read_recurrent(OperationParser<recurrent>& parser) {
   read_inputs(parser);
   read_direction(parser);
-  parser->output_sequence = parser.constant<bool>("output_sequence", false);
+  parser->output_sequence = parser.read_constant<bool>("output_sequence", false);
   if (parser->cell_type == cell::gru && parser->find_input("bias"))
-    parser->reset_after = parser.constant<bool>("reset_after", false);
+    parser->reset_after = parser.read_constant<bool>("reset_after", false);
   if (parser->cell_type != cell::rnn) read_activation(parser, "recurrent_activation", parser->recurrent_activation);
   if (parser->cell_type == cell::lstm) {
     read_activation(parser, "cell_activation", parser->cell_activation);
     read_clip(parser);
   }
   read_activation(parser, "activation", parser->activation);
-  parser.output("output", 0);
-  parser.output("last_h", 1);
-  if (parser->cell_type == cell::lstm) parser.output("last_c", 2);
-  if (parser->cell_type == cell::gru) read_named_bias(parser);
+  parser.create_output("output", 0);
+  parser.create_output("last_h", 1);
+  if (parser->cell_type == cell::lstm) parser.create_output("last_c", 2);
+  if (parser->cell_type == cell::gru) read_recurrent_bias(parser);
 }
 
 }  // namespace
 
 ReaderRows recurrent_readers() {
   ReaderRows rows;
-  add_rows(rows, {"rnn", "gru", "lstm"}, make_reader<recurrent>(read_recurrent));
+  add_readers(rows, {"rnn", "gru", "lstm"}, make_reader<recurrent>(read_recurrent));
   return rows;
 }
 

@@ -10,15 +10,15 @@ namespace {
 
 void read_reduced_axes(OperationParser<op::reduce>& parser) {
   const auto rank = static_cast<int64_t>(parser->input("input")->rank());
-  const bool is_single = returns_indices(parser->function);
-  const char* const parameter = is_single ? "axis" : "axes";
+  const bool takes_single_axis = returns_indices(parser->function);
+  const char* const parameter = takes_single_axis ? "axis" : "axes";
   std::vector<int64_t>& axes = parser->axes;
-  if (parser.value(parameter)) {
-    axes = parser.ints(parameter);
+  if (parser.find_constant_value(parameter)) {
+    axes = parser.read_ints(parameter);
     for (int64_t& axis : axes) axis += axis < 0 ? rank : 0;
   } else {
-    axes.resize(is_single ? 1 : static_cast<size_t>(rank));
-    std::iota(axes.begin(), axes.end(), is_single ? rank - 1 : 0);
+    axes.resize(takes_single_axis ? 1 : static_cast<size_t>(rank));
+    std::iota(axes.begin(), axes.end(), takes_single_axis ? rank - 1 : 0);
   }
   if (std::ranges::any_of(axes, [&](int64_t axis) { return axis < 0 || axis >= rank; }))
     parser.fail(parser->kind + ": an axis lies outside the input");
@@ -30,13 +30,13 @@ void read_reduced_axes(OperationParser<op::reduce>& parser) {
 ReaderRows reduction_readers() {
   ReaderRows rows;
   const OpReader reduction = make_reader<op::reduce>(in("input", "x"), read_reduced_axes,
-                                                     constant(&op::reduce::keep_dims, "keep_dims"), out());
+                                                     store_constant(&op::reduce::keep_dims, "keep_dims"), out());
   for (const reduction_function& function : reduction_functions)
     if (function.operator_name) rows.push_back({function.operator_name, reduction});
-  add_rows(rows, {"cumsum"},
-           make_reader<op::prefix_sum>(in("input", "x"), axis(&op::prefix_sum::axis, "axis", 0),
-                                       constant(&op::prefix_sum::exclusive, "exclusive"),
-                                       constant(&op::prefix_sum::reverse, "reverse"), out()));
+  add_readers(rows, {"cumsum"},
+              make_reader<op::prefix_sum>(in("input", "x"), store_axis(&op::prefix_sum::axis, "axis", 0),
+                                          store_constant(&op::prefix_sum::exclusive, "exclusive"),
+                                          store_constant(&op::prefix_sum::reverse, "reverse"), out()));
   return rows;
 }
 

@@ -11,15 +11,16 @@ namespace {
 
 using list = op::slice_base::int_list;
 
-// Reads a list of bounds or masks. If it isn't constant, binds it as an input with the same name.
+// Reads the bounds or masks of all dimensions. If the argument isn't constant, binds it as an input with the same name,
+// and marks the values as unknown.
 template <class Op>
-void read_list(OperationParser<Op>& parser, const char* name, list& values, int64_t default_value,
-               bool is_mask = false) {
+void read_bounds_or_mask(OperationParser<Op>& parser, const char* name, list& values, int64_t default_value,
+                         bool is_mask = false) {
   const size_t rank = parser->input("input")->rank();
-  const QEF::IRValue* value = parser.value(name);
+  const QEF::IRValue* value = parser.find_constant_value(name);
   if (!value) {
     const bool is_set = parser.source.IsParameterSet(name);
-    if (is_set) parser.input(name, name);
+    if (is_set) parser.read_input(name, name);
     values.assign(rank, is_set ? QEF::unknown_value : default_value);
     return;
   }
@@ -33,35 +34,35 @@ void read_list(OperationParser<Op>& parser, const char* name, list& values, int6
   if (!is_supported)
     parser.fail(parser->kind + " only support " + types + " tensors for " + name + " parameter",
                 MessageLevel::unsupported);
-  values = parser.ints(name);
+  values = parser.read_ints(name);
 }
 
 template <class Op> void read_index_bounds(OperationParser<Op>& parser) {
   op::slice_base& slice = *parser.op;
-  read_list(parser, "begin", slice.begin, 0);
-  read_list(parser, "end", slice.end, 0);
-  read_list(parser, "stride", slice.stride, 1);
-  read_list(parser, "begin_mask", slice.begin_mask, 0, true);
-  read_list(parser, "end_mask", slice.end_mask, 0, true);
-  if (parser.source.IsParameterSet("squeeze_mask") && !parser.value("squeeze_mask"))
+  read_bounds_or_mask(parser, "begin", slice.begin, 0);
+  read_bounds_or_mask(parser, "end", slice.end, 0);
+  read_bounds_or_mask(parser, "stride", slice.stride, 1);
+  read_bounds_or_mask(parser, "begin_mask", slice.begin_mask, 0, true);
+  read_bounds_or_mask(parser, "end_mask", slice.end_mask, 0, true);
+  if (parser.source.IsParameterSet("squeeze_mask") && !parser.find_constant_value("squeeze_mask"))
     parser.fail("no support for non-constant squeeze_mask");
-  read_list(parser, "squeeze_mask", slice.squeeze_mask, 0, true);
+  read_bounds_or_mask(parser, "squeeze_mask", slice.squeeze_mask, 0, true);
 }
 
-void clear_masks(op::slice_base& slice, size_t rank) {
+void reset_strides_and_masks(op::slice_base& slice, size_t rank) {
   slice.stride.assign(rank, 1);
   slice.begin_mask = slice.end_mask = slice.squeeze_mask = list(rank, 0);
 }
 
 void read_slice_by_index(OperationParser<op::slice>& parser) {
-  parser.input("input", "x");
+  parser.read_input("input", "x");
   read_index_bounds(parser);
   parser->normalize_bounds();
   if (parser->reverse_axes.empty()) {
-    parser.output("output");
+    parser.create_output("output");
     return;
   }
-  // The slice has positive strides, and its result is reversed.
+  // Kernels only support positive strides. So the slice is read in ascending order, and then reversed.
   Subgraph& block = parser.context.subgraph();
   Tensor* result = parser.add_output("output", 0);
   Tensor* ascending = add_tensor_like(block, *result, "pre_reverse(of:" + result->name() + ")");
@@ -69,7 +70,7 @@ void read_slice_by_index(OperationParser<op::slice>& parser) {
   parser->set_output("output", ascending);
 }
 
-// Reverses the replacement along axes with a negative stride, because the slice is written with positive strides.
+// Reverses the replacement along axes with a negative stride, because kernels only write slices with positive strides.
 template <class Op> void reverse_replacement(OperationParser<Op>& parser, const char* name) {
   if (parser->reverse_axes.empty()) return;
   Subgraph& block = parser.context.subgraph();
@@ -79,44 +80,44 @@ template <class Op> void reverse_replacement(OperationParser<Op>& parser, const 
   parser->set_input(name, ascending);
 }
 
-template <class Op> void read_replacement(OperationParser<Op>& parser, const char* replacement_name) {
-  parser.input("input", "x");
-  parser.input(replacement_name, replacement_name);
+template <class Op> void read_slice_and_replacement(OperationParser<Op>& parser, const char* replacement_name) {
+  parser.read_input("input", "x");
+  parser.read_input(replacement_name, replacement_name);
   read_index_bounds(parser);
   parser->normalize_bounds();
   reverse_replacement(parser, replacement_name);
-  parser.output("output");
+  parser.create_output("output");
 }
-void read_slice_update(OperationParser<op::slice_update>& parser) { read_replacement(parser, "update"); }
-void read_slice_by_index_grad(OperationParser<op::slice_grad>& parser) { read_replacement(parser, "dy"); }
+void read_slice_update(OperationParser<op::slice_update>& parser) { read_slice_and_replacement(parser, "update"); }
+void read_slice_by_index_grad(OperationParser<op::slice_grad>& parser) { read_slice_and_replacement(parser, "dy"); }
 
-template <class Op> void read_size_bounds(OperationParser<Op>& parser) {
-  const size_t rank = parser.input("input", "x").rank();
-  clear_masks(*parser.op, rank);
-  read_list(parser, "begin", parser->begin, 0);
-  read_list(parser, "size", parser->size, 0);
+template <class Op> void read_begin_and_size(OperationParser<Op>& parser) {
+  const size_t rank = parser.read_input("input", "x").rank();
+  reset_strides_and_masks(*parser.op, rank);
+  read_bounds_or_mask(parser, "begin", parser->begin, 0);
+  read_bounds_or_mask(parser, "size", parser->size, 0);
   parser->end.assign(rank, QEF::unknown_value);
-  parser.output("output");
+  parser.create_output("output");
   parser->normalize_bounds();
 }
-void read_slice_by_size(OperationParser<op::slice>& parser) { read_size_bounds(parser); }
+void read_slice_by_size(OperationParser<op::slice>& parser) { read_begin_and_size(parser); }
 void read_slice_by_size_grad(OperationParser<op::slice_grad>& parser) {
-  parser.input("dy", "dy");
-  read_size_bounds(parser);
+  parser.read_input("dy", "dy");
+  read_begin_and_size(parser);
 }
 
-// Adds a slice for each output.
+// Adds one slice operation for each output of `split`.
 int parse_split(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
   return catch_read_failure(context, source, [&] {
-    int64_t position = 0;
+    int64_t next_begin = 0;
     const size_t count = source.GetOutputs().size();
     for (size_t i = 0; i < count; ++i) {
       OperationParser<op::slice> parser(context, source, names);
-      const Tensor& x = parser.input("input", "x");
-      const int64_t axis = parser.axis("axis", x.rank(), 0), length = x.shape[size_t(axis)];
-      const std::vector<int64_t> sizes = parser.ints("split_sizes");
+      const Tensor& x = parser.read_input("input", "x");
+      const int64_t axis = parser.read_axis("axis", x.rank(), 0), length = x.shape[size_t(axis)];
+      const std::vector<int64_t> sizes = parser.read_ints("split_sizes");
       op::slice& slice = *parser.op;
-      clear_masks(slice, x.rank());
+      reset_strides_and_masks(slice, x.rank());
       slice.begin = slice.end = list(x.rank(), 0);
       slice.end_mask.assign(x.rank(), 1);
       slice.end_mask[size_t(axis)] = 0;
@@ -127,15 +128,15 @@ int parse_split(ParserSubgraphContext& context, const QEF::IROperation& source, 
         slice.split_index = int32_t(i);
         slice.split_count = int32_t(count);
       } else {
-        begin = position;
-        end = position += sizes.empty() ? length / int64_t(count) : sizes[i];
-        // If the size of the axis is dynamic, the last slice takes all remaining elements. If their number isn't the
-        // declared one, the execution fails.
+        begin = next_begin;
+        end = next_begin += sizes.empty() ? length / int64_t(count) : sizes[i];
+        // If the size of the axis is dynamic, the last slice extends to the end of the axis. The execution fails if
+        // this isn't the declared number of elements.
         slice.end_mask[size_t(axis)] = length < 0 && i + 1 == count;
       }
-      parser.output("output", i);
+      parser.create_output("output", i);
       slice.normalize_bounds();
-      parser.finish();
+      parser.add_operation_to_block();
     }
     return 0;
   });

@@ -5,34 +5,34 @@
 namespace velt::graph_compiler {
 namespace {
 
-void add_indices(OperationParser<op::topk>& parser) {
-  if (parser.source.GetOutputs().size() > 1) parser.output("output_indices", 1);
+void add_index_output(OperationParser<op::topk>& parser) {
+  if (parser.source.GetOutputs().size() > 1) parser.create_output("output_indices", 1);
 }
 
-void read_suppression(OperationParser<op::non_maximum_suppression>& parser) {
+void read_suppression_limits(OperationParser<op::non_maximum_suppression>& parser) {
   for (const char* name : {"max_boxes", "iou_threshold"})
-    if (!parser.value(name)) parser.fail("Argument " + std::string(name) + " is required.");
-  parser->max_boxes = static_cast<uint64_t>(parser.constant<int32_t>("max_boxes", 0));
-  parser->has_score_threshold = parser.value("score_threshold");
+    if (!parser.find_constant_value(name)) parser.fail("Argument " + std::string(name) + " is required.");
+  parser->max_boxes = static_cast<uint64_t>(parser.read_constant<int32_t>("max_boxes", 0));
+  parser->has_score_threshold = parser.find_constant_value("score_threshold");
 }
 
-// Adds the outputs, and two temporary tensors with a score and an index for each box.
-void add_results(OperationParser<op::non_maximum_suppression>& parser) {
+// Adds the outputs, and two scratch tensors with a score and an index for each box.
+void add_suppression_outputs(OperationParser<op::non_maximum_suppression>& parser) {
   constexpr const char* names[] = {"output_boxes", "output_scores", "output_indices", "n_selected"};
   const size_t count = parser.source.GetOutputs().size();
   if (count > std::size(names)) parser.fail("non_maximum_suppression has 4 results at the most");
-  for (size_t i = 0; i < count; ++i) parser.output(names[i], i);
+  for (size_t i = 0; i < count; ++i) parser.create_output(names[i], i);
   const Tensor &boxes = *parser->input("boxes"), &scores = *parser->input("scores");
   const size_t box_axis = parser->has_score_threshold ? 1 : 2;
   if (boxes.rank() <= box_axis) parser.fail("boxes must have 3 dimensions");
-  const auto add = [&](const char* binding, std::string name, VELTDataType type) {
+  const auto add_scratch_tensor = [&](const char* binding, std::string name, VELTDataType type) {
     auto tensor = std::make_unique<Tensor>(std::move(name));
     tensor->data_type = type;
     tensor->set_shape({boxes.shape[box_axis]});
     parser->set_output(binding, parser.context.add_tensor(std::move(tensor)));
   };
-  add("temp_reduce_max", "_anon_reduce_sum_for_nms_score={" + scores.name() + "}", boxes.data_type);
-  add("temp_indices", "_anon_indices_for_nms_from_boxes={" + boxes.name() + "}", VELTDataTypeInt32);
+  add_scratch_tensor("temp_reduce_max", "_anon_reduce_sum_for_nms_score={" + scores.name() + "}", boxes.data_type);
+  add_scratch_tensor("temp_indices", "_anon_indices_for_nms_from_boxes={" + boxes.name() + "}", VELTDataTypeInt32);
 }
 
 }  // namespace
@@ -40,17 +40,18 @@ void add_results(OperationParser<op::non_maximum_suppression>& parser) {
 ReaderRows sorting_readers() {
   using op::argsort, op::non_maximum_suppression, op::topk;
   ReaderRows rows;
-  add_rows(rows, {"argsort"}, make_reader<argsort>(in("input", "x"), axis(&argsort::axis, "axis", -1),
-                                             constant(&argsort::ascending, "ascending"), out()));
-  add_rows(rows, {"topk"},
-           make_reader<topk>(in("input", "x"), constant(&topk::k, "k", 1), axis(&topk::axis, "axis", -1),
-                             constant(&topk::ascending, "ascending"), out("output_values"), add_indices));
-  add_rows(rows, {"non_maximum_suppression"},
-           make_reader<non_maximum_suppression>(
-               in("boxes", "boxes"), in("scores", "scores"), read_suppression,
-               constant(&non_maximum_suppression::iou_threshold, "iou_threshold"),
-               constant(&non_maximum_suppression::per_class_suppression, "per_class_suppression"),
-               constant(&non_maximum_suppression::score_threshold, "score_threshold", 0x1p-126f), add_results));
+  add_readers(rows, {"argsort"}, make_reader<argsort>(in("input", "x"), store_axis(&argsort::axis, "axis", -1),
+                                             store_constant(&argsort::ascending, "ascending"), out()));
+  add_readers(rows, {"topk"},
+              make_reader<topk>(in("input", "x"), store_constant(&topk::k, "k", 1), store_axis(&topk::axis, "axis", -1),
+                                store_constant(&topk::ascending, "ascending"), out("output_values"), add_index_output));
+  add_readers(rows, {"non_maximum_suppression"},
+              make_reader<non_maximum_suppression>(
+                  in("boxes", "boxes"), in("scores", "scores"), read_suppression_limits,
+                  store_constant(&non_maximum_suppression::iou_threshold, "iou_threshold"),
+                  store_constant(&non_maximum_suppression::per_class_suppression, "per_class_suppression"),
+                  store_constant(&non_maximum_suppression::score_threshold, "score_threshold", 0x1p-126f),
+                  add_suppression_outputs));
   return rows;
 }
 

@@ -8,8 +8,8 @@
 namespace velt::graph_compiler {
 namespace {
 
-// One entry for each family.
-ReaderRows (*const families[])() = {
+// The functions that return the readers of each family.
+ReaderRows (*const reader_families[])() = {
     activation_readers,
     arithmetic_readers,
     attention_readers,
@@ -39,7 +39,7 @@ using ReaderTable = std::unordered_map<std::string, OpReader>;
 
 ReaderTable make_op_reader_table() {
   ReaderTable table;
-  for (const auto family : families)
+  for (const auto family : reader_families)
     for (ReaderRow& row : family()) {
       [[maybe_unused]] const bool added = table.emplace(std::move(row.name), std::move(row.reader)).second;
       assert(added);

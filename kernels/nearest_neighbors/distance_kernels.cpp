@@ -10,7 +10,7 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// Distances are rounded to type E, and sums of squares to type Sum.
+// The kernel `fp32`, `fp16` or `fp16_fp32_sums`. Distances are rounded to type E, and sums of squares to type Sum.
 template <class E, class Sum = E>
 void compute_distances(const float* samples, size_t stride, size_t features, const float* queries, size_t n,
                        float* out) {
@@ -30,17 +30,17 @@ void compute_distances(const float* samples, size_t stride, size_t features, con
   }
 }
 
-// Returns 0 for NaN, so that no distance is a NaN.
+// Returns the square root of a squared distance. Returns 0 for NaN, so that no distance is a NaN.
 template <class V> V clamped_sqrt(V square) { return sqrt(max(square, V(0.0f))); }
 
-float compute_distance(const float* x, const float* y, size_t n) {
+float compute_single_distance(const float* x, const float* y, size_t n) {
   const auto square = [](auto a, auto b) { return (a - b) * (a - b); };
   float results[8];
   clamped_sqrt(lanes(row_sum(n, square, contiguous<f32>{x}, contiguous<f32>{y}))).store(results);
   return results[0];
 }
 
-// Does the same as `compute_distance` for up to sixteen short vectors, which are contiguous in y.
+// Computes the distances between x and up to sixteen short vectors, which are stored contiguously in y.
 template <size_t n> void compute_short_distances(const float* x, const float* y, size_t count, float (&out)[16]) {
   for_each_sixteen_rows<n>(y, count, [&](size_t, sixteen_rows (&elements)[n], size_t) {
     for (size_t k = 0; k < n; ++k) {
@@ -54,59 +54,60 @@ template <size_t n> void compute_short_distances(const float* x, const float* y,
 void compute_from_products(const product_distance_args& args, float* out) {
   for (size_t i = 0; i < args.count; i += 16) {
     const size_t n = std::min<size_t>(16, args.count - i);
-    unsigned inaccurate = 0;
-    // Whether the squared distance is large enough beside the squares of both vectors. Otherwise it has lost most of
-    // its bits by cancellation.
+    unsigned inaccurate_mask = 0;
+    // The difference of large squares loses most of its bits by cancellation. So a squared distance is only accurate if
+    // it isn't much smaller than the squares of both vectors.
     const auto is_accurate = [&](auto square, auto y_square) { return square * 256.0f > y_square + args.x_square; };
     size_t k = 0;
     for (; n - k >= 8; k += 8) {
       const lanes product = lanes::load(args.products + i + k), y_square = lanes::load(args.y_squares + i + k);
       const lanes distance_square = (lanes(args.x_square) - product) + (y_square - product);
       sqrt(distance_square).store(out + i + k);
-      inaccurate |= (~static_cast<unsigned>(mask_bits(is_accurate(distance_square, y_square))) & 0xff) << k;
+      inaccurate_mask |= (~static_cast<unsigned>(mask_bits(is_accurate(distance_square, y_square))) & 0xff) << k;
     }
     for (; k < n; ++k) {
       const float product = args.products[i + k], y_square = args.y_squares[i + k];
       const float distance_square = (args.x_square - product) + (y_square - product);
       out[i + k] = std::sqrt(distance_square);
-      inaccurate |= unsigned{!is_accurate(distance_square, y_square)} << k;
+      inaccurate_mask |= unsigned{!is_accurate(distance_square, y_square)} << k;
     }
-    if (inaccurate == 0) continue;
+    if (inaccurate_mask == 0) continue;
     const float* const y = args.y + i * args.length;
     float short_results[16];
     const bool has_short_vectors = args.length > 0 && args.length <= max_short_row_length;
     if (has_short_vectors)
       with_static_length(args.length,
                          [&](auto length) { compute_short_distances<length>(args.x, y, n, short_results); });
-    for (; inaccurate != 0; inaccurate &= inaccurate - 1) {
-      const auto k = static_cast<size_t>(std::countr_zero(inaccurate));
-      out[i + k] = has_short_vectors ? short_results[k] : compute_distance(args.x, y + k * args.length, args.length);
+    for (; inaccurate_mask != 0; inaccurate_mask &= inaccurate_mask - 1) {
+      const auto k = static_cast<size_t>(std::countr_zero(inaccurate_mask));
+      out[i + k] =
+          has_short_vectors ? short_results[k] : compute_single_distance(args.x, y + k * args.length, args.length);
     }
   }
 }
 
 template <class Limits> size_t find_below_limits(const float* distances, Limits limits, size_t n, uint32_t* indices) {
-  size_t found = 0;
-  const auto add = [&](size_t first, lanes x, lanes limit) {
+  size_t found_count = 0;
+  const auto append_below_limit = [&](size_t first, lanes x, lanes limit) {
     for (unsigned bits = static_cast<unsigned>(mask_bits(limit > x)); bits; bits &= bits - 1)
-      indices[found++] = static_cast<uint32_t>(first + static_cast<size_t>(std::countr_zero(bits)));
+      indices[found_count++] = static_cast<uint32_t>(first + static_cast<size_t>(std::countr_zero(bits)));
   };
   size_t i = 0;
-  for (; i + 8 <= n; i += 8) add(i, lanes::load(distances + i), limits(i));
+  for (; i + 8 <= n; i += 8) append_below_limit(i, lanes::load(distances + i), limits(i));
   for (; i < n; ++i)
-    if (limits.single(i) > distances[i]) indices[found++] = static_cast<uint32_t>(i);
-  return found;
+    if (limits.scalar_limit(i) > distances[i]) indices[found_count++] = static_cast<uint32_t>(i);
+  return found_count;
 }
 
 struct sample_limits {
   const float* limits;
   lanes operator()(size_t i) const { return lanes::load(limits + i); }
-  float single(size_t i) const { return limits[i]; }
+  float scalar_limit(size_t i) const { return limits[i]; }
 };
 struct common_limit {
   float limit;
   lanes operator()(size_t) const { return limit; }
-  float single(size_t) const { return limit; }
+  float scalar_limit(size_t) const { return limit; }
 };
 
 size_t find_below_each(const float* distances, const float* limits, size_t n, uint32_t* indices) {

@@ -1,4 +1,4 @@
-// Kernels for Euclidean distances between many samples.
+// Kernels that compute Euclidean distances between many vectors.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -8,14 +8,14 @@
 
 namespace velt {
 
-// Number of samples (queries) whose distances to all other samples are computed in one pass over these.
+// A pass over all samples computes their distances to this number of other samples, the queries.
 inline constexpr size_t queries_per_pass = 4;
-// Distances are computed for blocks of so many samples, which are read completely. So `samples` must be padded to a
-// multiple of this number.
+// Samples are processed in blocks of this size, so the array of samples must be padded to a multiple of it.
 inline constexpr size_t samples_per_block = 32;
 
-// A vector x, and `count` contiguous vectors y. `products` are the dot products of x with each y, `x_square` and
-// `y_squares` those of the vectors with themselves.
+// Describes a vector x and `count` contiguous vectors y, with `length` elements each. `products` contains the dot
+// products of x with each y, `x_square` the dot product of x with itself, and `y_squares` the dot products of each y
+// with itself.
 struct product_distance_args {
   const float *x, *y;
   size_t length, count;
@@ -25,20 +25,22 @@ struct product_distance_args {
 };
 
 struct distance_kernels {
-  // Computes out[q * n + i], the distance between sample i and query q. Feature f of sample i is samples[f * stride +
-  // i], and feature f of query q is queries[f * queries_per_pass + q]. n is a multiple of `samples_per_block`. Squares
-  // are added in ascending order of the features. `fp16` rounds the result of each step to fp16, `fp16_fp32_sums` only
-  // the distance.
+  // Computes the distances between n samples and `queries_per_pass` queries, n being a multiple of `samples_per_block`.
+  // Feature f of sample i is samples[f * stride + i], and feature f of query q is compared[f * queries_per_pass + q].
+  // The distance between sample i and query q is written to to[q * n + i].
+  //
+  // Squares are added in ascending order of the features. `fp16` rounds the result of each step to fp16, and
+  // `fp16_fp32_sums` only rounds the distance.
   using function = void(const float* samples, size_t stride, size_t features, const float* compared, size_t n,
                         float* to);
   function *fp32, *fp16, *fp16_fp32_sums;
 
-  // Computes the distances between x and each y from their products. If cancellation would make a distance inaccurate,
-  // because the vectors are close to each other, it is computed from the elements instead.
+  // Computes the distances between x and each y from their dot products. If the vectors are so close that cancellation
+  // would make the result inaccurate, computes the distance from their elements instead.
   void (*from_products)(const product_distance_args&, float* out);
 
-  // Write the ascending indices of all distances below their limits, and return the number of these indices.
-  // `find_below_each` has a limit for each distance.
+  // Write the indices of all distances below a limit in ascending order, and return their number. `find_below_each` has
+  // a separate limit for each distance, and `find_below` a single limit.
   size_t (*find_below_each)(const float* distances, const float* limits, size_t n, uint32_t* indices);
   size_t (*find_below)(const float* distances, float limit, size_t n, uint32_t* indices);
 };

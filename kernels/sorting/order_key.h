@@ -1,4 +1,4 @@
-// Converts elements to unsigned integers with the same order.
+// Converts elements to unsigned integers that sort in the same order.
 #pragma once
 
 #include "foundation/element.h"
@@ -10,8 +10,8 @@ namespace velt {
 template <size_t Bytes> using uint_of_size = std::conditional_t<Bytes == 1, uint8_t,
                                                                 std::conditional_t<Bytes == 2, uint16_t, uint32_t>>;
 
-// Returns a key for sorting in ascending order. Zeros of both signs have equal keys. NaN has the largest key in both
-// directions.
+// Returns the key of an element. Smaller keys come first: those of small elements if `ascending`, otherwise those of
+// large elements. 0 and -0 have the same key. The key of a NaN is the largest one in both directions.
 template <class T> constexpr auto order_key(T x, bool ascending) {
   using key = uint_of_size<sizeof(T)>;
   constexpr key sign = key{1} << (8 * sizeof(T) - 1);

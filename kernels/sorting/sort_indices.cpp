@@ -11,21 +11,25 @@
 namespace velt {
 namespace {
 
-// A key in the upper half, and its position in the lower one. Entries are distinct, so sorts needn't be stable.
+// An element to sort: its key in the upper 32 bits, and its position in the lower 32 bits. Since positions differ, no
+// two entries are equal, and the sort needn't be stable.
 using entry = uint64_t;
 constexpr entry make_entry(uint32_t key, size_t position) { return entry{key} << 32 | static_cast<uint32_t>(position); }
 constexpr int32_t position_of(entry e) { return static_cast<int32_t>(static_cast<uint32_t>(e)); }
 
-constexpr size_t max_short_row = 32;   // shorter rows are sorted faster by comparisons
+constexpr size_t max_short_row = 32;   // shorter rows are sorted faster by std::sort than by radix sort
 
 struct index_row {
   int32_t* indices;
   ptrdiff_t stride;
-  void write(size_t i, entry e) const { indices[static_cast<ptrdiff_t>(i) * stride] = position_of(e); }
+  void write_position(size_t i, entry e) const { indices[static_cast<ptrdiff_t>(i) * stride] = position_of(e); }
 };
 
-// Sorts by the digits of the keys, from the lowest digit on. Each pass keeps the order of equal digits. The function is
-// aligned to a cache line: otherwise, its short loops may take up to 50 % longer while another thread shares the core.
+// Radix sort: sorts the entries by each digit of the keys, from the lowest digit to the highest. The last pass writes
+// the positions to `out`.
+//
+// The function is aligned to a cache line. Otherwise, its short loops may take up to 50 % longer while another thread
+// uses the same core.
 template <unsigned Bits, unsigned Passes>
 [[gnu::aligned(64)]] bool radix_sort(size_t n, entry* entries, entry* buffer, const index_row& out) {
   constexpr size_t digit_values = size_t{1} << Bits;
@@ -38,7 +42,7 @@ template <unsigned Bits, unsigned Passes>
     uint32_t sum = 0;
     for (uint32_t& offset : pass_offsets) sum += std::exchange(offset, sum);
     if (pass + 1 == Passes) {
-      for (size_t i = 0; i < n; ++i) out.write(pass_offsets[digit_of(entries[i], pass)]++, entries[i]);
+      for (size_t i = 0; i < n; ++i) out.write_position(pass_offsets[digit_of(entries[i], pass)]++, entries[i]);
     } else {
       for (size_t i = 0; i < n; ++i) buffer[pass_offsets[digit_of(entries[i], pass)]++] = entries[i];
       std::swap(entries, buffer);
@@ -48,21 +52,22 @@ template <unsigned Bits, unsigned Passes>
 }
 
 template <class T>
-bool sort_row(size_t n, const T* values, ptrdiff_t stride, const index_row& out, bool ascending) {
+bool sort_row_indices(size_t n, const T* values, ptrdiff_t stride, const index_row& out, bool ascending) {
   entry stack_entries[max_short_row];
   std::unique_ptr<entry[]> heap_entries;
   if (n > max_short_row && !(heap_entries = std::unique_ptr<entry[]>(new (std::nothrow) entry[2 * n]))) return false;
   entry* const entries = heap_entries ? heap_entries.get() : stack_entries;
   for (size_t i = 0; i < n; ++i)
     entries[i] = make_entry(order_key(values[static_cast<ptrdiff_t>(i) * stride], ascending), i);
-  const bool is_presorted = std::is_sorted(entries, entries + n);    // fast, since rows that aren't sorted end it early
+  // This check takes little time, because it stops at the first pair that isn't in order.
+  const bool is_presorted = std::is_sorted(entries, entries + n);
   if (heap_entries && !is_presorted) {
-    // With larger digits there are fewer passes, but more counters to sum up.
+    // Larger digits need fewer passes, but more counters, which only pays off for long rows.
     if (sizeof(T) == 4 && n > 1024) return radix_sort<11, 3>(n, entries, entries + n, out);
     return radix_sort<8, sizeof(T)>(n, entries, entries + n, out);
   }
   if (!is_presorted) std::sort(entries, entries + n);
-  for (size_t i = 0; i < n; ++i) out.write(i, entries[i]);
+  for (size_t i = 0; i < n; ++i) out.write_position(i, entries[i]);
   return true;
 }
 
@@ -74,7 +79,7 @@ bool sort_indices(VELTDataType type, size_t n, const void* values, ptrdiff_t str
   if (can_sort_indices(type))
     with_type(type, [&]<class T>(std::type_identity<T>) {
       if constexpr (sizeof(T) <= 4 && !std::is_same_v<T, boolean>)
-        succeeded = sort_row(n, static_cast<const T*>(values), stride, {indices, index_stride}, ascending);
+        succeeded = sort_row_indices(n, static_cast<const T*>(values), stride, {indices, index_stride}, ascending);
     });
   return succeeded;
 }

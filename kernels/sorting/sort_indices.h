@@ -1,4 +1,4 @@
-// Argsort of a single row.
+// Argsort: finds the order of the elements in a row.
 #pragma once
 
 #include <velt/types.h>
@@ -13,9 +13,11 @@ constexpr bool can_sort_indices(VELTDataType type) {
          type == VELTDataTypeInt8 || type == VELTDataTypeInt16 || type == VELTDataTypeInt32;
 }
 
-// Stores the position of the i-th smallest (or largest) of n elements in indices[i * index_stride]. n is less than
-// 2^31. Strides are in elements. Equal elements keep their order in both directions, and NaNs come last. Returns false
-// if the type isn't supported or there is no memory. Then nothing is written.
+// Stores the position of the i-th smallest (or largest) element in indices[i * index_stride]. Equal elements keep their
+// order in both directions, and NaNs come last.
+//
+// The row has n < 2^31 elements. Strides are in elements. Returns false, and writes nothing, if the type isn't
+// supported or the allocation fails.
 bool sort_indices(VELTDataType type, size_t n, const void* values, ptrdiff_t stride, int32_t* indices,
                   ptrdiff_t index_stride, bool ascending);
 

@@ -13,31 +13,32 @@
 
 namespace velt {
 
-bool has_top_k(VELTDataType type) { return top_k_types::index(type) < top_k_types::size; }
+bool supports_top_k(VELTDataType type) { return top_k_types::index(type) < top_k_types::size; }
 
 namespace {
 
-// Whether any of n floats is a NaN. Without their sign, the bits of a NaN are greater than those of infinity.
-template <class Word> bool contains_nan(const void* first, ptrdiff_t stride, size_t n, Word infinity) {
-  const auto search = [&](auto known_stride) {
+// Whether any of n floating-point elements is a NaN. Ignoring the sign, the bits of a NaN are a larger integer than
+// those of infinity.
+template <class Word> bool contains_nan_bits(const void* first, ptrdiff_t stride, size_t n, Word infinity) {
+  const auto scan = [&](auto known_stride) {
     const Word* p = static_cast<const Word*>(first);
-    int is_found = 0;                            // an int, because the compiler can't vectorize this loop with a bool
+    int is_found = 0;                            // an int, because the compiler doesn't vectorize the loop with a bool
     for (size_t i = 0; i < n; ++i, p += known_stride)
       is_found |= static_cast<Word>(*p << 1) > static_cast<Word>(infinity << 1);
     return is_found != 0;
   };
-  return stride == 1 ? search(std::integral_constant<ptrdiff_t, 1>()) : search(stride);
+  return stride == 1 ? scan(std::integral_constant<ptrdiff_t, 1>()) : scan(stride);
 }
 bool has_nan(VELTDataType type, const void* first, ptrdiff_t stride, size_t n) {
-  return type == VELTDataTypeFloat32    ? contains_nan<uint32_t>(first, stride, n, 0x7f800000)
-         : type == VELTDataTypeFloat16  ? contains_nan<uint16_t>(first, stride, n, 0x7c00)
-         : type == VELTDataTypeBFloat16 ? contains_nan<uint16_t>(first, stride, n, 0x7f80)
+  return type == VELTDataTypeFloat32    ? contains_nan_bits<uint32_t>(first, stride, n, 0x7f800000)
+         : type == VELTDataTypeFloat16  ? contains_nan_bits<uint16_t>(first, stride, n, 0x7c00)
+         : type == VELTDataTypeBFloat16 ? contains_nan_bits<uint16_t>(first, stride, n, 0x7f80)
                                         : false;
 }
 
 }  // namespace
 
-// The buffer has the positions first, and then the scratch memory of the kernels.
+// The buffer contains the positions of the results, followed by the scratch memory of the kernels.
 top_k_search::top_k_search(VELTDataType type, bool ascending, size_t n, size_t k)
     : kernels_(&for_this_processor(top_k_kernel_table).kernels[top_k_types::index(type)][ascending]), n_(n), k_(k),
       type_(type), ascending_(ascending), can_sort_(can_sort_indices(type) && n < size_t{1} << 31) {
@@ -48,8 +49,8 @@ top_k_search::top_k_search(VELTDataType type, bool ascending, size_t n, size_t k
 
 void top_k_search::search_column(const void* first, ptrdiff_t stride) {
   uint32_t* const positions = reinterpret_cast<uint32_t*>(buffer_.get());
-  // The buffer has 160 bytes for each result, and there are at least n / 32 results, so it can hold the positions of
-  // all elements. Rows with a NaN are excluded, since it would always come last.
+  // Sorts the whole column. The result has n positions, which fit into the buffer: it has 160 bytes for each of k
+  // results, and k is at least n / 32. Columns with a NaN aren't sorted, because a sort would always put the NaN last.
   if (is_sort_faster() && !has_nan(type_, first, stride, n_) &&
       sort_indices(type_, n_, first, stride, reinterpret_cast<int32_t*>(positions), 1, ascending_))
     return;
@@ -65,10 +66,10 @@ const uint32_t* top_k_search::positions() const { return reinterpret_cast<const 
 
 namespace {
 
-// Equally spaced columns of a tensor.
+// Columns of a tensor that have a constant distance.
 struct column_set {
   std::byte* data;
-  ptrdiff_t column_stride, stride;  // from one column to the next, and along a column, in elements
+  ptrdiff_t column_stride, stride;  // distance between columns, and between the elements of a column; in elements
   size_t element_size;       // in bytes
 
   column_set(const view& v, ptrdiff_t offset, ptrdiff_t column_stride, size_t axis)
@@ -82,22 +83,23 @@ struct column_set {
   }
 };
 
-// Copies an element of 1, 2 or 4 bytes. Constant sizes avoid a call of memcpy.
+// Copies an element of 1, 2 or 4 bytes. With a constant size, the compiler doesn't call memcpy.
 void copy_element(std::byte* out, const void* in, size_t element_size) {
   if (element_size == 4) std::memcpy(out, in, 4);
   else if (element_size == 2) std::memcpy(out, in, 2);
   else std::memcpy(out, in, 1);
 }
 
-// Rows up to this length are transposed, to search eight at once, if there are at most so many results.
+// Up to these limits, eight contiguous columns are transposed and searched together.
 constexpr size_t max_transposed_length = 256, max_transposed_results = 49;
 
-// Whether there are no gaps between the elements, in any order of dimensions.
-bool is_dense(const view& v) { return spanned_elements(v) == element_count(v); }
+// Whether the tensor has no gaps between its elements. Its dimensions may be in any order.
+bool has_no_gaps(const view& v) { return spanned_elements(v) == element_count(v); }
 
 }  // namespace
 
-// Searches a range of the columns. `column_nest` has their strides in values, indices and input.
+// Searches some of the columns. `column_nest` iterates over all columns, with their strides in `values`, `indices` and
+// `input`.
 static bool search_columns(const view& input, const view& values, const view& indices, size_t axis, bool ascending,
                            const loop_nest<3>& column_nest, range column_range) {
   const size_t result_count = values.size[axis], valid_count = std::min(input.size[axis], result_count);
@@ -105,17 +107,18 @@ static bool search_columns(const view& input, const view& values, const view& in
   if (!search) return false;
 
   const view& index_layout = indices.data ? indices : values;
-  const bool are_dense = valid_count && is_dense(input) && is_dense(values) && is_dense(index_layout);
+  const bool have_no_gaps = valid_count && has_no_gaps(input) && has_no_gaps(values) && has_no_gaps(index_layout);
 
   const ptrdiff_t column_strides[] = {column_nest.stride[0][0], column_nest.stride[1][0], column_nest.stride[2][0]};
 
-  // Eight columns are searched at once if they are adjacent. Short rows are transposed first, but only if the result is
-  // the same as for single rows. This excludes NaNs, and ascending order, in which equal elements could be swapped.
+  // Searches eight columns together if they are adjacent in memory. If each column is contiguous instead, short columns
+  // are transposed first. The result must be the same as for single columns, so this excludes NaNs, and ascending
+  // order, in which equal elements could be exchanged.
   const size_t column_length = input.size[axis];
   alignas(64) std::byte transposed[8 * max_transposed_length * sizeof(float)];
   const auto try_search_eight = [&](const column_set& in, size_t column) {
     if (search.is_sort_faster() && column_length > max_transposed_length) return false;
-    if (are_dense && column_strides[0] == 1 && column_strides[1] == 1 && column_strides[2] == 1)
+    if (have_no_gaps && column_strides[0] == 1 && column_strides[1] == 1 && column_strides[2] == 1)
       return search.search_eight_columns(in.element_ptr(column, 0), in.stride), true;
     if (ascending || !valid_count || valid_count > max_transposed_results || column_length > max_transposed_length ||
         in.stride != 1 || in.column_stride <= 0)
@@ -146,8 +149,8 @@ static bool search_columns(const view& input, const view& values, const view& in
   return true;
 }
 
-bool top_k(const view& input, const view& values, const view& indices, size_t axis, bool ascending,
-           bool single_thread) {
+bool find_top_k(const view& input, const view& values, const view& indices, size_t axis, bool ascending,
+                bool single_thread) {
   if (element_count(values) == 0) return true;
   const view& index_layout = indices.data ? indices : values;
   loop_nest<3> column_nest;
@@ -157,10 +160,12 @@ bool top_k(const view& input, const view& values, const view& indices, size_t ax
   sort_by_output(column_nest);
   merge(column_nest);
 
-  constexpr size_t element_cost = 4;             // of comparing an element, relative to adding one in a sum
+  // Estimated time to compare an element, relative to adding one in a sum.
+  constexpr size_t element_cost = 4;
   work_split split =
       split_groups(column_nest.run_count(), 1, element_cost * std::max<size_t>(input.size[axis], 1), single_thread);
-  // Columns that may be searched at once must be in the same chunk. Long rows are searched one by one.
+  // Each thread gets a multiple of the number of columns that may be searched together. Long contiguous columns are
+  // searched one by one.
   const bool has_long_rows = input.stride[axis] == 1 && input.size[axis] > max_transposed_length;
   const size_t columns_per_unit = has_long_rows                                          ? 1
                                   : column_nest.rank < 2 || column_nest.size[0] % 8 == 0 ? 8

@@ -1,4 +1,4 @@
-// Top-k search: finds the k largest or smallest elements of columns.
+// Top-k search: finds the k largest or smallest elements of each column.
 #pragma once
 
 #include "foundation/index_types.h"
@@ -12,32 +12,35 @@
 
 namespace velt {
 
-bool has_top_k(VELTDataType type);      // fp32, fp16, bf16, int8, int16, int32, uint8, uint16
-// Whether a type is supported for the positions of the results.
+bool supports_top_k(VELTDataType type);  // true for fp32, fp16, bf16, int8, int16, int32, uint8 and uint16
+// Whether the positions of the results can be stored in this type.
 constexpr bool is_top_k_index_type(VELTDataType type) {
   return type == VELTDataTypeInt32 || type == VELTDataTypeUInt16;
 }
 
-// Whether columns of n elements can be searched if the positions have this type, or aren't stored (0).
+// Whether columns of n elements can be searched: all positions must fit into 32 bits and into `index_type`, which is 0
+// if positions aren't stored.
 constexpr bool can_search_top_k(int64_t n, VELTDataType index_type) {
   return can_hold_indices(VELTDataTypeUInt32, n) && can_hold_indices(index_type, n);
 }
 
-// Finds the positions of the k best of n elements, in descending order of rank. Equal elements keep their order. A NaN
-// ranks before all elements that precede it, and after all that follow it.
+// Finds the positions of the k best of n elements: the largest or, with `ascending`, the smallest ones. The best
+// element comes first, and equal elements keep their order. A NaN counts as better than all elements before it in the
+// column, and worse than all elements after it.
 class top_k_search {
  public:
-  // `has_top_k(type)` must be true, and 1 <= k <= n. Converts to false if there was no memory.
+  // The type must be supported by `supports_top_k`, and 1 <= k <= n. The object converts to false if the allocation
+  // failed.
   top_k_search(VELTDataType type, bool ascending, size_t n, size_t k);
   explicit operator bool() const { return buffer_ != nullptr; }
 
-  // Searches one column. `positions` returns the result until the next call.
+  // Searches one column. The result is available in `positions()` until the next search.
   void search_column(const void* first, ptrdiff_t stride);
-  // Searches eight adjacent columns. Result i of column c is positions()[8 * i + c]. In ascending order, the order of
-  // equal elements may depend on the other columns.
+  // Searches eight adjacent columns. Result i of column c is positions()[8 * i + c]. In ascending order, equal elements
+  // may change their order, depending on the other columns.
   void search_eight_columns(const void* first, ptrdiff_t stride);
   const uint32_t* positions() const;
-  // Whether sorting the whole column is faster than searching it, because k is large.
+  // Whether k is so large that sorting the whole column is faster than a search.
   bool is_sort_faster() const { return can_sort_ && k_ >= n_ / 32 + 32; }
 
  private:
@@ -48,11 +51,12 @@ class top_k_search {
   std::unique_ptr<std::byte[]> buffer_;
 };
 
-// Writes the k best elements of each column of `input` along `axis` to `values`, and their positions to `indices`,
-// unless that has no data. k is the size of `values` along the axis. If columns are shorter, the remaining results are
-// 0. `input` and `values` have the same type, and all sizes are equal except for that of the axis. Results don't depend
-// on the number of threads. Returns false if there is no memory.
-bool top_k(const view& input, const view& values, const view& indices, size_t axis, bool ascending,
-           bool single_thread = true);
+// Writes the k best elements of each column of `input` along `axis` to `values`, and their positions to `indices`. k is
+// the size of `values` along the axis. If a column has fewer elements, the remaining results are 0.
+//
+// `input` and `values` must have the same type, and the same sizes except along the axis. `indices` may be a view
+// without data. Results don't depend on the number of threads. Returns false if an allocation fails.
+bool find_top_k(const view& input, const view& values, const view& indices, size_t axis, bool ascending,
+                bool single_thread = true);
 
 }  // namespace velt

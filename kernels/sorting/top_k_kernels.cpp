@@ -1,5 +1,6 @@
-// A column is read once. Nearly all of its elements rank behind the worst of the current k best ones. So 32 elements at
-// a time are compared with that one, and only examined one by one if any of them may be among the best.
+// Top-k kernels. The threshold is the worst of the k best elements so far, and few of the remaining elements are
+// better. So 32 elements at a time are compared with the threshold, and only examined one by one if any of them is
+// better.
 #include "kernels/sorting/top_k_kernels.h"
 
 #include "kernels/simd/element_lanes.h"
@@ -12,8 +13,8 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// For k up to this number, the best elements are kept sorted while a column is read. For larger k, candidates are
-// collected in a buffer, and partitioned when it is full.
+// Up to this k, the best elements are kept in a sorted list, into which better ones are inserted. For larger k,
+// candidates are collected in a buffer, which is partitioned when it is full.
 constexpr size_t max_insertion_results = 50;
 
 template <class T> auto to_comparable(T x) {
@@ -21,7 +22,7 @@ template <class T> auto to_comparable(T x) {
   else return to_float(x);
 }
 
-// Whether a new element ranks behind a selected one. Always false if one of them is a NaN.
+// Whether the candidate isn't better than a selected element. Always false if one of them is a NaN.
 template <bool ascending, class V> bool ranks_behind(V candidate, V selected) {
   return ascending ? candidate >= selected : selected >= candidate;
 }
@@ -31,7 +32,7 @@ template <class T> using simd_element = std::conditional_t<std::is_same_v<T, flo
 
 constexpr size_t block_size = 32;
 
-template <bool ascending, class T, class V> bool all_rank_behind(const T* elements, V threshold) {
+template <bool ascending, class T, class V> bool all_rank_behind_threshold(const T* elements, V threshold) {
   if constexpr (std::integral<T>) {
     int has_candidate = 0;
     for (size_t i = 0; i < block_size; ++i)
@@ -48,13 +49,13 @@ template <bool ascending, class T, class V> bool all_rank_behind(const T* elemen
   }
 }
 
-// Calls visit(r, x) for each element from `begin` on that doesn't rank behind threshold(), in order. Stops and returns
+// Calls visit(r, x) for each element r, from `begin` on, that is better than the current threshold(). Stops and returns
 // false if `visit` returns false.
 template <bool ascending, class T, class Last, class Enter>
 bool for_each_candidate(const top_k_column& args, size_t begin, Last&& threshold, Enter&& visit) {
   const T* const column = static_cast<const T*>(args.first);
   for (size_t r = begin; r < args.n;) {
-    if (args.stride == 1 && args.n - r >= block_size && all_rank_behind<ascending>(column + r, threshold())) {
+    if (args.stride == 1 && args.n - r >= block_size && all_rank_behind_threshold<ascending>(column + r, threshold())) {
       r += block_size;
       continue;
     }
@@ -66,7 +67,7 @@ bool for_each_candidate(const top_k_column& args, size_t begin, Last&& threshold
   return true;
 }
 
-// Insertion sort: moves each new element up until it ranks behind another one.
+// Keeps the k best elements in a sorted list, and inserts each better element.
 template <class T, bool ascending> void select_by_insertion(const top_k_column& args) {
   using value = decltype(to_comparable(T{}));
   struct entry { value x; uint32_t position; };
@@ -83,16 +84,18 @@ template <class T, bool ascending> void select_by_insertion(const top_k_column& 
   for (size_t i = 0; i < args.k; ++i) args.positions[i] = entries[i].position;
 }
 
-// The candidates for the k best elements of a column. When there are 2 * k, the worse half is removed.
+// The candidates for the k best elements of a column. When the buffer contains 2 * k candidates, the worse half is
+// removed.
 template <class T, bool ascending> class candidate_buffer {
  public:
   explicit candidate_buffer(const top_k_column& args, size_t column = 0)
       : first_(static_cast<const T*>(args.first) + column), stride_(args.stride), k_(args.k),
         candidates_(static_cast<uint64_t*>(args.scratch) + 2 * args.k * column) {}
 
-  auto threshold() const { return threshold_; }  // the worst of the k best elements, after the first removal
-  // Returns false for a NaN, since its rank depends on the elements before it.
-  bool add(size_t r) {
+  // Returns the worst of the k best elements. Only valid after the buffer was full once.
+  auto threshold() const { return threshold_; }
+  // Adds element r. Returns false if it is a NaN, whose rank would depend on the elements before it.
+  bool add_candidate(size_t r) {
     const T x = load(r);
     if constexpr (!std::integral<T>)
       if (to_comparable(x) != to_comparable(x)) return false;
@@ -103,7 +106,7 @@ template <class T, bool ascending> class candidate_buffer {
     threshold_ = to_comparable(load(static_cast<uint32_t>(candidates_[k_ - 1])));
     return true;
   }
-  void write_best(uint32_t* positions, size_t stride) {
+  void write_best_positions(uint32_t* positions, size_t stride) {
     if (count_ > k_) std::nth_element(candidates_, candidates_ + k_, candidates_ + count_);
     std::sort(candidates_, candidates_ + k_);
     for (size_t i = 0; i < k_; ++i) positions[i * stride] = static_cast<uint32_t>(candidates_[i]);
@@ -119,21 +122,21 @@ template <class T, bool ascending> class candidate_buffer {
   decltype(to_comparable(T{})) threshold_{};
 };
 
-// Returns false if there is a NaN.
+// Collects candidates in a buffer. Returns false if the column contains a NaN.
 template <class T, bool ascending> bool select_by_partition(const top_k_column& args) {
   candidate_buffer<T, ascending> candidates(args);
   const size_t initial_count = std::min(args.n, 2 * args.k);
   for (size_t r = 0; r < initial_count; ++r)
-    if (!candidates.add(r)) return false;
+    if (!candidates.add_candidate(r)) return false;
   const auto threshold = [&] { return candidates.threshold(); };
   if (!for_each_candidate<ascending, T>(args, initial_count, threshold,
-                                        [&](size_t r, auto) { return candidates.add(r); }))
+                                        [&](size_t r, auto) { return candidates.add_candidate(r); }))
     return false;
-  candidates.write_best(args.positions, 1);
+  candidates.write_best_positions(args.positions, 1);
   return true;
 }
 
-// Returns a bit mask of the columns whose element doesn't rank behind their threshold.
+// Returns a bit mask of the columns in which the element of this row is better than the column's threshold.
 template <class T, class V> unsigned find_candidates(const T* row, const V* thresholds) {
   if constexpr (std::integral<T>) {
     unsigned candidates = 0;
@@ -144,26 +147,26 @@ template <class T, class V> unsigned find_candidates(const T* row, const V* thre
   }
 }
 
-// The same for eight adjacent columns in descending order.
+// Like `select_by_partition`, but for eight adjacent columns, and only in descending order.
 template <class T> bool select_eight_by_partition(const top_k_column& args) {
   using buffer = candidate_buffer<T, false>;
   buffer buffers[8] = {buffer(args, 0), buffer(args, 1), buffer(args, 2), buffer(args, 3),
                        buffer(args, 4), buffer(args, 5), buffer(args, 6), buffer(args, 7)};
   decltype(to_comparable(T{})) thresholds[8];
-  const auto add = [&](size_t c, size_t r) {
-    const bool is_number = buffers[c].add(r);
+  const auto add_to_column = [&](size_t c, size_t r) {
+    const bool is_number = buffers[c].add_candidate(r);
     thresholds[c] = buffers[c].threshold();
     return is_number;
   };
   const size_t initial_count = std::min(args.n, 2 * args.k);
   for (size_t r = 0; r < initial_count; ++r)
     for (size_t c = 0; c < 8; ++c)
-      if (!add(c, r)) return false;
+      if (!add_to_column(c, r)) return false;
   const T* row = static_cast<const T*>(args.first) + static_cast<ptrdiff_t>(initial_count) * args.stride;
   for (size_t r = initial_count; r < args.n; ++r, row += args.stride)
     for (unsigned candidates = find_candidates(row, thresholds); candidates != 0; candidates &= candidates - 1)
-      if (!add(static_cast<size_t>(std::countr_zero(candidates)), r)) return false;
-  for (size_t c = 0; c < 8; ++c) buffers[c].write_best(args.positions + c, 8);
+      if (!add_to_column(static_cast<size_t>(std::countr_zero(candidates)), r)) return false;
+  for (size_t c = 0; c < 8; ++c) buffers[c].write_best_positions(args.positions + c, 8);
   return true;
 }
 
@@ -185,7 +188,8 @@ template <class T> auto load_row(const T* row) {
   }
 }
 
-// Insertion sort of eight adjacent columns: moves a row up while any of its elements is out of order.
+// Keeps sorted lists for eight adjacent columns, one column per lane. Inserts each row of eight elements: exchanges
+// elements with the previous list entry where they are better, until this applies to none of the columns.
 template <class T, bool ascending> void search_eight_columns(const top_k_column& args) {
   if constexpr (!ascending)
     if (args.k >= max_insertion_results && select_eight_by_partition<T>(args)) return;

@@ -1,4 +1,4 @@
-// Kernels that find the k best elements of a column, for each element type and direction.
+// Kernels that find the k best elements of columns, for each element type and direction.
 #pragma once
 
 #include "foundation/element.h"
@@ -11,16 +11,17 @@ using top_k_types = type_list<float, half, bf16, int8_t, int16_t, int32_t, uint8
 struct top_k_column {
   const void* first;
   ptrdiff_t stride;
-  size_t n, k;           // 1 <= k <= n
-  uint32_t* positions;   // the result: k positions, or 8 * k
-  void* scratch;         // 128 bytes for each of k + 1 elements
+  size_t n, k;           // length of the column, and number of results; 1 <= k <= n
+  uint32_t* positions;   // output: k positions for one column, 8 * k for eight columns
+  void* scratch;         // buffer with 128 * (k + 1) bytes
 };
 
 struct top_k_kernels {
   void (*search_column)(const top_k_column&);
   void (*search_eight_columns)(const top_k_column&);
 };
-struct top_k_table { top_k_kernels kernels[top_k_types::size][2]; };  // [type][ascending]
+// Indexed by element type, and by whether the order is ascending.
+struct top_k_table { top_k_kernels kernels[top_k_types::size][2]; };
 
 VELT_BUILDS(top_k_table, top_k_kernel_table);
 

@@ -4,13 +4,13 @@
 
 namespace velt {
 
-template <class T> static void multiply(const T* x, T* y, size_t n, T factor, bool accumulate) {
+template <class T> static void multiply_vector(const T* x, T* y, size_t n, T factor, bool accumulate) {
   constexpr size_t type = whole_byte_types::index(data_type_of<T>);
   for_this_processor(conversion_kernel_table).update[type](y, x, n, {to_float(factor)}, accumulate, false);
 }
 
-template <class T> void vector_scale(const T* x, T* y, size_t n, T a) { multiply(x, y, n, a, false); }
-template <class T> void vector_axpy(const T* x, T* y, size_t n, T a) { multiply(x, y, n, a, true); }
+template <class T> void vector_scale(const T* x, T* y, size_t n, T a) { multiply_vector(x, y, n, a, false); }
+template <class T> void vector_axpy(const T* x, T* y, size_t n, T a) { multiply_vector(x, y, n, a, true); }
 
 template void vector_scale(const float*, float*, size_t, float);
 template void vector_scale(const half*, half*, size_t, half);

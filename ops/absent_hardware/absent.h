@@ -1,10 +1,10 @@
-// The executor of kernels for hardware that this library doesn't support.
+// The executor of kernels for hardware that isn't available on x86.
 #pragma once
 
 #include "graph/runtime/op_call.h"
 
 namespace velt {
 
-int execute_for_absent_hardware(const OpCall& call);     // logs an error and returns -1
+int execute_for_absent_hardware(const OpCall& call);     // Logs an error and returns -1.
 
 }  // namespace velt

@@ -1,5 +1,5 @@
-// Kernel rows for matrix hardware and model blocks that this library doesn't support. Executing a graph that was
-// compiled for them fails at the first such operation.
+// Kernel rows for accelerators, and for fused blocks of models, that this library doesn't support. Graphs that were
+// compiled for them can be loaded, but the execution fails at the first such operation.
 #include "graph/ir/kernel_row.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/absent_hardware/absent.h"
@@ -23,7 +23,7 @@ constexpr KernelRow absent_kernel(KernelName name) {
   return kernel_without_params(name, 0, 0, execute_for_absent_hardware);
 }
 
-template <block_form Form> constexpr KernelRow block(KernelName name, uint8_t outputs, uint8_t inputs) {
+template <block_form Form> constexpr KernelRow model_block_kernel(KernelName name, uint8_t outputs, uint8_t inputs) {
   return kernel_without_params(name, outputs, inputs, execute_unsupported_code_path_op,
                                [](const ShapeCall& call) { return deduce_soundstorm_shapes(call, Form); });
 }
@@ -44,21 +44,21 @@ constexpr KernelRow rows[] = {
     kernel_without_params(named<KERNEL_SDPA_VXA3>, 3, 3, execute_for_absent_hardware, deduce_sdpa_shapes),
     kernel_without_params(named<KERNEL_SDPA_VXA2>, 3, 3, execute_for_absent_hardware, deduce_sdpa_shapes),
     kernel_without_params(named<KERNEL_KORV_MHA_V2_BF16_FP32_VXA3>, 1, 1, nullptr, deduce_korv_mha_shapes),
-    block<block_form{feed_forward}>(named<KERNEL_TTS_SOUNDSTORM_FFN_SILU>, 2, 1),
-    block<block_form{rotary_attention}>(named<KERNEL_TTS_SOUNDSTORM_ROPE_MHA>, 2, 2),
-    block<block_form{feed_forward}>(named<KERNEL_TTS_SOUNDSTORM_CONV_GELU_MODULE>, 2, 1),
-    block<block_form{norm}>(named<KERNEL_TTS_SOUNDSTORM_LAYER_NORM>, 2, 1),
-    block<block_form{feed_forward}>(named<KERNEL_TTS_SOUNDSTORM_FFN_GELU>, 2, 1),
-    block<block_form{feed_forward, 32, 2}>(named<KERNEL_TTS_SOUNDSTORM_FFN_MF_GELU>, 2, 1),
-    block<block_form{feed_forward, 32, 2}>(named<KERNEL_TTS_SOUNDSTORM_CONV_SWIGLU_MODULE>, 2, 1),
-    block<block_form{feed_forward, 32, 2}>(named<KERNEL_TTS_SOUNDSTORM_FFN_MF_SILU>, 2, 1),
-    block<block_form{feed_forward, 32, 2}>(named<KERNEL_TTS_SOUNDSTORM_CONV_MF_SWIGLU_MODULE>, 2, 1),
-    block<block_form{three_feed_forward}>(named<KERNEL_TTS_SOUNDSTORM_FFN_NORM_FFN_NORM_FFN_NORM>, 3, 2),
-    block<block_form{feed_forward, 32, 2}>(named<KERNEL_TTS_SOUNDSTORM_FIXED_CONV_MF_SWIGLU_MODULE>, 2, 1),
-    block<block_form{feed_forward, 16}>(named<KERNEL_TTS_SOUNDSTORM_ENCODER_FFN_SILU>, 2, 1),
-    block<block_form{feed_forward, 16, 4}>(named<KERNEL_TTS_SOUNDSTORM_ENCODER_FFN_MF_SILU>, 2, 1),
-    block<block_form{rotary_attention, 16}>(named<KERNEL_TTS_SOUNDSTORM_ENCODER_ROPE_MHA>, 2, 2),
-    block<block_form{cross_attention, 16}>(named<KERNEL_TTS_SOUNDSTORM_ENCODER_CROSS_MHA>, 2, 2),
+    model_block_kernel<block_form{feed_forward}>(named<KERNEL_TTS_SOUNDSTORM_FFN_SILU>, 2, 1),
+    model_block_kernel<block_form{rotary_attention}>(named<KERNEL_TTS_SOUNDSTORM_ROPE_MHA>, 2, 2),
+    model_block_kernel<block_form{feed_forward}>(named<KERNEL_TTS_SOUNDSTORM_CONV_GELU_MODULE>, 2, 1),
+    model_block_kernel<block_form{norm}>(named<KERNEL_TTS_SOUNDSTORM_LAYER_NORM>, 2, 1),
+    model_block_kernel<block_form{feed_forward}>(named<KERNEL_TTS_SOUNDSTORM_FFN_GELU>, 2, 1),
+    model_block_kernel<block_form{feed_forward, 32, 2}>(named<KERNEL_TTS_SOUNDSTORM_FFN_MF_GELU>, 2, 1),
+    model_block_kernel<block_form{feed_forward, 32, 2}>(named<KERNEL_TTS_SOUNDSTORM_CONV_SWIGLU_MODULE>, 2, 1),
+    model_block_kernel<block_form{feed_forward, 32, 2}>(named<KERNEL_TTS_SOUNDSTORM_FFN_MF_SILU>, 2, 1),
+    model_block_kernel<block_form{feed_forward, 32, 2}>(named<KERNEL_TTS_SOUNDSTORM_CONV_MF_SWIGLU_MODULE>, 2, 1),
+    model_block_kernel<block_form{three_feed_forward}>(named<KERNEL_TTS_SOUNDSTORM_FFN_NORM_FFN_NORM_FFN_NORM>, 3, 2),
+    model_block_kernel<block_form{feed_forward, 32, 2}>(named<KERNEL_TTS_SOUNDSTORM_FIXED_CONV_MF_SWIGLU_MODULE>, 2, 1),
+    model_block_kernel<block_form{feed_forward, 16}>(named<KERNEL_TTS_SOUNDSTORM_ENCODER_FFN_SILU>, 2, 1),
+    model_block_kernel<block_form{feed_forward, 16, 4}>(named<KERNEL_TTS_SOUNDSTORM_ENCODER_FFN_MF_SILU>, 2, 1),
+    model_block_kernel<block_form{rotary_attention, 16}>(named<KERNEL_TTS_SOUNDSTORM_ENCODER_ROPE_MHA>, 2, 2),
+    model_block_kernel<block_form{cross_attention, 16}>(named<KERNEL_TTS_SOUNDSTORM_ENCODER_CROSS_MHA>, 2, 2),
 };
 
 }  // namespace

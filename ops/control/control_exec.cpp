@@ -15,8 +15,8 @@
 namespace velt {
 namespace {
 
-// Changes the bindings and settings of both contexts for a call, and restores them afterwards. The called function may
-// belong to the caller's own context.
+// Saves settings and argument bindings before a call, and restores them when the scope ends. The called function may
+// belong to the caller's own context, so the call could overwrite them.
 class ScopedCallState {
  public:
   ScopedCallState(GraphInternal& caller, GraphInternal& callee)
@@ -52,7 +52,7 @@ int execute_subgraph_in_order_op(const OpCall& call) {
   return GraphExecute(writable_context(call), op_params<subgraph_params>(call).subgraph);
 }
 
-// The branches read the inputs and write the outputs of the conditional directly.
+// Branches access the inputs and outputs of the conditional directly, so no tensors are copied.
 int execute_subgraph_cond_op(const OpCall& call) {
   const cond_params& record = op_params<cond_params>(call);
   const void* predicate = get_tensor_data(call.context, call.input());
@@ -61,10 +61,10 @@ int execute_subgraph_cond_op(const OpCall& call) {
   return GraphExecute(writable_context(call), condition ? record.then_branch : record.else_branch);
 }
 
-// Ensures that tensors have enough memory that a partition writes but doesn't own, such as the results of a branch.
-// Their sizes were unknown when their memory was planned. Skips partitions nested in this one: they do the same when
-// they run, and still have the sizes of the last execution now.
-static int ensure_result_capacity(GraphInternal& context, uint32_t partition) {
+// Ensures that results of the partition that belong to an outer partition, such as the results of a branch, have enough
+// memory. Their sizes were unknown when the outer partition was planned. Skips nested partitions, which call this
+// function themselves when they are planned, and still have the sizes of the last execution.
+static int allocate_results_outside_partition(GraphInternal& context, uint32_t partition) {
   for (uint32_t block = partition; block <= context.subgraphs[partition].last_nested; ++block) {
     if (block != partition && !context.subgraphs[block].is_control_flow_body) {
       block = context.subgraphs[block].last_nested;
@@ -94,7 +94,7 @@ int execute_subgraph_dynamic_planning_op(const OpCall& call) {
                      static_cast<unsigned long long>(deduction.failed_op)),
            deduction.result;
 
-  // In most iterations of a loop, the last plan still fits.
+  // If the partition is in a loop, the plan of the last iteration usually still fits.
   if (!try_reuse_last_plan(context, subgraph, subgraph)) {
     const uint64_t size = plan_subgraph_workspace(context, subgraph, context.settings.workspace_planning_mode);
     if (size == IR::none) return fail("determine layout");
@@ -102,13 +102,15 @@ int execute_subgraph_dynamic_planning_op(const OpCall& call) {
     if (allocate_subgraph_workspace(context, subgraph, size) != 0) return fail("allocate workspace");
   }
   if (allocate_function_outputs(context, subgraph) != 0) return fail("allocate outputs");
-  // If some shapes are still unknown, operations ensure the capacity of their outputs when they run.
-  return deduction.is_incomplete || ensure_result_capacity(context, subgraph) == 0 ? 0 : fail("make room for results");
+  // If some shapes are still unknown, operations ensure the capacity of their outputs when they are executed.
+  return deduction.is_incomplete || allocate_results_outside_partition(context, subgraph) == 0
+             ? 0
+             : fail("make room for results");
 }
 
 namespace {
 
-int run_callee(const OpCall& call, const Callee& callee, std::span<velt_graph_argument_t> arguments) {
+int execute_callee(const OpCall& call, const Callee& callee, std::span<velt_graph_argument_t> arguments) {
   if (callee.context->weights_size_needed && !callee.context->data_section.data())
     return refuse(*callee.context, "%s has no weights. Please use VELTGraphContextSetWeights on its context first.",
                   get_function_name(*callee.context, *callee.function));
@@ -123,8 +125,8 @@ int run_callee(const OpCall& call, const Callee& callee, std::span<velt_graph_ar
 
 }  // namespace
 
-// The called function writes its results directly to the caller's tensors. Results whose sizes are only known
-// afterwards are in memory that the function allocates.
+// Executes a function of the program. The function writes its results directly to the caller's tensors. If the size of
+// a result is only known after the call, the function allocates the result, and the caller takes over the memory.
 int execute_call_op(const OpCall& call) {
   GraphInternal& caller = writable_context(call);
   const Callee callee = find_callee(caller, call.op);
@@ -134,17 +136,17 @@ int execute_call_op(const OpCall& call) {
   for (const IR::TensorId id : get_op_operands(caller, call.op)) {
     const IR::SerializedTensor& tensor = get_tensor(caller, id);
     const int64_t bytes = get_tensor_byte_size(caller, tensor);
-    const bool is_callee_allocated = bytes < 0 && arguments.size() < call.output_count();
-    void* data = is_callee_allocated ? nullptr : get_tensor_data(caller, tensor);
-    if (!is_callee_allocated && (!data || bytes < 0)) return -1;
-    arguments.push_back({data, is_callee_allocated ? 0 : static_cast<size_t>(bytes)});
+    const bool callee_allocates = bytes < 0 && arguments.size() < call.output_count();
+    void* data = callee_allocates ? nullptr : get_tensor_data(caller, tensor);
+    if (!callee_allocates && (!data || bytes < 0)) return -1;
+    arguments.push_back({data, callee_allocates ? 0 : static_cast<size_t>(bytes)});
   }
 
-  const auto requested = arguments;
-  if (const int result = run_callee(call, callee, {arguments.data(), arguments.size()})) return result;
+  const auto original_arguments = arguments;
+  if (const int result = execute_callee(call, callee, {arguments.data(), arguments.size()})) return result;
   copy_callee_shapes(caller, call.op, callee);
   for (size_t i = 0; i < call.output_count(); ++i)
-    if (!requested[i].data_ptr && adopt_callee_result(caller, call.output(i), arguments[i]) != 0) return -1;
+    if (!original_arguments[i].data_ptr && adopt_callee_result(caller, call.output(i), arguments[i]) != 0) return -1;
   return 0;
 }
 

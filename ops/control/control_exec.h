@@ -1,4 +1,4 @@
-// Executors and shape inference of operations that execute subgraphs or functions.
+// Executors and shape inference of conditionals, loops, calls and partitions.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -16,8 +16,8 @@ int deduce_cond_shapes(const ShapeCall& call);
 int deduce_while_shapes(const ShapeCall& call);
 int deduce_call_shapes(const ShapeCall& call);
 
-// Copies the shapes of a called function's outputs to the outputs of the call. If they aren't final, a size of 0 means
-// that it is only known after the execution.
+// Copies the shapes of the called function's outputs to the outputs of the call operation. If the shapes aren't final,
+// a size of 0 means that the size is only known after the execution.
 void copy_callee_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, const Callee& callee,
                         bool are_final = true);
 

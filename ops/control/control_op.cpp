@@ -16,14 +16,14 @@ std::string join_names(const std::vector<Tensor*>& tensors, const char* separato
   for (const Tensor* tensor : tensors) names += (names.empty() ? "" : separator) + tensor->name();
   return names;
 }
-std::vector<Tensor*> tensors_of(const Operation::Bindings& bindings) {
+std::vector<Tensor*> list_tensors(const Operation::Bindings& bindings) {
   std::vector<Tensor*> tensors;
   for (const auto& [name, tensor] : bindings) tensors.push_back(tensor);
   return tensors;
 }
-// Returns the tensors bound as "output0", "output1" and so on, ordered by number. Bindings are sorted by name, so
-// "output10" comes before "output2".
-std::vector<Tensor*> numbered_tensors(const Operation::Bindings& bindings, const std::string& prefix) {
+// Returns the tensors that are bound as `prefix` with the numbers 0, 1, 2 and so on, in the order of the numbers.
+// Bindings are sorted by name, which would put "output10" before "output2".
+std::vector<Tensor*> find_numbered_tensors(const Operation::Bindings& bindings, const std::string& prefix) {
   std::vector<Tensor*> tensors;
   for (auto entry = bindings.find(prefix + "0"); entry != bindings.end();
        entry = bindings.find(prefix + std::to_string(tensors.size())))
@@ -31,8 +31,8 @@ std::vector<Tensor*> numbered_tensors(const Operation::Bindings& bindings, const
   return tensors;
 }
 
-// Returns the size of the tables that are needed to plan a partition and its nested blocks.
-uint64_t plan_table_bytes(const Subgraph& partition) {
+// Returns the size in bytes of the scratch memory that the runtime needs to plan a partition and its nested blocks.
+uint64_t plan_scratch_bytes(const Subgraph& partition) {
   const uint64_t tensors = partition.program()->total_tensor_count();
   uint64_t bytes = 0;
   std::vector<const Subgraph*> worklist{&partition};
@@ -53,8 +53,8 @@ void append_ir_tensors(auto& operands, const TensorMap& map, const std::vector<T
 }
 
 template <class Record>
-int add_call_with_all_operands(const Operation& op, IR::gen::Builder& builder, const TensorMap& map, uint32_t kernel_id,
-                               const Record& record) {
+int emit_call_with_all_operands(const Operation& op, IR::gen::Builder& builder, const TensorMap& map,
+                                uint32_t kernel_id, const Record& record) {
   IR::gen::Operation description = make_kernel_call(op, map, kernel_id);
   description.scratch_size = op.get_scratch_size(op.target_unit);
   description.set_parameters(record);
@@ -67,32 +67,32 @@ int add_call_with_all_operands(const Operation& op, IR::gen::Builder& builder, c
 // --- cond -------------------------------------------------------------------------------------------
 
 std::string cond::to_string() const {
-  return "{" + join_names(tensors_of(outputs())) + "} = cond(pred=" + input("pred")->name() + ")";
+  return "{" + join_names(list_tensors(outputs())) + "} = cond(pred=" + input("pred")->name() + ")";
 }
 
 namespace {
 
-// Returns the value that a branch copies to its only result, or null if the branch does anything else.
-Tensor* find_copied_value(const Subgraph& branch) {
+// Returns the tensor that a branch copies to its only result. Returns null if the branch contains any other operation.
+Tensor* find_forwarded_tensor(const Subgraph& branch) {
   Tensor *first = nullptr, *last = nullptr;
-  const int other = branch.visit_operations([&](const Operation* op) {
+  const int has_other_operation = branch.visit_operations([&](const Operation* op) {
     if (!dynamic_cast<const copy*>(op) || !input_output_tensors_match(*op) || (last && op->input("input") != last))
       return 1;
     if (!first) first = op->input("input");
     last = op->output("output");
     return 0;
   });
-  return other ? nullptr : first;
+  return has_other_operation ? nullptr : first;
 }
 
 }  // namespace
 
 bool cond::find_fusion() {
-  // A select would broadcast dynamic sizes that differ between the branches. It doesn't support types of less than 8
-  // bits.
+  // With dynamic sizes, the results of the branches could have different shapes, which `select` would broadcast. It
+  // also doesn't support types of less than 8 bits.
   return outputs().size() == 1 && !output("output0")->has_dynamic_shape() &&
-         element_bytes(output("output0")->data_type) > 0 && find_copied_value(*then_branch) &&
-         find_copied_value(*else_branch);
+         element_bytes(output("output0")->data_type) > 0 && find_forwarded_tensor(*then_branch) &&
+         find_forwarded_tensor(*else_branch);
 }
 
 bool cond::apply_fusion() {
@@ -104,8 +104,9 @@ bool cond::apply_fusion() {
   select->set_input("input0", input("pred"));
   int input_index = 1;
   for (Subgraph* branch : {then_branch, else_branch}) {
-    Tensor* value = find_copied_value(*branch);
-    if (branch->owns(value)) value = owner->add_tensor(branch->release_tensor(value));   // a constant of the branch
+    Tensor* value = find_forwarded_tensor(*branch);
+    // a constant that belongs to the branch
+    if (branch->owns(value)) value = owner->add_tensor(branch->release_tensor(value));
     select->set_input("input" + std::to_string(input_index++), value);
   }
   Subgraph& block = *owner;
@@ -122,7 +123,7 @@ int cond::validate() {
 }
 
 std::vector<Operation::NestedBlock> cond::carried_tensors() const {
-  const std::vector<Tensor*> captured = numbered_tensors(inputs(), "input");
+  const std::vector<Tensor*> captured = find_numbered_tensors(inputs(), "input");
   return {{then_branch, captured}, {else_branch, captured}};
 }
 
@@ -133,9 +134,9 @@ int cond::finalize_kernel(TargetUnit) {
 
 int cond::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_SUBGRAPH_COND, {}, {"pred"});
-  append_ir_tensors(call.outputs, tensors, numbered_tensors(outputs(), "output"));
+  append_ir_tensors(call.outputs, tensors, find_numbered_tensors(outputs(), "output"));
   call.outputs.push_back(tensors.at(output("workspace")));
-  append_ir_tensors(call.inputs, tensors, numbered_tensors(inputs(), "input"));
+  append_ir_tensors(call.inputs, tensors, find_numbered_tensors(inputs(), "input"));
   call.set_parameters(cond_params{then_branch->ir_index, else_branch->ir_index});
   builder.add_operation(std::move(call));
   return 0;
@@ -144,8 +145,8 @@ int cond::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targe
 // --- while_loop -------------------------------------------------------------------------------------
 
 std::string while_loop::to_string() const {
-  return "{" + join_names(numbered_tensors(outputs(), "output")) + "} = while(loop_vars={" +
-         join_names(numbered_tensors(inputs(), "loop_var")) + "})";
+  return "{" + join_names(find_numbered_tensors(outputs(), "output")) + "} = while(loop_vars={" +
+         join_names(find_numbered_tensors(inputs(), "loop_var")) + "})";
 }
 
 bool while_loop::has_dynamic_loop_vars() const {
@@ -155,12 +156,12 @@ bool while_loop::has_dynamic_loop_vars() const {
 
 TensorSet while_loop::shape_input_names() const {
   if (!has_dynamic_loop_vars()) return {};
-  const std::vector<Tensor*> input_tensors = tensors_of(inputs());
+  const std::vector<Tensor*> input_tensors = list_tensors(inputs());
   return {input_tensors.begin(), input_tensors.end()};
 }
 
 std::vector<Operation::NestedBlock> while_loop::carried_tensors() const {
-  const std::vector<Tensor*> variables = numbered_tensors(outputs(), "output");
+  const std::vector<Tensor*> variables = find_numbered_tensors(outputs(), "output");
   return {{cond_block, variables}, {body_block, variables}};
 }
 
@@ -172,17 +173,17 @@ int while_loop::finalize_kernel(TargetUnit) {
   if (has_dynamic_loop_vars())
     set_output("layout_workspace",
                add_scratch_tensor(*owner, "layout_" + name,
-                                  int64_t(std::max(plan_table_bytes(*cond_block), plan_table_bytes(*body_block)))));
+                                  int64_t(std::max(plan_scratch_bytes(*cond_block), plan_scratch_bytes(*body_block)))));
   return 0;
 }
 
 int while_loop::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_SUBGRAPH_WHILE, {}, {});
-  append_ir_tensors(call.outputs, tensors, numbered_tensors(outputs(), "output"));
+  append_ir_tensors(call.outputs, tensors, find_numbered_tensors(outputs(), "output"));
   append_ir_tensors(call.outputs, tensors, body_results);
   append_ir_tensors(call.outputs, tensors, {cond_var, workspace_});
   if (const Tensor* layout = find_output("layout_workspace")) call.outputs.push_back(tensors.at(layout));
-  append_ir_tensors(call.inputs, tensors, numbered_tensors(inputs(), "loop_var"));
+  append_ir_tensors(call.inputs, tensors, find_numbered_tensors(inputs(), "loop_var"));
   for (const auto& [name, tensor] : inputs())
     if (!name.starts_with("loop_var")) call.inputs.push_back(tensors.at(tensor));
   call.set_parameters(while_params{uint32_t(body_results.size()),
@@ -200,13 +201,13 @@ int while_loop::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors,
 std::string call::to_string() const {
   std::string names;
   for (const auto& [name, tensor] : outputs()) names += (names.empty() ? "" : ", ") + name;
-  return names + " = call(" + join_names(tensors_of(inputs()), ", ") + ")[" + function_name + "]";
+  return names + " = call(" + join_names(list_tensors(inputs()), ", ") + ")[" + function_name + "]";
 }
 
 int call::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   IR::gen::Operation description = make_kernel_call(*this, tensors, KERNEL_CALL, {}, {});
   for (const std::string& result : results) description.outputs.push_back(tensors.at(output(result)));
-  append_ir_tensors(description.inputs, tensors, tensors_of(inputs()));
+  append_ir_tensors(description.inputs, tensors, list_tensors(inputs()));
   description.set_parameters(call_params{function_name.size()});
   const auto name = std::as_bytes(std::span(function_name.c_str(), function_name.size() + 1));
   description.parameters.insert(description.parameters.end(), name.begin(), name.end());
@@ -219,21 +220,21 @@ int call::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targe
 std::string subgraph_invocation::to_string() const { return "subgraph { id=" + std::to_string(subgraph->id) + " }"; }
 
 int subgraph_invocation::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  return add_call_with_all_operands(*this, builder, tensors, KERNEL_SUBGRAPH_IN_ORDER,
-                                    subgraph_params{subgraph->ir_index});
+  return emit_call_with_all_operands(*this, builder, tensors, KERNEL_SUBGRAPH_IN_ORDER,
+                                     subgraph_params{subgraph->ir_index});
 }
 
-uint64_t subgraph_dynamic_plan::get_scratch_size(TargetUnit) const { return plan_table_bytes(*subgraph); }
+uint64_t subgraph_dynamic_plan::get_scratch_size(TargetUnit) const { return plan_scratch_bytes(*subgraph); }
 
 int subgraph_dynamic_plan::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  return add_call_with_all_operands(*this, builder, tensors, KERNEL_SUBGRAPH_DYNAMIC_PLANNING,
-                                    subgraph_params{subgraph->ir_index});
+  return emit_call_with_all_operands(*this, builder, tensors, KERNEL_SUBGRAPH_DYNAMIC_PLANNING,
+                                     subgraph_params{subgraph->ir_index});
 }
 
 // --- subgraph_outputs_sink ----------------------------------------------------------------------------
 
 std::string subgraph_outputs_sink::to_string() const {
-  return "output = subgraph_outputs_sink(" + join_names(tensors_of(inputs()), ", ") + ")";
+  return "output = subgraph_outputs_sink(" + join_names(list_tensors(inputs()), ", ") + ")";
 }
 
 int subgraph_outputs_sink::validate() {
@@ -253,7 +254,7 @@ int subgraph_outputs_sink::generate_ir(IR::gen::Builder& builder, const TensorMa
 // --- Creating operations and capturing tensors --------------------------------------------------------
 
 void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*> blocks) {
-  TensorSet bound;         // includes initial values, which may be replaced by casts
+  TensorSet bound;         // includes initial values of loop variables, because casts may replace the originals
   for (const Subgraph* block : blocks)
     for (Tensor* tensor : block->captured_tensors(false))
       if (!op.writes(tensor) && bound.insert(tensor).second)
@@ -271,7 +272,8 @@ Subgraph& find_block_outside_loops(Subgraph& block, const Tensor& value) {
   Subgraph* result = &block;
   for (const Subgraph* inner = &block; inner != value.owner; inner = inner->parent) {
     const Operation* op = find_executing_operation(*inner);
-    if (op->writes(&value)) break;                     // a variable of this loop
+    // The loop changes the value, so an operation on it must stay inside.
+    if (op->writes(&value)) break;
     if (dynamic_cast<const while_loop*>(op)) result = inner->parent;
   }
   return *result;
@@ -293,10 +295,10 @@ void release_captured_tensor(const Subgraph& block, const Tensor* tensor) {
   for (const Subgraph* inner = &block; inner != tensor->owner; inner = inner->parent) {
     Operation* op = find_executing_operation(*inner);
     if (std::ranges::any_of(op->carried_tensors(), binds_tensor)) return;
-    const std::vector<Tensor*> captured = numbered_tensors(op->inputs(), "input");
+    const std::vector<Tensor*> captured = find_numbered_tensors(op->inputs(), "input");
     const auto found = std::ranges::find(captured, tensor);
     if (found == captured.end()) return;
-    // Move the last captured tensor to this number, so that the numbers stay consecutive.
+    // Captured tensors must have consecutive numbers, so the last one takes the number of the removed one.
     op->set_input(numbered_name("input", size_t(found - captured.begin())), captured.back());
     op->remove_input(numbered_name("input", captured.size() - 1));
   }

@@ -1,12 +1,13 @@
-// Operations that execute subgraphs or functions. Their blocks are subgraphs nested in the one of the operation. Blocks
-// access the bound tensors directly, without parameters.
+// Operations that execute blocks or functions: conditionals, loops and calls. Blocks are nested subgraphs. They have no
+// parameters, but access the tensors of the enclosing block directly.
 #pragma once
 
 #include "graph/compiler/operation.h"
 
 namespace velt::graph_compiler::op {
 
-// Results can't be strided views, because blocks and functions are compiled for contiguous tensors.
+// Base class of these operations. Their results can't be strided views, because blocks and functions are compiled for
+// contiguous tensors.
 class control_flow : public Operation {
  public:
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
@@ -14,13 +15,14 @@ class control_flow : public Operation {
   int validate() override { return 0; }
 };
 
-// Executes one of two branches. Inputs: "pred", "input0", "input1", ... Outputs: "output0", "output1", ...
+// Executes one of two branches. Inputs: "pred", and the tensors that the branches capture as "input0", "input1", ...
+// Outputs: "output0", "output1", ...
 class cond : public control_flow {
  public:
   Subgraph *then_branch = nullptr, *else_branch = nullptr;
 
   std::string to_string() const override;
-  // If both branches only copy a value, `select` replaces the conditional.
+  // Replaces the conditional by `select` if both branches only copy a value.
   bool find_fusion() override;
   bool apply_fusion() override;
   int validate() override;
@@ -29,15 +31,15 @@ class cond : public control_flow {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// Executes the body as long as the condition is true. Inputs: "loop_var0", "loop_var1", ... (initial values), and
-// captured tensors. Outputs: "output0", "output1", ... These are the loop variables: both blocks read them, and the
-// results of the body are copied to them.
+// Executes the body as long as the condition is true. Inputs: the initial values "loop_var0", "loop_var1", ..., and
+// captured tensors "input0", "input1", ... Outputs: the loop variables "output0", "output1", ... Both blocks read the
+// variables, and the loop copies the results of the body to the variables after each iteration.
 class while_loop : public control_flow {
  public:
-  std::vector<Tensor*> body_results;       // one for each variable
+  std::vector<Tensor*> body_results;       // next values of the variables
   Subgraph *cond_block = nullptr, *body_block = nullptr;
-  Subgraph* own_subgraph = nullptr;        // contains both blocks if a variable changes its shape
-  Tensor* cond_var = nullptr;              // result of the condition
+  Subgraph* own_subgraph = nullptr;        // only if a variable changes its shape: a subgraph that contains both blocks
+  Tensor* cond_var = nullptr;              // boolean result of the condition block
 
   bool has_dynamic_loop_vars() const;
 
@@ -52,7 +54,7 @@ class while_loop : public control_flow {
   Tensor* workspace_ = nullptr;
 };
 
-// Calls another function of the program. Inputs have the names of the function's parameters.
+// Calls another function of the program. Inputs are bound by the names of the function's parameters.
 class call : public control_flow {
  public:
   std::string function_name;
@@ -64,7 +66,7 @@ class call : public control_flow {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// Executes a partition of the function that is planned at run time.
+// Executes a partition: a subgraph that is planned at run time, because its shapes depend on computed values.
 class subgraph_invocation : public control_flow {
  public:
   explicit subgraph_invocation(Subgraph* subgraph) : subgraph(subgraph) {}
@@ -75,7 +77,7 @@ class subgraph_invocation : public control_flow {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// Plans such a partition. Its inputs determine the shapes in the partition.
+// Plans the memory of a partition at run time. Its inputs determine the shapes in the partition.
 class subgraph_dynamic_plan : public control_flow {
  public:
   explicit subgraph_dynamic_plan(Subgraph* subgraph) : subgraph(subgraph) {}
@@ -86,7 +88,7 @@ class subgraph_dynamic_plan : public control_flow {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// Reads all results of a loop's block, so that they aren't dead. Its output is an empty tensor.
+// Reads all results of a loop's block, which would be removed as dead code otherwise. The output is an empty tensor.
 class subgraph_outputs_sink : public control_flow {
  public:
   std::string to_string() const override;
@@ -96,19 +98,19 @@ class subgraph_outputs_sink : public control_flow {
 
 // --- Creating operations and capturing tensors -------------------------------------------------------------
 
-// Returns "output3" for "output" and 3.
+// Returns the name of an operand with a number: "output3" for "output" and 3.
 inline std::string numbered_name(const char* name, size_t i) { return name + std::to_string(i); }
-// Binds the tensors that the blocks capture as "input0", "input1" and so on. Skips outputs of the operation, which are
-// loop variables.
+// Binds the tensors that the blocks read from outside as inputs of the operation: "input0", "input1" and so on. Skips
+// loop variables, which are outputs of the operation.
 void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*> blocks);
-// Returns the block in which an operation on a captured value runs only once: outside of all loops that don't change
-// the value, or `block` itself.
+// Returns the outermost block in which an operation on `value` can be executed, instead of in `block`. This moves the
+// operation out of all loops that don't change the value.
 Subgraph& find_block_outside_loops(Subgraph& block, const Tensor& value);
-// Binds a tensor that the block reads to the operations that execute the block and the blocks around it.
+// Binds a tensor that the block reads as an input of the operations that execute the block and its enclosing blocks.
 void capture_tensor(const Subgraph& block, Tensor* tensor);
-// Removes these bindings from operations whose blocks don't use the tensor any more.
+// Undoes `capture_tensor` for operations whose blocks no longer use the tensor.
 void release_captured_tensor(const Subgraph& block, const Tensor* tensor);
-// Adds a `subgraph_outputs_sink` that reads all results of a loop's block.
+// Adds an operation that reads all results of a loop's block: see `subgraph_outputs_sink`.
 void add_outputs_sink(Subgraph& block);
 
 }  // namespace velt::graph_compiler::op

@@ -1,4 +1,4 @@
-// Kernel rows of the operations that execute subgraphs, and of the one that computes the shape of a tensor.
+// Kernel rows of control flow, calls and partitions, and of the operation `shape`.
 #include "graph/ir/control_flow.h"
 #include "graph/ir/kernel_row.h"
 #include "graph/ir/lookup.h"
@@ -11,44 +11,48 @@
 namespace velt {
 namespace {
 
-// Whether the subgraph is nested in the subgraph of the operation. Otherwise a subgraph could execute itself.
-// Operations that shape deduction executes must not execute subgraphs.
-bool is_nested(const Operands& operands, uint32_t subgraph) {
+// Whether the subgraph is nested in the subgraph of the operation. Otherwise, a subgraph could execute itself. Also
+// returns false for operations that are executed by shape deduction, which must not execute subgraphs.
+bool is_nested_subgraph(const Operands& operands, uint32_t subgraph) {
   return !operands.op.shape_pass && subgraph > operands.subgraph &&
          subgraph <= operands.graph.subgraphs[operands.subgraph].last_nested;
 }
 
-// Whether the operation may execute the subgraph, and no other operation does. Records this. If several operations
-// could execute a subgraph, and others nested in it, a few blocks could take exponential time.
-bool claim_subgraph(const Operands& operands, uint32_t subgraph) {
-  return is_nested(operands, subgraph) &&
+// Marks the subgraph as executed by this operation. Returns false if the operation may not execute it, or if another
+// operation already does. If several operations could execute the same nested subgraphs, the execution time could grow
+// exponentially with the nesting.
+bool mark_as_executed(const Operands& operands, uint32_t subgraph) {
+  return is_nested_subgraph(operands, subgraph) &&
          (!operands.executed_subgraphs || !std::exchange((*operands.executed_subgraphs)[subgraph], uint8_t{1}));
 }
 
-// Whether the subgraph has memory of its own. This is the case for partitions that are planned at run time because of
-// dynamic sizes. The blocks of conditionals and loops are in the memory of the subgraph around them.
-bool has_own_memory(const Operands& operands, uint32_t subgraph) {
-  return is_nested(operands, subgraph) && !operands.graph.subgraphs[subgraph].is_control_flow_body &&
+// Whether the subgraph is a partition with its own memory, planned at run time because of dynamic sizes. Branches and
+// loop bodies use the memory of the enclosing subgraph instead.
+bool is_separately_planned(const Operands& operands, uint32_t subgraph) {
+  return is_nested_subgraph(operands, subgraph) && !operands.graph.subgraphs[subgraph].is_control_flow_body &&
          get_subgraph_function(operands.graph, subgraph).has_dynamic_sizes();
 }
-bool claim_block(const Operands& operands, uint32_t subgraph) {
-  return claim_subgraph(operands, subgraph) && operands.graph.subgraphs[subgraph].is_control_flow_body;
+bool mark_control_flow_body_as_executed(const Operands& operands, uint32_t subgraph) {
+  return mark_as_executed(operands, subgraph) && operands.graph.subgraphs[subgraph].is_control_flow_body;
 }
 
-// Whether the tensor can be the workspace of an operation's blocks: bytes in the workspace of the subgraph.
+// Whether the tensor can be the workspace for the blocks of an operation: a vector of bytes in the workspace of
+// `subgraph`.
 bool is_block_workspace(const Operands& operands, const IR::SerializedTensor& tensor, uint32_t subgraph) {
   return operands.type_of(tensor) == 1 && tensor.id.storage() == IR::Storage::workspace &&
          tensor.rank == 1 && tensor.layout == IR::Layout::plain && tensor.subgraph == subgraph;
 }
 
-bool is_flag(const Operands& operands, const IR::SerializedTensor& tensor) {
+bool can_hold_flag(const Operands& operands, const IR::SerializedTensor& tensor) {
   return !operands.is_static(tensor) || operands.extent_bytes(tensor) >= 1;
 }
 
-// Whether the tensors of a loop variable are valid. The variable and its initial value must be outside of the blocks.
-// Its next value must be in the body or have the same memory as the variable, since nothing else would allocate memory
-// for it. Interleaved layouts aren't supported, because the copies use strides.
-bool is_valid_variable(const Operands& operands, const while_params& loop, uint32_t i) {
+// Whether the tensors of loop variable i are valid:
+// - The variable and its initial value must be outside the blocks of the loop.
+// - The next value must be inside the body, or share the memory of the variable. Otherwise no memory would be allocated
+//   for it.
+// - No tensor may have an interleaved layout, because the loop copies by strides.
+bool is_valid_loop_variable(const Operands& operands, const while_params& loop, uint32_t i) {
   const auto is_outside_blocks = [&](const IR::SerializedTensor& memory) {
     return memory.id.storage() != IR::Storage::workspace || memory.subgraph <= operands.subgraph;
   };
@@ -69,35 +73,38 @@ bool is_valid_variable(const Operands& operands, const while_params& loop, uint3
 }  // namespace
 
 bool verify(const subgraph_params& record, const Operands& operands) {
-  return operands.op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER ? claim_subgraph(operands, record.subgraph)
-                                                           : has_own_memory(operands, record.subgraph);
+  return operands.op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER ? mark_as_executed(operands, record.subgraph)
+                                                           : is_separately_planned(operands, record.subgraph);
 }
 
 bool verify(const cond_params& record, const Operands& operands) {
-  return claim_block(operands, record.then_branch) && claim_block(operands, record.else_branch) &&
+  return mark_control_flow_body_as_executed(operands, record.then_branch) &&
+         mark_control_flow_body_as_executed(operands, record.else_branch) &&
          is_block_workspace(operands, operands.output(operands.output_count() - 1), operands.subgraph) &&
-         is_flag(operands, operands.input());
+         can_hold_flag(operands, operands.input());
 }
 
 bool verify(const while_params& record, const Operands& operands) {
   const uint64_t variables = record.variable_count;
   if (operands.output_count() < 2 * variables + 2 || operands.input_count() < variables) return false;
-  if (!claim_block(operands, record.cond_block) || !claim_block(operands, record.body_block)) return false;
+  if (!mark_control_flow_body_as_executed(operands, record.cond_block) ||
+      !mark_control_flow_body_as_executed(operands, record.body_block))
+    return false;
   const Operands own_operands{operands.graph, operands.op, record.own_subgraph, nullptr};
   if (record.own_subgraph != while_params::none &&
-      !(has_own_memory(operands, record.own_subgraph) && is_nested(own_operands, record.cond_block) &&
-        is_nested(own_operands, record.body_block)))
+      !(is_separately_planned(operands, record.own_subgraph) && is_nested_subgraph(own_operands, record.cond_block) &&
+        is_nested_subgraph(own_operands, record.body_block)))
     return false;
   for (uint32_t i = 0; i < variables; ++i)
-    if (!is_valid_variable(operands, record, i)) return false;
-  return is_flag(operands, operands.output(record.condition_index())) &&
+    if (!is_valid_loop_variable(operands, record, i)) return false;
+  return can_hold_flag(operands, operands.output(record.condition_index())) &&
          is_block_workspace(operands, operands.output(record.workspace_index()),
                             record.own_subgraph == while_params::none ? operands.subgraph : record.own_subgraph);
 }
 
 bool verify(const call_params& record, const Operands& operands) {
-  const uint64_t available = operands.op.param_size - sizeof record;
-  if (operands.op.shape_pass || record.name_length == 0 || record.name_length >= available ||
+  const uint64_t available_bytes = operands.op.param_size - sizeof record;
+  if (operands.op.shape_pass || record.name_length == 0 || record.name_length >= available_bytes ||
       record.name()[record.name_length] != 0)
     return false;
   const GraphView& graph = operands.graph;
@@ -106,7 +113,8 @@ bool verify(const call_params& record, const Operands& operands) {
     return false;
   for (uint64_t i = 0; i < callee->output_count + callee->input_count; ++i) {
     const IR::SerializedTensor& argument = graph.tensors[callee->first_tensor + i];
-    const bool is_state = argument.id.storage() == IR::Storage::user_in_out;       // the function writes it
+    // states are written by the function, so they can't be constants
+    const bool is_state = argument.id.storage() == IR::Storage::user_in_out;
     const bool is_constant = get_storage_root(operands.graph, operands[i].id).id.storage() == IR::Storage::constant;
     if (argument.rank != operands[i].rank || (is_state && is_constant)) return false;
   }
@@ -116,10 +124,10 @@ bool verify(const call_params& record, const Operands& operands) {
 
 namespace {
 
-// The shapes of a partition that is planned at run time are unknown before it runs.
+// The shapes in a partition are only known when it is executed.
 int deduce_in_order_shapes(const ShapeCall& call) { return call.is_executing ? 0 : 2; }
 
-int execute_misc_shape_op(const OpCall& call) {
+int write_input_shape(const OpCall& call) {
   auto* sizes = static_cast<int32_t*>(get_tensor_data(call.context, call.output()));
   if (!sizes || get_tensor_byte_size(call.context, call.output()) < int64_t{4} * call.input().rank) return -1;
   const int64_t* const input_sizes = get_tensor_sizes(call.context, call.input());
@@ -131,7 +139,7 @@ int do_nothing(const OpCall&) { return 0; }
 int keep_shapes(const ShapeCall&) { return 0; }
 
 constexpr KernelRow rows[] = {
-    kernel_without_params(named<KERNEL_MISC_SHAPE>, 1, 1, execute_misc_shape_op),
+    kernel_without_params(named<KERNEL_MISC_SHAPE>, 1, 1, write_input_shape),
     reads_interleaved(kernel<subgraph_params>(named<KERNEL_SUBGRAPH_IN_ORDER>, 0, 0, execute_subgraph_in_order_op,
                                               deduce_in_order_shapes)),
     reads_interleaved(

@@ -1,6 +1,6 @@
-// Executes loops. Their variables are the first outputs of the operation, which both blocks read. After each iteration,
-// the results of the body are copied to the variables. If these change their shapes, blocks that don't fit into their
-// memory any more are planned again.
+// Executes while loops. The loop variables are the first outputs of the operation, and both blocks read them. After
+// each iteration, the results of the body are copied to the variables. If variables change their shapes, the memory of
+// the blocks is planned again when it no longer suffices.
 #include "foundation/message.h"
 #include "foundation/small_vector.h"
 #include "graph/ir/control_flow.h"
@@ -24,23 +24,23 @@ namespace {
 
 void copy_bytes(void* target, const void* const* source, size_t n) { std::memcpy(target, *source, n); }
 
-// Copies an operand of the loop to another one. Most operands are small. Then `cached_copy` is set to a call that only
-// copies the bytes in later iterations.
-int copy_loop_tensor(const OpCall& loop, uint32_t destination, uint32_t source, bool single_thread,
-                     CachedCall& cached_copy) {
+// Copies an operand of the loop operation to another operand. For small tensors, also sets `cached_call` to a function
+// that repeats the copy in later iterations, without looking up shapes and addresses.
+int copy_and_cache(const OpCall& loop, uint32_t destination, uint32_t source, bool single_thread,
+                   CachedCall& cached_call) {
   const GraphInternal& context = loop.context;
   const IR::SerializedTensor &destination_tensor =
                                  resolve_mutable_version(context, get_op_tensor(context, loop.op, destination)),
                              &source_tensor = resolve_mutable_version(context, get_op_tensor(context, loop.op, source));
-  if (have_same_address(context, source_tensor.id, destination_tensor.id)) {  // updated in place
-    cached_copy = {
+  if (have_same_address(context, source_tensor.id, destination_tensor.id)) {  // the body updates the variable in place
+    cached_call = {
         [](void*, const void* const*, size_t) {}, {}, 0, context.state->address_version, PlanCacheEntry::for_any_sizes};
     return 0;
   }
   void* const destination_data = loop.data(destination);
   const void* const source_data = loop.data(source);
   if (!destination_data || !source_data) return -1;
-  if (destination_data == source_data) return 0;         // the same address, though the sizes aren't static
+  if (destination_data == source_data) return 0;         // also updated in place, but with dynamic sizes
   const TensorShape destination_shape = get_tensor_shape(context, destination_tensor),
                     source_shape = get_tensor_shape(context, source_tensor);
   if (destination_shape.data_type != source_shape.data_type ||
@@ -50,11 +50,11 @@ int copy_loop_tensor(const OpCall& loop, uint32_t destination, uint32_t source, 
   const int64_t bytes = compute_byte_size(source_shape);
   if (bytes >= 0 && bytes <= 4096 && destination_tensor.layout == IR::Layout::plain &&
       source_tensor.layout == IR::Layout::plain) {
-    cached_copy = {copy_bytes, {destination_data, const_cast<void*>(source_data)}, static_cast<size_t>(bytes), 0, 0};
+    cached_call = {copy_bytes, {destination_data, const_cast<void*>(source_data)}, static_cast<size_t>(bytes), 0, 0};
     const bool has_static_size = destination_tensor.rank == 0 || context.tensor_capacities.empty();
-    cached_copy.address_version = context.state->address_version;
-    cached_copy.shape_version = has_static_size ? PlanCacheEntry::for_any_sizes : context.state->shape_version;
-    return copy_bytes(destination_data, &source_data, cached_copy.n), 0;
+    cached_call.address_version = context.state->address_version;
+    cached_call.shape_version = has_static_size ? PlanCacheEntry::for_any_sizes : context.state->shape_version;
+    return copy_bytes(destination_data, &source_data, cached_call.n), 0;
   }
   const auto plan =
       plan_copy(make_tensor_shape_view(context, destination_tensor), make_tensor_shape_view(context, source_tensor));
@@ -63,8 +63,8 @@ int copy_loop_tensor(const OpCall& loop, uint32_t destination, uint32_t source, 
               : -1;
 }
 
-// Returns the part after "while_loop:" of the name of the condition's result.
-std::string while_iteration_name(const GraphView& context, const IR::SerializedTensor& flag) {
+// Returns the name of the loop, for dumps: what follows "while_loop:" in the name of the condition's result.
+std::string find_loop_name(const GraphView& context, const IR::SerializedTensor& flag) {
   if (context.debug_tensor_names.empty()) return "unknown";
   const std::string name = get_tensor_debug_name(context, flag.id.index()), mark = "while_loop:";
   const size_t found = name.find(mark);
@@ -79,88 +79,88 @@ class Loop {
         condition_{loop_.cond_block, "_cond_itr"}, body_{loop_.body_block, "_body_itr"} {
     const ContextSettings& settings = context_.settings;
     if (settings.debug_intermediates || settings.nan_inf_checks)
-      name_ = while_iteration_name(context_, operand(loop_.condition_index()));
+      name_ = find_loop_name(context_, operand(loop_.condition_index()));
   }
 
-  int run() {
-    const auto initial = [&](uint32_t i) { return call_.op.output_count + i; };
-    const auto body_result = [&](uint32_t i) { return loop_.body_result_index(i); };
-    if (has_dynamic_variables_ && initialize_shapes(initial) != 0) return -1;
-    if (const int result = set_variables(initial)) return result;
+  int execute() {
+    const auto initial_value_index = [&](uint32_t i) { return call_.op.output_count + i; };
+    const auto body_result_index = [&](uint32_t i) { return loop_.body_result_index(i); };
+    if (has_dynamic_variables_ && initialize_shapes(initial_value_index) != 0) return -1;
+    if (const int result = copy_to_variables(initial_value_index)) return result;
     copies_.assign(loop_.variable_count, {});
     for (uint64_t iteration = 0;; ++iteration) {
-      if (const int result = run_block(condition_, iteration)) return result;
+      if (const int result = execute_block(condition_, iteration)) return result;
       const void* flag = call_.data(loop_.condition_index());
       if (!flag) return -1;
       if (*static_cast<const uint8_t*>(flag) != 1) return 0;
-      if (const int result = run_block(body_, iteration)) return result;
-      if (has_dynamic_variables_ && update_variable_shapes(body_result) != 0) return -1;
-      if (const int result = set_variables(body_result)) return result;
+      if (const int result = execute_block(body_, iteration)) return result;
+      if (has_dynamic_variables_ && update_variable_shapes(body_result_index) != 0) return -1;
+      if (const int result = copy_to_variables(body_result_index)) return result;
     }
   }
 
  private:
   struct Block {
     uint32_t subgraph;
-    const char* kind;                 // part of the names of executions
+    const char* kind;                 // part of the name under which dumps list the execution
     bool is_planned = false, has_dynamic_shapes = false;
-    uint64_t shape_version = 0;       // for which the block was planned; 0 if its shapes also depend on values
+    // Version of the shapes for which the block was planned; 0 if its shapes also depend on values.
+    uint64_t shape_version = 0;
   };
 
   const IR::SerializedTensor& operand(uint32_t i) const { return get_op_tensor(context_, call_.op, i); }
 
-  int run_block(Block& block, uint64_t iteration) {
-    if (has_dynamic_variables_ && plan_block(block) != 0) return -1;
+  int execute_block(Block& block, uint64_t iteration) {
+    if (has_dynamic_variables_ && plan_block_if_needed(block) != 0) return -1;
     if (!name_) return GraphExecute(context_, block.subgraph);
     return GraphExecute(context_, block.subgraph,
                         "__wl_" + *name_ + block.kind + std::to_string(iteration) + "__");
   }
 
-  template <class Source> int set_variables(Source&& source) {
+  template <class Source> int copy_to_variables(Source&& source_index) {
     for (uint32_t i = 0; i < loop_.variable_count; ++i) {
       CachedCall& copy = copies_[i];
       if (context_.state->is_current(copy)) copy.run(copy.operand_data[0], &copy.operand_data[1], copy.n);
       else if (const int result =
-                   copy_loop_tensor(call_, loop_.variable_index(i), source(i), loop_.single_thread, copy))
+                   copy_and_cache(call_, loop_.variable_index(i), source_index(i), loop_.single_thread, copy))
         return result;
     }
     return 0;
   }
 
-  // Copies the shapes of other operands to the variables. Allocates new memory for variables that have become too
-  // large.
-  template <class Source> int update_variable_shapes(Source&& source) {
+  // Copies the shapes of the source operands to the variables. Allocates more memory for variables that no longer fit.
+  template <class Source> int update_variable_shapes(Source&& source_index) {
     for (uint32_t i = 0; i < loop_.variable_count; ++i) {
       const IR::SerializedTensor& variable = operand(loop_.variable_index(i));
       if (variable.rank == 0) continue;
-      propagate_dynamic_sizes(context_, operand(source(i)), variable);
+      propagate_dynamic_sizes(context_, operand(source_index(i)), variable);
       if (ensure_capacity(context_, variable) != 0) return -1;
     }
     return 0;
   }
 
-  template <class Source> int initialize_shapes(Source&& initial) {
+  template <class Source> int initialize_shapes(Source&& initial_value_index) {
     if (loop_.own_subgraph == while_params::none) return -1;
     resolve_workspace_addresses(context_, get_subgraph_function(context_, loop_.own_subgraph));
     for (uint32_t i = 0; i < loop_.variable_count; ++i)
-      propagate_dynamic_sizes(context_, operand(initial(i)), operand(loop_.body_result_index(i)));
-    return update_variable_shapes(initial);
+      propagate_dynamic_sizes(context_, operand(initial_value_index(i)), operand(loop_.body_result_index(i)));
+    return update_variable_shapes(initial_value_index);
   }
 
-  // Plans a block right before it runs, when all values that its shapes depend on are known. In most iterations, the
-  // last plan still fits.
-  int plan_block(Block& block) {
+  // Plans the memory of a block directly before its execution, when all values are known on which its shapes depend.
+  // Usually, the plan of the last iteration still fits.
+  int plan_block_if_needed(Block& block) {
     if (!block.is_planned) block.has_dynamic_shapes = needs_shape_deduction(context_, block.subgraph);
     if (block.is_planned && (!block.has_dynamic_shapes || block.shape_version == context_.state->shape_version)) return 0;
     block.is_planned = true;
     context_.state->shapes_depend_on_values = false;
     if (deduce_shapes_before_planning(context_, block.subgraph).result < 0) return -1;
     block.shape_version = context_.state->shapes_depend_on_values ? 0 : context_.state->shape_version;
-    return try_reuse_last_plan(context_, block.subgraph, loop_.own_subgraph) ? 0 : allocate_blocks();
+    return try_reuse_last_plan(context_, block.subgraph, loop_.own_subgraph) ? 0 : allocate_block_workspace();
   }
 
-  // The memory of the blocks is the loop's workspace tensor, in a subgraph that has memory of its own.
-  int allocate_blocks() {
+  // Allocates the memory for both blocks: the workspace tensor of the loop.
+  int allocate_block_workspace() {
     const uint64_t size = plan_loop_workspace(context_, call_.op, context_.settings.workspace_planning_mode);
     return size == IR::none ? -1 : allocate_subgraph_workspace(context_, loop_.own_subgraph, size);
   }
@@ -170,12 +170,13 @@ class Loop {
   const while_params& loop_;
   const bool has_dynamic_variables_;
   Block condition_, body_;
-  small_vector<CachedCall, 4> copies_{loop_.variable_count};  // cached copies, one for each variable
-  std::optional<std::string> name_;   // set if executions are logged or checked
+  // Cached copies from the results of the body, one for each variable.
+  small_vector<CachedCall, 4> copies_{loop_.variable_count};
+  std::optional<std::string> name_;   // name of the loop; only set if intermediate results are dumped or checked
 };
 
 }  // namespace
 
-int execute_subgraph_while_op(const OpCall& call) { return Loop(call).run(); }
+int execute_subgraph_while_op(const OpCall& call) { return Loop(call).execute(); }
 
 }  // namespace velt

@@ -26,7 +26,7 @@ std::vector<std::byte> encode_pruned_weights(const conv& op) {
   const Tensor* const weights = op.input("weights");
   conv_layer_parameters layer = describe_pruned_layer(op);
   if (op.transposed || op.groups > 1 || op.strides != std::array<int64_t, 2>{1, 1} || !weights->is_constant() ||
-      op.input("input")->shape[1] < 0 || !weights->is_contiguous() || !are_pruned(*weights))
+      op.input("input")->shape[1] < 0 || !weights->is_contiguous() || !are_marked_as_pruned(*weights))
     return {};
   const auto& dense = static_cast<const TensorConstant&>(*weights);
   std::vector<std::byte> values = dense.source->materialize();

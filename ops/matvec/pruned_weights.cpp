@@ -24,7 +24,7 @@ int64_t expected_rows(const Tensor& weights, const Tensor& out) {
 // Returns the sparse block, or nothing if the weights aren't pruned or conversion doesn't pay.
 std::vector<std::byte> matvec::make_sparse_block() const {
   const Tensor& weights = *input("matrix");
-  if (encoding || !weights.is_constant() || !are_pruned(weights)) return {};
+  if (encoding || !weights.is_constant() || !are_marked_as_pruned(weights)) return {};
   std::vector<std::byte> values = static_cast<const TensorConstant&>(weights).source->materialize();
   VELTNDArrayDescriptor matrix{}, block{};
   matrix.layout = transpose ? VELTDataLayoutColumnMajorMatrix : VELTDataLayoutRowMajorMatrix;

@@ -46,7 +46,7 @@ matvec::recurrent_fusion matvec::find_recurrent_fusion() const {
     return is_bias ? recurrent_fusion{fused_path, added, add} : recurrent_fusion{fused_path};
   };
   const int64_t k = inner_size(), n = outer_size();
-  if (!are_pruned(*w)) {
+  if (!are_marked_as_pruned(*w)) {
     const recurrent_fusion step = n % 32 == 0 && k <= 96 ? match_bias(dense_with_bias) : recurrent_fusion{};
     return bias || step.bias ? step : recurrent_fusion{};
   }

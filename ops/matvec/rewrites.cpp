@@ -61,7 +61,7 @@ const affine_dequantize* matvec::int8_weights() const {
       input("vector")->data_type != VELTDataTypeFloat16 || out->data_type != VELTDataTypeFloat16)
     return nullptr;
   const auto* affine = dynamic_cast<const affine_dequantize*>(owner->sole_producer_of(matrix));
-  return affine && affine->has_int8_rows() ? affine : nullptr;
+  return affine && affine->has_scaled_int8_rows() ? affine : nullptr;
 }
 
 void matvec::replace_with_matmul(const affine_dequantize& affine) {

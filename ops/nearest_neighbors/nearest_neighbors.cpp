@@ -12,19 +12,20 @@
 namespace velt {
 namespace {
 
-// Number of samples that stay in the cache while they are compared with all new samples.
+// Number of samples that are compared with all new samples at a time. They stay in the cache meanwhile.
 constexpr size_t chunk_size = 512;
-// With more features, small squares would be lost when they are added to a large fp16 sum.
+// Larger samples use fp32 sums: small squares would be lost when they are added to a large fp16 sum.
 constexpr size_t max_fp16_sum_features = 256;
 
-bool is_supported(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16; }
+bool is_supported_sample_type(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16; }
 
-// Offsets of consecutive arrays, in elements of 4 bytes. `total_size` is empty after an overflow.
+// Computes the offsets of arrays that are stored one after another. Sizes and offsets are in elements of 4 bytes.
+// `total_size` is empty after an overflow.
 struct array_layout {
   std::optional<size_t> total_size = 0;
-  size_t add(size_t a, size_t b) {
+  size_t add_array(size_t rows, size_t columns) {
     const size_t start = total_size.value_or(0);
-    const auto size = checked_mul(a, b);
+    const auto size = checked_mul(rows, columns);
     total_size = total_size && size ? checked_add(start, *size) : std::nullopt;
     return start;
   }
@@ -35,13 +36,13 @@ struct array_layout {
 neighbor_lists* neighbor_lists::create(uint32_t capacity, uint32_t features, uint32_t k, VELTDataType type,
                                        const filter_parameters* parameters) {
   if (k == 0) return refuse_with_errno<nullptr>("VELT KNN Create: k must not be 0");
-  // The 16 elements of padding prevent that the features of a sample map to the same cache sets.
+  // With 16 elements of padding, the features of a sample map to different cache sets.
   const size_t stride = align_up(size_t{capacity}, samples_per_block) + 16;
-  array_layout sizes;
-  const size_t samples = sizes.add(features, stride), max_distances = sizes.add(capacity, 1),
-               distances = sizes.add(capacity, k), indices = sizes.add(capacity, k),
-               queries = sizes.add(features, queries_per_pass);
-  const auto bytes = checked_mul(sizes.total_size, sizeof(float));
+  array_layout layout;
+  const size_t samples = layout.add_array(features, stride), max_distances = layout.add_array(capacity, 1),
+               distances = layout.add_array(capacity, k), indices = layout.add_array(capacity, k),
+               queries = layout.add_array(features, queries_per_pass);
+  const auto bytes = checked_mul(layout.total_size, sizeof(float));
   constexpr size_t header_size = align_up(sizeof(neighbor_lists), size_t{64});
   const auto total_bytes = checked_add(bytes, header_size);
   void* const memory = total_bytes ? filter_alloc(parameters, *total_bytes) : nullptr;
@@ -49,7 +50,7 @@ neighbor_lists* neighbor_lists::create(uint32_t capacity, uint32_t features, uin
 
   auto* const lists = new (memory) neighbor_lists;
   auto* const arrays = reinterpret_cast<float*>(static_cast<std::byte*>(memory) + header_size);
-  lists->capacity_ = capacity, lists->features_ = features, lists->k_ = k, lists->stride_ = stride;
+  lists->capacity_ = capacity, lists->features_ = features, lists->k_ = k, lists->feature_stride_ = stride;
   lists->type_ = type, lists->parameters_ = copy_filter_parameters(parameters);
   lists->samples_ = arrays + samples, lists->max_distances_ = arrays + max_distances,
   lists->distances_ = arrays + distances;
@@ -65,51 +66,54 @@ void neighbor_lists::destroy(neighbor_lists* lists) {
   filter_free(&parameters, lists);
 }
 
-int neighbor_lists::load(uint32_t count, const void* data) {
-  if (!is_supported(type_)) return refuse_with_errno("VELT KNN load: Data type not supported");
-  if (count > capacity_ - count_) return refuse_with_errno("VELT KNN load: more samples than the capacity");
+int neighbor_lists::add_samples(uint32_t count, const void* data) {
+  if (!is_supported_sample_type(type_)) return refuse_with_errno("VELT KNN load: Data type not supported");
+  if (count > capacity_ - sample_count_) return refuse_with_errno("VELT KNN load: more samples than the capacity");
   if (count != 0 && !data) return refuse_with_errno("VELT KNN load: data must not be NULL");
-  const auto store = [&]<class T>(const T* in) {
+  const auto store_samples = [&]<class T>(const T* in) {
     for (size_t i = 0; i < count; ++i)
-      for (size_t f = 0; f < features_; ++f) samples_[f * stride_ + count_ + i] = to_float(in[i * features_ + f]);
+      for (size_t f = 0; f < features_; ++f)
+        samples_[f * feature_stride_ + sample_count_ + i] = to_float(in[i * features_ + f]);
   };
-  type_ == VELTDataTypeFloat32 ? store(static_cast<const float*>(data)) : store(static_cast<const half*>(data));
-  count_ += count;
+  type_ == VELTDataTypeFloat32 ? store_samples(static_cast<const float*>(data))
+                               : store_samples(static_cast<const half*>(data));
+  sample_count_ += count;
   return 0;
 }
 
-// Neighbors with equal distances stay in the order of their insertion. Infinity and NaN are never inserted, since they
-// aren't below the largest distance of a list.
+// Inserts a neighbor into the list of a sample, which is sorted by distance. Equal distances stay in the order of
+// insertion. Infinity and NaN are never inserted, since they aren't below the largest distance in the list.
 void neighbor_lists::insert_neighbor(size_t sample, float distance, size_t neighbor) {
   if (!(max_distances_[sample] > distance)) return;
-  float* const d = distances_ + sample * k_;
-  int32_t* const index = indices_ + sample * k_;
+  float* const list_distances = distances_ + sample * k_;
+  int32_t* const list_indices = indices_ + sample * k_;
   size_t i = k_ - 1;
-  for (; i > 0 && d[i - 1] > distance; --i) d[i] = d[i - 1], index[i] = index[i - 1];
-  d[i] = distance, index[i] = static_cast<int32_t>(neighbor);
-  max_distances_[sample] = d[k_ - 1];
+  for (; i > 0 && list_distances[i - 1] > distance; --i)
+    list_distances[i] = list_distances[i - 1], list_indices[i] = list_indices[i - 1];
+  list_distances[i] = distance, list_indices[i] = static_cast<int32_t>(neighbor);
+  max_distances_[sample] = list_distances[k_ - 1];
 }
 
-// Computes the distances between a chunk of the samples and up to `queries_per_pass` new samples from `first_query` on.
-// Each sample is inserted into the list of the other one. Lists of new samples in the chunk aren't changed until these
-// samples are queries themselves.
+// Computes the distances between a chunk of samples and up to `queries_per_pass` new samples, the queries, from
+// `first_query` on. Then inserts the queries into the lists of the chunk's samples, and the chunk's samples into the
+// lists of the queries. Samples in the chunk that are new themselves only get neighbors when they are queries.
 void neighbor_lists::compare_chunk(size_t first, size_t count, size_t first_query) {
   const distance_kernels& kernels = for_this_processor(distance_table);
-  const size_t query_count = std::min(queries_per_pass, count_ - first_query),
-               updated_in_chunk = updated_count_ > first ? std::min(count, updated_count_ - first) : 0,
+  const size_t query_count = std::min(queries_per_pass, sample_count_ - first_query),
+               updated_in_chunk = updated_sample_count_ > first ? std::min(count, updated_sample_count_ - first) : 0,
                padded_count = align_up(count, samples_per_block);
   for (size_t f = 0; f < features_; ++f)
     for (size_t q = 0; q < queries_per_pass; ++q)
-      queries_[f * queries_per_pass + q] = samples_[f * stride_ + first_query + std::min(q, query_count - 1)];
+      queries_[f * queries_per_pass + q] = samples_[f * feature_stride_ + first_query + std::min(q, query_count - 1)];
   float distances[queries_per_pass * chunk_size];
-  uint32_t found[chunk_size];
+  uint32_t found_indices[chunk_size];
   const bool has_fp16_sums = type_ == VELTDataTypeFloat16 && features_ <= max_fp16_sum_features;
   const auto compute_distances = type_ == VELTDataTypeFloat32 ? kernels.fp32
                                  : has_fp16_sums                ? kernels.fp16
                                                               : kernels.fp16_fp32_sums;
-  compute_distances(samples_ + first, stride_, features_, queries_, padded_count, distances);
-  // A sum of squares in fp16 overflows from a distance of 256 on. These distances are computed again with fp32 sums,
-  // unless all lists are full and have only distances up to 128.
+  compute_distances(samples_ + first, feature_stride_, features_, queries_, padded_count, distances);
+  // The fp16 sum of squares overflows at a distance of 256. Distances that are infinite because of this are computed
+  // again with fp32 sums. This isn't necessary if all lists are full and only contain distances up to 128.
   constexpr float infinity = std::numeric_limits<float>::infinity();
   const auto accepts_distant_samples = [&](size_t first_sample, size_t n) {
     return std::any_of(max_distances_ + first_sample, max_distances_ + first_sample + n,
@@ -119,39 +123,40 @@ void neighbor_lists::compare_chunk(size_t first, size_t count, size_t first_quer
       (accepts_distant_samples(first_query, query_count) || accepts_distant_samples(first, updated_in_chunk)) &&
       std::count(distances, distances + query_count * padded_count, infinity) != 0) {
     float fp32_sum_distances[queries_per_pass * chunk_size];
-    kernels.fp16_fp32_sums(samples_ + first, stride_, features_, queries_, padded_count, fp32_sum_distances);
+    kernels.fp16_fp32_sums(samples_ + first, feature_stride_, features_, queries_, padded_count, fp32_sum_distances);
     for (size_t i = 0; i < query_count * padded_count; ++i)
       if (distances[i] == infinity) distances[i] = fp32_sum_distances[i];
   }
   for (size_t q = 0; q < query_count; ++q) {
     const float* const query_distances = distances + q * padded_count;
     const size_t changed_count =
-        kernels.find_below_each(query_distances, max_distances_ + first, updated_in_chunk, found);
+        kernels.find_below_each(query_distances, max_distances_ + first, updated_in_chunk, found_indices);
     for (size_t i = 0; i < changed_count; ++i)
-      insert_neighbor(first + found[i], query_distances[found[i]], first_query + q);
-    const size_t candidate_count = kernels.find_below(query_distances, max_distances_[first_query + q], count, found);
+      insert_neighbor(first + found_indices[i], query_distances[found_indices[i]], first_query + q);
+    const size_t candidate_count =
+        kernels.find_below(query_distances, max_distances_[first_query + q], count, found_indices);
     for (size_t i = 0; i < candidate_count; ++i)
-      insert_neighbor(first_query + q, query_distances[found[i]], first + found[i]);
+      insert_neighbor(first_query + q, query_distances[found_indices[i]], first + found_indices[i]);
   }
 }
 
-// Each list gets its candidates in ascending order of their indices, so that the lists don't depend on when updates
-// happen.
-void neighbor_lists::update() {
-  if (updated_count_ == count_) return;
-  for (size_t first = 0; first < count_; first += chunk_size)
-    for (size_t first_query = updated_count_; first_query < count_; first_query += queries_per_pass)
-      compare_chunk(first, std::min(chunk_size, count_ - first), first_query);
-  updated_count_ = count_;
+// Compares all new samples with all samples. Each list gets its candidates in ascending order of their indices, so the
+// result doesn't depend on the number of updates.
+void neighbor_lists::update_lists() {
+  if (updated_sample_count_ == sample_count_) return;
+  for (size_t first = 0; first < sample_count_; first += chunk_size)
+    for (size_t first_query = updated_sample_count_; first_query < sample_count_; first_query += queries_per_pass)
+      compare_chunk(first, std::min(chunk_size, sample_count_ - first), first_query);
+  updated_sample_count_ = sample_count_;
 }
 
-int neighbor_lists::get(int32_t sample, int32_t* indices, void* distances) {
+int neighbor_lists::get_neighbors(int32_t sample, int32_t* indices, void* distances) {
   if (!indices && !distances) return 0;
-  if (!is_supported(type_)) return refuse_with_errno("VELT KNN get indices: Data type not supported");
+  if (!is_supported_sample_type(type_)) return refuse_with_errno("VELT KNN get indices: Data type not supported");
   if (sample >= 0 && static_cast<size_t>(sample) >= capacity_)
     return refuse_with_errno("VELT KNN get indices: the sample is beyond the capacity");
-  update();
-  const size_t first = sample < 0 ? 0 : static_cast<size_t>(sample) * k_, n = sample < 0 ? count_ * k_ : k_;
+  update_lists();
+  const size_t first = sample < 0 ? 0 : static_cast<size_t>(sample) * k_, n = sample < 0 ? sample_count_ * k_ : k_;
   if (indices) std::copy_n(indices_ + first, n, indices);
   if (!distances) return 0;
   if (type_ == VELTDataTypeFloat32)

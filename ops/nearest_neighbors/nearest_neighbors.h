@@ -1,4 +1,4 @@
-// A set of samples, with a list of the nearest neighbors of each sample.
+// Finds the k nearest neighbors of each sample in a set.
 #pragma once
 
 #include "foundation/memory.h"
@@ -7,34 +7,34 @@
 
 namespace velt {
 
-// Samples can be added later: an update only computes the distances between new samples and all samples. Elements and
-// distances are kept in fp32. For fp16 samples, results are rounded like those of fp16 arithmetic. The object and its
-// arrays are in one block of memory.
+// A set of samples, with a list of nearest neighbors for each sample. When samples are added, only the distances
+// between new samples and all samples are computed. Elements and distances are stored in fp32. For fp16 samples, they
+// are rounded as in fp16 arithmetic. The object and its arrays are a single allocation.
 class neighbor_lists {
  public:
-  // Returns null after a message if the arguments are invalid or there isn't enough memory.
+  // Returns null after logging an error if the arguments are invalid or the allocation fails.
   static neighbor_lists* create(uint32_t capacity, uint32_t features, uint32_t k, VELTDataType type,
                                 const filter_parameters* parameters);
   static void destroy(neighbor_lists* lists);
 
-  int load(uint32_t count, const void* data);
-  int get(int32_t sample, int32_t* indices, void* distances);
+  int add_samples(uint32_t count, const void* data);
+  int get_neighbors(int32_t sample, int32_t* indices, void* distances);
 
  private:
   neighbor_lists() = default;
-  void update();
+  void update_lists();
   void compare_chunk(size_t first, size_t count, size_t first_query);
   void insert_neighbor(size_t sample, float distance, size_t neighbor);
 
-  size_t capacity_, features_, k_, stride_;
-  size_t count_ = 0, updated_count_ = 0;
+  size_t capacity_, features_, k_, feature_stride_;
+  size_t sample_count_ = 0, updated_sample_count_ = 0;
   VELTDataType type_;
   kept_filter_parameters parameters_;
 
-  float* samples_;        // [features][stride]
-  float* max_distances_;  // [capacity]: the largest distance in each list
-  float* distances_;      // [capacity][k], ascending
-  int32_t* indices_;      // [capacity][k], -1 after the end of a list
+  float* samples_;        // [features][feature_stride]
+  float* max_distances_;  // [capacity]: largest distance in each list
+  float* distances_;      // [capacity][k], in ascending order
+  int32_t* indices_;      // [capacity][k]; -1 for missing neighbors
   float* queries_;        // [features][queries_per_pass]
 };
 

@@ -1,4 +1,4 @@
-// Kernel rows and record checks of normalizations.
+// Kernel rows of normalizations, and the checks of their records.
 #include "graph/runtime/shape_routines.h"
 #include "kernels/activation/activation.h"
 #include "ops/normalization/normalization_exec.h"
@@ -11,7 +11,8 @@ bool is_supported_activation(const fused_activation& activation) {
   return activation.function == VELTActivationFunctionIdentity || is_graph_activation(activation.function);
 }
 
-// Whether the operands after the required ones are those of a normalization. All but epsilon must have the same type.
+// Whether the operation has valid operands: `required_inputs` inputs, then optional ones. All must have the type of the
+// output, except for epsilon, which is an input if `epsilon` is negative.
 bool has_valid_operands(const Operands& operands, const fused_activation& activation, float epsilon,
                         size_t required_inputs) {
   const IR::SerializedTensor &out = operands.output(), &in = operands.input();
@@ -51,7 +52,7 @@ bool verify(const velt_graph_layernorm_v2_params& record, const Operands& operan
          record.axes_mask >> operands.output().rank == 0;
 }
 
-// Whether input and output have the same floating-point type and rank, and the number of inputs is right.
+// Whether input and output have the same floating-point type and rank, and the operation has `input_count` inputs.
 static bool has_valid_l2_operands(const Operands& operands, size_t input_count) {
   const VELTDataType type = operands.type_of(operands.output());
   return operands.output_count() == 1 && operands.input_count() == input_count && is_floating(type) &&
@@ -89,7 +90,7 @@ constexpr norm_traits single_threaded{.single_thread = true}, training{.unbiased
 
 template <class Record, auto execute, norm_traits traits = norm_traits{}>
 constexpr KernelRow norm_kernel(KernelName name, uint8_t min_inputs = 1) {
-  return kernel<Record>(name, 1, min_inputs, run_norm<execute, traits>, deduce_same_shape);
+  return kernel<Record>(name, 1, min_inputs, execute_norm<execute, traits>, deduce_same_shape);
 }
 
 constexpr KernelRow rows[] = {

@@ -14,20 +14,21 @@
 namespace velt {
 namespace {
 
-constexpr uint32_t channels = 1u << 1;
-constexpr uint32_t dimensions_from(size_t axis) { return ~uint32_t{0} << axis; }
+constexpr uint32_t channel_axis = 1u << 1;
+constexpr uint32_t axes_from(size_t axis) { return ~uint32_t{0} << axis; }
 
-// Whether all dimensions but the first one are contiguous, judging by the first stride.
-bool has_contiguous_stride(const view& v) {
+// Whether the items along the first dimension are contiguous. Only checks the first stride, not the strides within an
+// item.
+bool has_contiguous_batch_items(const view& v) {
   ptrdiff_t inner = 1;
   for (size_t k = 1; k < v.rank; ++k) inner *= static_cast<ptrdiff_t>(v.size[k]);
   return v.rank == 0 || v.stride[0] == inner;
 }
 
-// Gives a parameter the shape of x. It has one value for all elements, or one for each position along the dimensions
-// whose bits are set in `varying_dimensions`. Its own shape doesn't matter as long as its elements have a constant
-// stride. Returns false if their number is wrong.
-bool broadcast_parameter(view& parameter, const view& x, uint32_t varying_dimensions) {
+// Broadcasts a parameter to the shape of x. The parameter must have a single value, or one value for each index along
+// the dimensions in the bit mask `varying_dimensions`. Its own shape is ignored, but its elements must have a constant
+// stride. Returns false if the number of values or the strides don't fit.
+bool broadcast_to_shape_of(view& parameter, const view& x, uint32_t varying_dimensions) {
   loop_nest<1> nest;
   for (size_t k = parameter.rank; k-- > 0;) nest.add(parameter.size[k], {parameter.stride[k]});
   const size_t count = element_count(parameter);
@@ -46,18 +47,18 @@ bool broadcast_parameter(view& parameter, const view& x, uint32_t varying_dimens
   return count == 1 || count == positions;
 }
 
-// Whether the output has the sizes of x, and doesn't broadcast elements: runs of results couldn't be stored there.
+// Whether the output has the sizes of x, and no broadcast dimensions, in which results would overwrite each other.
 bool has_valid_output(const view& out, const view& x) {
   for (size_t k = 0; k < out.rank; ++k)
     if (out.size[k] > 1 && out.stride[k] == 0 && element_count(out) != 0) return false;
   return same_sizes(out, x);
 }
 
-// Loads the operands of a normalization. The optional inputs follow the required ones. Epsilon is an input if the
-// record has a negative one.
-class norm_call {
+// Loads the operands of a normalization operation. Optional inputs follow the required ones. Epsilon is an input if the
+// record contains a negative epsilon.
+class norm_operand_loader {
  public:
-  norm_call(const OpCall& call, float epsilon, size_t required_inputs)
+  norm_operand_loader(const OpCall& call, float epsilon, size_t required_inputs)
       : call_(call), inputs_(find_norm_inputs(call.input_count(), required_inputs, epsilon < 0)), epsilon_(epsilon) {
     const auto operand_index = [](size_t input) { return input ? 1 + input : 0; };
     operand_indices_ = {1, 0, operand_index(inputs_.gamma), operand_index(inputs_.beta), operand_index(inputs_.addend)};
@@ -65,20 +66,20 @@ class norm_call {
       operand_indices_[norm_mean] = operand_index(1), operand_indices_[norm_inverse] = operand_index(2);
   }
 
-  // Loads the shapes. Gamma, beta and given statistics vary along `varying_dimensions`. Returns false if shapes don't
-  // match.
-  bool load(normalization_tensors& tensors, uint32_t varying_dimensions) const {
+  // Loads the shapes of all operands. Broadcasts gamma, beta, mean and variance, which vary along `varying_dimensions`.
+  // Returns false if shapes don't match.
+  bool load_tensor_shapes(normalization_tensors& tensors, uint32_t varying_dimensions) const {
     std::array<view, 8> operands;
     if (!load_shapes(call_, std::span(operands).first(1 + call_.input_count()))) return false;
     for (size_t i = 0; i < norm_operands; ++i)
       if (has_operand(i)) tensors[i] = operands[operand_indices_[i]];
     const view& x = tensors[norm_x];
     for (const size_t i : {norm_gamma, norm_beta, norm_mean, norm_inverse})
-      if (has_operand(i) && !broadcast_parameter(tensors[i], x, varying_dimensions)) return false;
+      if (has_operand(i) && !broadcast_to_shape_of(tensors[i], x, varying_dimensions)) return false;
     return has_valid_output(tensors[norm_out], x) && (!has_operand(norm_addend) || same_sizes(tensors[norm_addend], x));
   }
-  // Loads the data pointers and epsilon. Returns false if a tensor has no data.
-  bool load_data(normalization_data& data, float& epsilon) const {
+  // Loads the data pointers of all operands, and the value of epsilon. Returns false if an operand has no data.
+  bool load_pointers(normalization_data& data, float& epsilon) const {
     for (size_t i = 0; i < norm_operands; ++i)
       if (has_operand(i) && !(data[i] = call_.data(operand_indices_[i]))) return false;
     const std::optional<float> value =
@@ -93,12 +94,12 @@ class norm_call {
   const OpCall& call_;
   const norm_inputs inputs_;
   const float epsilon_;
-  // For each operand of the normalization, the index among those of the operation. 0 for the output and for missing
-  // ones.
+  // Maps each operand of the normalization to its index among the operands of the operation. 0 for the output and for
+  // missing operands.
   std::array<size_t, norm_operands> operand_indices_;
 };
 
-normalization make_settings(const OpCall& call, norm_traits traits, const fused_activation& activation) {
+normalization make_norm_settings(const OpCall& call, norm_traits traits, const fused_activation& activation) {
   return {.type = get_tensor_data_type(call.context, call.output()),
           .unbiased = traits.unbiased,
           .adds_epsilon_to_deviation = traits.adds_epsilon_to_deviation,
@@ -106,9 +107,10 @@ normalization make_settings(const OpCall& call, norm_traits traits, const fused_
           .threads = traits.single_thread ? size_t{1} : 0};
 }
 
-// Kernels are fast for many adjacent groups. Some tensors have only a few, but for many items: for example x, y and z
-// of the neighbors of each point. Then a block of items, here points, is transposed into a buffer, so that the groups
-// of all items are adjacent. It is normalized there and copied back.
+// Small groups whose elements are strided, such as the x, y and z coordinates of the neighbors of each point, would be
+// slow. Kernels process adjacent groups together, but each item has only a few of them: three for each point. So blocks
+// of items are transposed into a buffer, in which the groups of all items are adjacent. The buffer is normalized and
+// copied back.
 constexpr size_t max_transposed_elements = 8192;
 
 bool should_transpose(const axis_plan<norm_operands>& plan, const normalization_data& data) {
@@ -130,7 +132,8 @@ void normalize_transposed(normalization settings, const normalized_groups& norma
   const work_split split =
       split_groups((items - 1) / items_per_block + 1, 1, items_per_block * item_length, settings.threads == 1);
   const size_t threads = std::exchange(settings.threads, 1);
-  // Whether sums have four parts depends on the number of adjacent groups. The last of five groups never has.
+  // For bit-identical results, sums must be added in the same order as without the transposition. Four partial sums are
+  // only used for sets of at least four adjacent groups, which doesn't include the last one of five groups.
   const bool has_four_partial_sums = settings.four_partial_sums && row_length >= 4;
   const size_t uniform_columns = has_four_partial_sums && row_length == 5 ? 4 : row_length;
   const auto normalize_block = [&](size_t first_item, size_t item_count) {
@@ -169,8 +172,9 @@ void normalize_transposed(normalization settings, const normalized_groups& norma
   });
 }
 
-// Normalizes groups that cover the dimensions `covered`. Gamma and beta vary along `varying_dimensions`.
-// `set_order(settings, x, out)` sets the order of additions and the rounding of this kind of normalization.
+// Executes a normalization that computes means over the dimensions in the bit mask `covered`. Gamma and beta vary along
+// `varying_dimensions`. The function set_order(settings, x, out) sets the order of additions and the rounding, which
+// depend on the kind of normalization.
 template <class Record, class F>
 int normalize_groups(const OpCall& call, norm_traits traits, uint32_t covered, uint32_t varying_dimensions,
                      F&& set_order) {
@@ -179,11 +183,11 @@ int normalize_groups(const OpCall& call, norm_traits traits, uint32_t covered, u
     normalized_groups groups;
   };
   const Record& record = op_params<Record>(call);
-  const norm_call norm(call, record.epsilon, 1);
+  const norm_operand_loader norm(call, record.epsilon, 1);
   const CachedPlan<norm_plan> plan(call, [&](norm_plan& new_plan) {
     normalization_tensors tensors;
-    if (!norm.load(tensors, varying_dimensions)) return false;
-    new_plan.settings = make_settings(call, traits, record.activation);
+    if (!norm.load_tensor_shapes(tensors, varying_dimensions)) return false;
+    new_plan.settings = make_norm_settings(call, traits, record.activation);
     set_order(new_plan.settings, tensors[norm_x], tensors[norm_out]);
     new_plan.groups = {tensors, covered, new_plan.settings.four_partial_sums};
     return true;
@@ -192,7 +196,7 @@ int normalize_groups(const OpCall& call, norm_traits traits, uint32_t covered, u
   if (plan->groups.total_elements() == 0) return 0;
   normalization settings = plan->settings;
   normalization_data data{};
-  if (!norm.load_data(data, settings.epsilon)) return -1;
+  if (!norm.load_pointers(data, settings.epsilon)) return -1;
   if (should_transpose(plan->groups.plan(), data)) normalize_transposed(settings, plan->groups, data);
   else normalize(settings, plan->groups, data);
   return 0;
@@ -201,28 +205,29 @@ int normalize_groups(const OpCall& call, norm_traits traits, uint32_t covered, u
 }  // namespace
 
 int execute_batchnorm_op(const OpCall& call, norm_traits traits) {
-  const norm_call norm(call, 0, 3);
+  const norm_operand_loader norm(call, 0, 3);
   const CachedPlan<normalization_plan> plan(call, [&](normalization_plan& new_plan) {
     normalization_tensors tensors;
-    if (!norm.load(tensors, channels)) return false;
+    if (!norm.load_tensor_shapes(tensors, channel_axis)) return false;
     new_plan = plan_with_statistics(tensors, traits.single_thread ? 1 : 0);
     return true;
   });
   if (!plan) return -1;
   if (plan->elements() == 0) return 0;
-  normalization settings = make_settings(call, traits, op_params<velt_graph_batchnorm_params>(call).activation);
+  normalization settings = make_norm_settings(call, traits, op_params<velt_graph_batchnorm_params>(call).activation);
   normalization_data data{};
-  if (!norm.load_data(data, settings.epsilon)) return -1;
+  if (!norm.load_pointers(data, settings.epsilon)) return -1;
   normalize_with_statistics(settings, *plan, data);
   return 0;
 }
 
 std::optional<channel_normalization> read_batch_norm_in_place(const OpCall& call) {
-  const norm_call norm(call, 0, 3);
-  normalization settings = make_settings(call, {}, op_params<velt_graph_batchnorm_params>(call).activation);
+  const norm_operand_loader norm(call, 0, 3);
+  normalization settings = make_norm_settings(call, {}, op_params<velt_graph_batchnorm_params>(call).activation);
   normalization_tensors tensors;
   normalization_data data{};
-  if (!norm.load(tensors, channels) || !norm.load_data(data, settings.epsilon)) return std::nullopt;
+  if (!norm.load_tensor_shapes(tensors, channel_axis) || !norm.load_pointers(data, settings.epsilon))
+    return std::nullopt;
   const bool has_addend = data[norm_addend];
   if (!is_packed(tensors[norm_x]) || !is_packed(tensors[norm_out]) ||
       (has_addend && (settings.activation.function != 0 || !is_packed(tensors[norm_addend]))))
@@ -234,7 +239,7 @@ std::optional<channel_normalization> read_batch_norm_in_place(const OpCall& call
 }
 
 int execute_instancenorm_op(const OpCall& call, norm_traits traits) {
-  return normalize_groups<velt_graph_norm_params>(call, traits, dimensions_from(2), channels, [](auto&&...) {});
+  return normalize_groups<velt_graph_norm_params>(call, traits, axes_from(2), channel_axis, [](auto&&...) {});
 }
 
 int execute_channelnorm_op(const OpCall& call, norm_traits traits) {
@@ -242,13 +247,13 @@ int execute_channelnorm_op(const OpCall& call, norm_traits traits) {
     settings.rounds_before_addend = x.stride[1] != 1 || out.stride[1] != 1 || x.stride[0] != out.stride[0];
     settings.four_partial_sums = true;
   };
-  return normalize_groups<velt_graph_norm_params>(call, traits, channels, channels, set_order);
+  return normalize_groups<velt_graph_norm_params>(call, traits, channel_axis, channel_axis, set_order);
 }
 
 int execute_layernorm_op(const OpCall& call, norm_traits traits) {
-  const uint32_t axes = dimensions_from(op_params<velt_graph_layernorm_params>(call).axis);
+  const uint32_t axes = axes_from(op_params<velt_graph_layernorm_params>(call).axis);
   const auto set_order = [](normalization& settings, const view& x, const view& out) {
-    settings.rounds_before_addend = !has_contiguous_stride(x) || !has_contiguous_stride(out);
+    settings.rounds_before_addend = !has_contiguous_batch_items(x) || !has_contiguous_batch_items(out);
   };
   return normalize_groups<velt_graph_layernorm_params>(call, traits, axes, axes, set_order);
 }
@@ -258,7 +263,7 @@ int execute_layernorm_v2_op(const OpCall& call, norm_traits traits) {
   const auto set_order = [=](normalization& settings, const view& x, const view& out) {
     const bool are_adjacent = axes && std::has_single_bit((axes >> std::countr_zero(axes)) + 1);
     settings.rounds_before_addend = true;
-    settings.four_partial_sums = are_adjacent && has_contiguous_stride(x) && has_contiguous_stride(out);
+    settings.four_partial_sums = are_adjacent && has_contiguous_batch_items(x) && has_contiguous_batch_items(out);
   };
   return normalize_groups<velt_graph_layernorm_v2_params>(call, traits, axes, axes, set_order);
 }
@@ -277,12 +282,12 @@ int execute_spatial_norm_op(const OpCall& call) {
     std::array<view, 3> operands;
     auto& [out, x, scale] = operands;
     if (!load_shapes(call, std::span(operands).first(is_rms ? 3 : 2)) || !has_valid_output(out, x)) return false;
-    if (is_rms && (scale.rank > 1 || !broadcast_parameter(scale, x, 1u << record.axis)))
+    if (is_rms && (scale.rank > 1 || !broadcast_to_shape_of(scale, x, 1u << record.axis)))
       return call.fail(error, "RMS Norm: Incorrect shape for the scalar tensor.") == 0;
     planned.settings = {record.epsilon, is_rms, rounds_each_step, record.root_epsilon,
-                        rounds_each_step || (has_contiguous_stride(x) && has_contiguous_stride(out)),
+                        rounds_each_step || (has_contiguous_batch_items(x) && has_contiguous_batch_items(out)),
                         keeps_to_one_thread<velt_graph_spatial_norm_params>(call)};
-    planned.plan = plan_l2_norm(x, out, scale, dimensions_from(record.axis));
+    planned.plan = plan_l2_norm(x, out, scale, axes_from(record.axis));
     return true;
   });
   if (!cached) return -1;

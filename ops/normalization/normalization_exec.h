@@ -1,4 +1,4 @@
-// Executors of normalizations.
+// Executors of normalization operations.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -9,30 +9,30 @@
 
 namespace velt {
 
-// Properties of a kernel id that its record doesn't contain.
+// Properties of a kernel that are determined by its id, not by its record.
 struct norm_traits {
   bool single_thread = false;
-  bool unbiased = false;                     // divides the variance by n - 1
-  bool adds_epsilon_to_deviation = false;    // instead of to the variance
+  bool unbiased = false;                     // divides the squared differences by n - 1, not by n
+  bool adds_epsilon_to_deviation = false;    // adds epsilon to the standard deviation, not to the variance
 };
 
 int execute_batchnorm_op(const OpCall& call, norm_traits traits);
 int execute_instancenorm_op(const OpCall& call, norm_traits traits);
 int execute_channelnorm_op(const OpCall& call, norm_traits traits);
-int execute_layernorm_op(const OpCall& call, norm_traits traits);          // over the last dimensions
-int execute_layernorm_v2_op(const OpCall& call, norm_traits traits);       // over any dimensions
+int execute_layernorm_op(const OpCall& call, norm_traits traits);          // normalizes over the last dimensions
+int execute_layernorm_v2_op(const OpCall& call, norm_traits traits);       // normalizes over any dimensions
 
-// Whether this is batch normalization, multi- or single-threaded.
+// Whether the kernel id is a batch normalization.
 constexpr bool is_batch_norm(uint32_t kernel) { return kernel == KERNEL_BATCHNORM || kernel == KERNEL_BATCHNORM_ST; }
-// Returns the normalization of each channel if the image is contiguous, or nullopt. The caller applies it in place, so
-// `out` and `x` must be the same image.
+// Returns the parameters of a batch normalization that the caller applies in place, pixel by pixel. `out` and `x` must
+// be the same image. Returns nullopt if the images or parameters aren't contiguous.
 std::optional<channel_normalization> read_batch_norm_in_place(const OpCall& call);
 
 int execute_spatial_norm_op(const OpCall& call);
 int execute_local_response_norm_op(const OpCall& call);
 
-// An executor with its traits, for a kernel row.
-template <auto execute, norm_traits traits = norm_traits{}> int run_norm(const OpCall& call) {
+// Calls an executor with the traits of a kernel id.
+template <auto execute, norm_traits traits = norm_traits{}> int execute_norm(const OpCall& call) {
   return execute(call, traits);
 }
 

@@ -13,8 +13,8 @@ namespace velt::graph_compiler::op {
 namespace {
 
 struct kernel_ids { uint32_t id, single_thread_id; };
-// The kernels of a kind, in the order of `norm_kind`. Layer normalization has separate kernels for axes that aren't the
-// last ones.
+// The kernels of each `norm_kind`, in the order of the enumerators. `for_any_axes` is for layer normalizations over
+// other dimensions than the last ones.
 struct norm_kernels { std::string_view name; kernel_ids for_last_axes, for_any_axes = {}; };
 constexpr norm_kernels norm_kernel_table[] = {
     {"batch_norm", {KERNEL_BATCHNORM, KERNEL_BATCHNORM_ST}},
@@ -27,15 +27,15 @@ constexpr norm_kernels norm_kernel_table[] = {
 };
 constexpr kernel_ids matrix_extension_kernels = {KERNEL_CHANNELNORM_V2_SME2, KERNEL_CHANNELNORM_V2_ST_SME2};
 
-const norm_kernels& kernels_for(norm_kind kind) { return norm_kernel_table[static_cast<size_t>(kind)]; }
+const norm_kernels& find_norm_kernels(norm_kind kind) { return norm_kernel_table[static_cast<size_t>(kind)]; }
 uint32_t choose_kernel_id(const Operation& op, const kernel_ids& ids) {
   return has_single_thread_option(op) ? ids.single_thread_id : ids.id;
 }
 
-bool is_supported(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16; }
+bool is_supported_norm_type(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16; }
 
-// Whether tensors have the same type, static shape and strides.
-bool has_same_layout(const Tensor& a, const Tensor& b) {
+// Whether both tensors have the same type, static shape and strides.
+bool has_same_type_and_layout(const Tensor& a, const Tensor& b) {
   return a.data_type == b.data_type && a.shape == b.shape && a.strides == b.strides && !a.has_dynamic_shape() &&
          !a.has_dynamic_strides();
 }
@@ -46,23 +46,23 @@ normalization::normalization(std::string_view name)
     : norm(static_cast<norm_kind>(std::ranges::find(norm_kernel_table, name, &norm_kernels::name) -
                                   norm_kernel_table)) {}
 
-std::string normalization::name() const { return std::string(kernels_for(norm).name); }
+std::string normalization::name() const { return std::string(find_norm_kernels(norm).name); }
 
 std::string normalization::to_string() const {
   std::string text = output("output")->name() + " = " + name() + "(input=" + input("input")->name();
   for (const char* parameter : {"mean", "addend", "rsqrtvar", "variance", "gamma", "beta"})
     if (const Tensor* tensor = find_input(parameter)) text += std::string(", ") + parameter + "=" + tensor->name();
-  return text + print_axes() + ", eps=" + decimal(epsilon) + ")";
+  return text + describe_axes() + ", eps=" + decimal(epsilon) + ")";
 }
 
 int normalization::validate() {
   const VELTDataType type = output("output")->data_type;
-  if (!is_supported(type))
+  if (!is_supported_norm_type(type))
     return reject(*this, MessageLevel::unsupported, "normalization op only supports fp32, fp16");
   for (const auto& [binding, tensor] : inputs()) {
     if (binding == "input" && tensor->data_type != type)
       return reject(*this, MessageLevel::unsupported, "normalization op requires input and output types to match");
-    if (!is_supported(tensor->data_type))
+    if (!is_supported_norm_type(tensor->data_type))
       return reject(*this, MessageLevel::unsupported, "normalization op only supports {FP16, FP32} parameters");
   }
   if (!(epsilon >= 0)) return reject(*this, MessageLevel::error, name() + ": epsilon is negative or not a number");
@@ -72,7 +72,7 @@ int normalization::validate() {
 
 namespace {
 
-// The shapes of some inputs. [i] is null if input i isn't bound.
+// The shapes of some inputs of an operation. Element i is null if the input doesn't exist.
 template <size_t N> struct input_shapes {
   std::array<std::optional<QEF::shape>, N> shapes;
 
@@ -95,7 +95,7 @@ int normalization::check_shapes() const {
   return check_inferred_shape(*this, message, result, *output("output"));
 }
 
-// Kernels need contiguous parameters.
+// The parameters must be contiguous. Input and output can be any view.
 bool normalization::can_use_view(const Tensor& tensor, const Tensor& view) const {
   for (const char* parameter : {"mean", "rsqrtvar", "variance", "gamma", "beta"})
     if (find_input(parameter) == &tensor) return view.is_contiguous();
@@ -112,10 +112,10 @@ SupportedUnits normalization::supported_target_units() const {
 
 // --- Code generation ----------------------------------------------------------------------------------
 
-void normalization::set_kernel(IR::gen::Operation& call, TargetUnit unit) const {
+void normalization::set_kernel_and_parameters(IR::gen::Operation& call, TargetUnit unit) const {
   const bool uses_matrix_extension = norm == norm_kind::channel_v2 && unit == TargetUnit::SME;
   call.kernel_id =
-      choose_kernel_id(*this, uses_matrix_extension ? matrix_extension_kernels : kernels_for(norm).for_last_axes);
+      choose_kernel_id(*this, uses_matrix_extension ? matrix_extension_kernels : find_norm_kernels(norm).for_last_axes);
   if (norm == norm_kind::batch) call.set_parameters(velt_graph_batchnorm_params{fused_activation(activation)});
   else call.set_parameters(velt_graph_norm_params{stored_epsilon(), fused_activation(activation)});
 }
@@ -126,13 +126,13 @@ int normalization::generate_ir(IR::gen::Builder& builder, const TensorMap& tenso
     if (const Tensor* tensor = find_input(name)) call.inputs.push_back(tensors.at(tensor));
   };
   for (const char* name : {"mean", "rsqrtvar", "beta", "gamma"}) add_input(name);
-  if (norm != norm_kind::batch) add_input("epsilon");  // part of "rsqrtvar" otherwise
+  if (norm != norm_kind::batch) add_input("epsilon");  // for batch normalization, epsilon is part of "rsqrtvar"
   add_input("addend");
-  set_kernel(call, unit);
+  set_kernel_and_parameters(call, unit);
   if (norm != norm_kind::channel && norm != norm_kind::channel_v2) {
     call.layout_flags[call.outputs[0]] = IR::in_use_after_operation;
     const Tensor* addend = find_input("addend");
-    if (addend && activation.function == 0 && has_same_layout(*addend, *output("output")))
+    if (addend && activation.function == 0 && has_same_type_and_layout(*addend, *output("output")))
       call.layout_flags[tensors.at(addend)] = IR::in_use_during_operation;
   }
   builder.add_operation(std::move(call));
@@ -141,7 +141,7 @@ int normalization::generate_ir(IR::gen::Builder& builder, const TensorMap& tenso
 
 // --- Layer normalization ------------------------------------------------------------------------------
 
-std::string layer_norm::print_axes() const { return ", axes=" + format_list(axes); }
+std::string layer_norm::describe_axes() const { return ", axes=" + format_list(axes); }
 
 int layer_norm::check_shapes() const {
   const input_shapes<3> shapes(*this, {"input", "gamma", "beta"});
@@ -151,13 +151,13 @@ int layer_norm::check_shapes() const {
   return check_inferred_shape(*this, message, result, *output("output"));
 }
 
-void layer_norm::set_kernel(IR::gen::Operation& call, TargetUnit) const {
+void layer_norm::set_kernel_and_parameters(IR::gen::Operation& call, TargetUnit) const {
   const Tensor& in = *input("input");
   const size_t first_axis = in.rank() - axes.size();
   if (!axes.empty() && axes.front() != first_axis) {
     velt_graph_layernorm_v2_params record{0, stored_epsilon(), fused_activation(activation)};
     for (const uint64_t axis : axes) record.axes_mask |= 1u << axis;
-    call.kernel_id = choose_kernel_id(*this, kernels_for(norm).for_any_axes);
+    call.kernel_id = choose_kernel_id(*this, find_norm_kernels(norm).for_any_axes);
     return call.set_parameters(record);
   }
   velt_graph_layernorm_params record{1, 1, static_cast<uint32_t>(first_axis), 0, 0, {}, stored_epsilon(),
@@ -167,7 +167,7 @@ void layer_norm::set_kernel(IR::gen::Operation& call, TargetUnit) const {
     (is_outer ? record.outer_dynamic : record.inner_dynamic) |= is_dynamic;
     if (!is_dynamic) (is_outer ? record.outer : record.inner) *= static_cast<uint64_t>(in.shape[k]);
   }
-  call.kernel_id = choose_kernel_id(*this, kernels_for(norm).for_last_axes);
+  call.kernel_id = choose_kernel_id(*this, find_norm_kernels(norm).for_last_axes);
   call.set_parameters(record);
 }
 

@@ -1,5 +1,6 @@
-// Normalizations as operations of a graph: (x - mean) / sqrt(variance + epsilon) * gamma + beta, then an activation,
-// and then an addend. Kinds differ in the dimensions that a mean covers.
+// Operations that normalize a tensor: (x - mean) / sqrt(variance + epsilon) * gamma + beta. An activation may be
+// applied to the result, and then an addend added. The kinds of normalization differ in the dimensions over which mean
+// and variance are computed.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -10,25 +11,26 @@ namespace velt::graph_compiler::op {
 
 enum class norm_kind : uint8_t {
   batch, instance, layer,
-  layer_training,                        // divides the variance by n - 1
-  channel,                               // also divides by n - 1; adds epsilon to the deviation
+  layer_training,                        // for training: divides the variance by n - 1, not by n
+  channel,                               // divides the variance by n - 1, and adds epsilon to the standard deviation
   channel_v2
 };
 
-// The inputs are "input", and optionally "gamma" and "beta" (both or neither), "epsilon" and "addend". Batch
-// normalization also has "mean" and "variance"; the variance is replaced by "rsqrtvar" before the graph is written.
+// Inputs: "input", and optionally "gamma" with "beta", "epsilon", and "addend". Batch normalization also has the inputs
+// "mean" and "variance". Before the graph is written, "variance" is replaced by "rsqrtvar", 1 / sqrt(variance +
+// epsilon).
 class normalization : public Operation {
  public:
-  // `name` is an operator, "channel_norm" or "channel_norm_v2".
+  // `name` is the name of the operator, or "channel_norm" or "channel_norm_v2" for normalizations that were fused.
   explicit normalization(std::string_view name);
 
   const norm_kind norm;
   std::string name() const;
   float epsilon = 1e-5f;
-  VELTActivation activation{};           // function 0: none
+  VELTActivation activation{};           // no activation if `function` is 0
 
   std::string to_string() const override;
-  bool find_fusion() override { return find_activation() || find_addition(); }
+  bool find_fusion() override { return find_fusible_activation() || find_fusible_addition(); }
   bool apply_fusion() override;
   bool can_use_view(const Tensor& tensor, const Tensor& view) const override;
   int validate() override;
@@ -36,25 +38,25 @@ class normalization : public Operation {
   int repack_data(TargetUnit unit) override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
   bool supports_bf16() const override { return false; }
-  // Variances overflow fp16 long before the standard deviations do.
+  // A variance exceeds the range of fp16 long before the standard deviation does.
   bool prefers_fp32(std::string_view operand) const override { return operand == "variance"; }
 
  protected:
-  virtual std::string print_axes() const { return {}; }
+  virtual std::string describe_axes() const { return {}; }
   virtual int check_shapes() const;
-  // Sets the parameters and the id of the kernel, which may be a single-threaded one.
-  virtual void set_kernel(IR::gen::Operation& call, TargetUnit unit) const;
+  // Sets the kernel id and the parameters of the serialized operation.
+  virtual void set_kernel_and_parameters(IR::gen::Operation& call, TargetUnit unit) const;
   float stored_epsilon() const { return find_input("epsilon") ? -1 : epsilon; }
 
  private:
-  Operation* find_activation() const;
-  Operation* find_addition() const;
+  Operation* find_fusible_activation() const;
+  Operation* find_fusible_addition() const;
   int validate_parameters() const;
-  void cast_parameter(const char* name);
-  void store_inverse_deviation();
+  void cast_parameter_to_output_type(const char* name);
+  void replace_variance_by_inverse_deviation();
 };
 
-// Covers any dimensions. Without axes, each element is a group of its own.
+// Normalizes over any dimensions. Without axes, each element is normalized on its own.
 class layer_norm : public normalization {
  public:
   explicit layer_norm(std::string_view name = "layer_norm") : normalization(name) {}
@@ -65,9 +67,9 @@ class layer_norm : public normalization {
   bool apply_fusion() override;
 
  protected:
-  std::string print_axes() const override;
+  std::string describe_axes() const override;
   int check_shapes() const override;
-  void set_kernel(IR::gen::Operation& call, TargetUnit unit) const override;
+  void set_kernel_and_parameters(IR::gen::Operation& call, TargetUnit unit) const override;
 
  private:
   bool is_between_transposes() const;

@@ -1,5 +1,5 @@
-// Converts the parameters of normalizations at compile time: to the type of the output, and the variance of a batch
-// normalization to 1 / sqrt(variance + epsilon).
+// Converts the constant parameters of normalizations when the graph is compiled: all parameters to the type of the
+// output, and the variance of a batch normalization to 1 / sqrt(variance + epsilon).
 #include "foundation/element.h"
 #include "graph/compiler/subgraph.h"
 #include "ops/data_movement/static_copy.h"
@@ -18,8 +18,7 @@ struct epsilon_record final : ComparableRecord<epsilon_record> {
   bool operator==(const epsilon_record&) const = default;
 };
 
-// Writes 1 / sqrt(variance + epsilon), computed in double precision and rounded once. Both tensors have the same
-// layout.
+// Writes 1 / sqrt(variance + epsilon) for each channel, computed in double precision and rounded once.
 template <class Out, class In>
 void write_inverse_deviations(const ConstantDescriptor& output, const ConstantDescriptor& variance, double epsilon) {
   const size_t count = tensor_storage_byte_size(output) / sizeof(Out);
@@ -40,16 +39,16 @@ bool generate_inverse_deviations(const ConstantDescriptor& output, std::span<con
   return true;
 }
 
-// Returns a constant with the shape of `prototype` and the type of the output.
-std::unique_ptr<TensorConstant> make_constant(const normalization& op, const Tensor& prototype, std::string name) {
+// Returns a constant without data, with the shape of `prototype` and the data type of the output.
+std::unique_ptr<TensorConstant> make_constant_like(const normalization& op, const Tensor& prototype, std::string name) {
   auto constant = std::make_unique<TensorConstant>(prototype);
   constant->data_type = op.output("output")->data_type;
   constant->set_name(std::move(name));
   return constant;
 }
 
-// Whether constant folding may still replace a tensor. It can't if the tensor depends on an input of the function. Long
-// chains of operations aren't followed to their beginning.
+// Whether a tensor is constant, or constant folding may replace it by a constant later. Returns false if the tensor
+// depends on an input of the function. To save time, returns true once `remaining_steps` operations have been visited.
 bool may_become_constant(const Tensor& tensor, int& remaining_steps) {
   if (tensor.is_constant() || --remaining_steps < 0) return true;
   const Operation* producer = tensor.owner->unique_producer_of(&tensor);
@@ -58,8 +57,8 @@ bool may_become_constant(const Tensor& tensor, int& remaining_steps) {
                              [&](const auto& input) { return may_become_constant(*input.second, remaining_steps); });
 }
 
-// Checks that parameters are constant if they have to be converted at compile time.
-template <class F> int check_parameters(const normalization& op, F&& is_constant) {
+// Reports an error if a parameter needs a conversion but isn't constant.
+template <class F> int check_parameter_types(const normalization& op, F&& is_constant) {
   const VELTDataType type = op.output("output")->data_type;
   for (const char* name : {"variance", "mean", "gamma", "beta"}) {
     const Tensor* parameter = op.find_input(name);
@@ -76,33 +75,33 @@ template <class F> int check_parameters(const normalization& op, F&& is_constant
 }  // namespace
 
 int normalization::validate_parameters() const {
-  return check_parameters(*this, [](const Tensor& tensor) {
+  return check_parameter_types(*this, [](const Tensor& tensor) {
     int remaining_steps = 64;
     return may_become_constant(tensor, remaining_steps);
   });
 }
 
 int normalization::repack_data(TargetUnit) {
-  if (const int status = check_parameters(*this, [](const Tensor& tensor) { return tensor.is_constant(); }))
+  if (const int status = check_parameter_types(*this, [](const Tensor& tensor) { return tensor.is_constant(); }))
     return -status;
-  if (norm == norm_kind::batch) store_inverse_deviation();
-  for (const char* name : {"mean", "gamma", "beta"}) cast_parameter(name);
+  if (norm == norm_kind::batch) replace_variance_by_inverse_deviation();
+  for (const char* name : {"mean", "gamma", "beta"}) cast_parameter_to_output_type(name);
   return 0;
 }
 
-void normalization::store_inverse_deviation() {
+void normalization::replace_variance_by_inverse_deviation() {
   const auto& variance = static_cast<const TensorConstant&>(*input("variance"));
-  auto inverse = make_constant(*this, variance, "repacked(" + variance.name() + ", for=batch_norm)");
+  auto inverse = make_constant_like(*this, variance, "repacked(" + variance.name() + ", for=batch_norm)");
   inverse->set_generator(generate_inverse_deviations, {variance.source}, std::make_shared<epsilon_record>(epsilon));
   remove_input("variance");
   set_input("rsqrtvar", owner->add_tensor(std::move(inverse)));
 }
 
-void normalization::cast_parameter(const char* name) {
+void normalization::cast_parameter_to_output_type(const char* name) {
   const Tensor *parameter = find_input(name), *out = output("output");
   if (!parameter || parameter->data_type == out->data_type) return;
   const std::string type(element_name(out->data_type));
-  auto cast = make_constant(*this, *parameter, "casted(" + parameter->name() + ", " + type + ")");
+  auto cast = make_constant_like(*this, *parameter, "casted(" + parameter->name() + ", " + type + ")");
   set_copy_generator(*cast,
                      {{static_cast<const TensorConstant*>(parameter), plan_static_copy(view_of(*cast), view_of(*parameter))}});
   set_input(name, owner->add_tensor(std::move(cast)));

@@ -1,4 +1,4 @@
-// Fusions of separate operations that together compute a normalization.
+// Fusions that replace several operations by a normalization.
 #include "graph/compiler/fusion.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/arithmetic/unary_op.h"
@@ -12,14 +12,15 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Returns epsilon if it is a non-negative scalar constant.
+// Returns epsilon, or nullopt if it isn't a non-negative scalar constant.
 std::optional<float> read_epsilon(const PatternMatchResult& match) {
   const std::optional<float> epsilon = read_scalar_constant(match["epsilon"]);
   return epsilon && *epsilon >= 0 ? epsilon : std::nullopt;
 }
 
-// If a model is converted to fp16, everything from the squares to the root is still computed in fp32.
-PatternPointer cast_if(bool narrowed, PatternPointer pattern) {
+// Adds a cast to the pattern if the model is converted to fp16. Such models still compute everything from the squares
+// to the root in fp32, with casts before and after.
+PatternPointer cast_if_narrowed(bool narrowed, PatternPointer pattern) {
   return narrowed ? produced_by("cast", {{"input", std::move(pattern)}}) : pattern;
 }
 
@@ -30,8 +31,8 @@ bool reduces_channels(const Tensor& mean, PatternMatchResult&) {
   return op && op->keep_dims && mean.rank() > 2 && op->axes == std::vector<int64_t>{1};
 }
 
-// Whether a parameter has one value for each channel of x, or one for all.
-bool is_per_channel(const Tensor& parameter, const Tensor& x) {
+// Whether a parameter has a single value, or one value for each channel of x.
+bool has_value_per_channel(const Tensor& parameter, const Tensor& x) {
   if (parameter.rank() > x.rank() || parameter.data_type != x.data_type) return false;
   const size_t missing = x.rank() - parameter.rank();
   for (size_t k = 0; k < parameter.rank(); ++k)
@@ -44,22 +45,22 @@ bool is_channel_norm(const Tensor& result, PatternMatchResult& match) {
                *correction = match.find("bessel_correction_factor");
   const auto n = static_cast<double>(x.shape[1]);
   return result.shape == x.shape && result.data_type == x.data_type && x.data_type != VELTDataTypeBFloat16 &&
-         read_epsilon(match) && (!gamma || (is_per_channel(*gamma, x) && is_per_channel(*beta, x))) &&
+         read_epsilon(match) && (!gamma || (has_value_per_channel(*gamma, x) && has_value_per_channel(*beta, x))) &&
          (!correction || (n > 1 && is_constant(*correction, static_cast<float>(std::sqrt(n / (n - 1))))));
 }
 
-// Matches (x - mean) [* gamma] / deviation [+ beta]. The deviation is sqrt(variance + epsilon) or, with Bessel's
-// correction, sqrt(variance) * sqrt(n / (n - 1)) + epsilon.
+// Matches (x - mean) / deviation, optionally with gamma and beta. The deviation is sqrt(variance + epsilon), or
+// sqrt(variance) * sqrt(n / (n - 1)) + epsilon with Bessel's correction.
 PatternPointer make_channel_norm_pattern(bool affine, bool epsilon_in_sqrt, bool narrowed) {
   const auto x = make_any_pattern("input"), epsilon = make_constant_pattern("epsilon");
   const auto channel_mean = [](PatternPointer pattern) {
     return produced_by("reduce_mean", {{"input", std::move(pattern)}}, {.predicate = reduces_channels});
   };
   const auto square_root = [narrowed](PatternPointer pattern) {
-    return cast_if(narrowed, produced_by("sqrt", {{"input", std::move(pattern)}}));
+    return cast_if_narrowed(narrowed, produced_by("sqrt", {{"input", std::move(pattern)}}));
   };
   const auto centered = produced_by("sub", {{"input0", x}, {"input1", channel_mean(x)}});
-  const auto variance = channel_mean(produced_by("square", {{"input", cast_if(narrowed, centered)}}));
+  const auto variance = channel_mean(produced_by("square", {{"input", cast_if_narrowed(narrowed, centered)}}));
   const auto deviation =
       epsilon_in_sqrt
           ? square_root(commutative_op("add", variance, epsilon))
@@ -99,11 +100,11 @@ PatternPointer make_layer_norm_mixed_type_pattern(bool narrowed) {
     return produced_by("reduce_mean", {{"input", std::move(pattern)}}, {.name = name});
   };
   const auto square = [](PatternPointer pattern) { return produced_by("square", {{"input", std::move(pattern)}}); };
-  const auto x = cast_if(!narrowed, make_any_pattern("input"));
-  const auto centered = cast_if(!narrowed, produced_by("sub", {{"input0", x}, {"input1", mean(x, "mean")}}));
-  const auto squares = narrowed ? square(cast_if(true, centered)) : cast_if(true, square(centered));
+  const auto x = cast_if_narrowed(!narrowed, make_any_pattern("input"));
+  const auto centered = cast_if_narrowed(!narrowed, produced_by("sub", {{"input0", x}, {"input1", mean(x, "mean")}}));
+  const auto squares = narrowed ? square(cast_if_narrowed(true, centered)) : cast_if_narrowed(true, square(centered));
   const auto sum = commutative_op("add", mean(squares, "variance"), make_constant_pattern("epsilon"));
-  const auto deviation = cast_if(narrowed, produced_by("sqrt", {{"input", sum}}));
+  const auto deviation = cast_if_narrowed(narrowed, produced_by("sqrt", {{"input", sum}}));
   return produced_by("real_div", {{"input0", centered}, {"input1", deviation}}, {.predicate = is_layer_norm});
 }
 
@@ -126,12 +127,13 @@ bool reduces_last_dimension(const Tensor& mean, PatternMatchResult&) {
          (op->keep_dims || std::ranges::all_of(mean.shape, is_one));
 }
 
-// Whether a scale has one value for each element of a row, or one for all.
-bool is_per_element(const Tensor& scale, const Tensor& x) {
+// Whether a scale has a single value, or one value for each element of a row of x.
+bool has_value_per_element(const Tensor& scale, const Tensor& x) {
   return scale.rank() == 1 && (scale.shape[0] == 1 || scale.shape[0] == x.shape.back());
 }
 
-// Epsilon as a term that is added to the mean, and as an attribute of the rsqrt operator.
+// `mean_epsilon` is a constant that is added to the mean of squares, and `root_epsilon` an attribute of the rsqrt
+// operator.
 struct rms_epsilons { float mean_epsilon, root_epsilon; };
 rms_epsilons read_rms_epsilons(const PatternMatchResult& match) {
   return {match.find("epsilon") ? read_epsilon(match).value_or(NAN) : 0,
@@ -141,28 +143,29 @@ rms_epsilons read_rms_epsilons(const PatternMatchResult& match) {
 bool is_rms_norm(const Tensor& result, PatternMatchResult& match) {
   const Tensor &x = *match["input"], &scale = *match["scale"], *epsilon = match.find("epsilon");
   const auto* root = producer_of<op::unary_arithmetic>(match["rsqrt_root"]);
-  if (!is_per_element(scale, x) || scale.data_type != x.data_type || result.data_type != x.data_type ||
+  if (!has_value_per_element(scale, x) || scale.data_type != x.data_type || result.data_type != x.data_type ||
       result.shape != x.shape || !root || root->find_input("epsilon") || (epsilon && !epsilon->is_inline_constant()))
     return false;
   const auto [mean_epsilon, root_epsilon] = read_rms_epsilons(match);
   return mean_epsilon + root_epsilon >= 0;
 }
 
-// Whether the fused operation returns the same bits. This requires fp32 and rows that a single thread sums up, like the
-// mean does.
+// Whether the fused operation returns the same bits as the separate operations. This requires fp32. Rows must also be
+// so short that `reduce_mean` sums each row on a single thread, as the fused operation does.
 bool is_bit_identical_rms_norm(const Tensor& result, PatternMatchResult& match) {
   constexpr int64_t min_parallel_row = 1 << 17;
   return is_rms_norm(result, match) && result.data_type == VELTDataTypeFloat32 && result.shape.back() > 0 &&
          result.shape.back() < min_parallel_row;
 }
 
-// Matches x * rsqrt(mean(x * x) [+ epsilon]) * scale.
+// Matches x * rsqrt(mean(x * x) + epsilon) * scale, or without epsilon if `adds_epsilon` is false.
 PatternPointer make_rms_norm_pattern(bool adds_epsilon, bool narrowed, PatternPredicate predicate) {
   const auto x = make_any_pattern("input");
-  const auto mean = produced_by("reduce_mean", {{"input", produced_by("square", {{"input", cast_if(narrowed, x)}})}},
-                                {.predicate = reduces_last_dimension});
+  const auto mean =
+      produced_by("reduce_mean", {{"input", produced_by("square", {{"input", cast_if_narrowed(narrowed, x)}})}},
+                  {.predicate = reduces_last_dimension});
   const auto sum = adds_epsilon ? commutative_op("add", mean, make_constant_pattern("epsilon")) : mean;
-  const auto root = cast_if(narrowed, produced_by("rsqrt", {{"input", sum}}, {.name = "rsqrt_root"}));
+  const auto root = cast_if_narrowed(narrowed, produced_by("rsqrt", {{"input", sum}}, {.name = "rsqrt_root"}));
   return commutative_op("mul", commutative_op("mul", x, root), make_constant_pattern("scale"),
                         {.predicate = predicate});
 }
@@ -185,26 +188,28 @@ bool rewrite_written_rms_norm(const PatternMatchResult& match) {
   return replace_with_rms_norm(match, "written_rms_norm", read_rms_epsilons(match));
 }
 
-// Whether x is the square root of n, within the precision of the type.
+// Whether x is the square root of n, up to the rounding error of the type.
 bool is_square_root(float x, float n, VELTDataType type) {
   const float tolerance = type == VELTDataTypeFloat32 ? 0x1p-22f : type == VELTDataTypeFloat16 ? 0x1p-10f : 0x1p-7f;
   return std::fabs(x - std::sqrt(n)) <= tolerance * std::sqrt(n);
 }
 
-// The fused operation adds epsilon instead of limiting the length from below. The results differ if the length is close
-// to the limit, so this must be so small that only rows of zeros come near it.
+// Whether a scaled L2 normalization can be replaced by an RMS normalization. The original divides by max(length,
+// bound), but the fused operation adds epsilon under the root. Results only differ if the length is close to the bound.
+// So the bound must be tiny, which makes this unlikely except for rows of zeros.
 bool is_scaled_l2_norm(const Tensor& result, PatternMatchResult& match) {
-  constexpr float max_bound = 1.02e-6f;          // 1e-6, rounded to any type
+  constexpr float max_bound = 1.02e-6f;          // 1e-6, with a margin for the rounding error of any type
   const Tensor &x = *match["input"], &scale = *match["scale"];
   const std::optional<float> bound = read_scalar_constant(match["bound"]),
                              factor = read_scalar_constant(match["factor"]);
   return producer_of<op::reduce>(match["length"])->keep_dims && is_floating(x.data_type) &&
          match["bound"]->rank() == 0 && bound && *bound >= 0 && *bound <= max_bound && factor &&
          is_square_root(*factor, static_cast<float>(x.shape.back()), x.data_type) &&
-         (scale.rank() == 0 || is_per_element(scale, x)) && scale.data_type == x.data_type && result.shape == x.shape;
+         (scale.rank() == 0 || has_value_per_element(scale, x)) && scale.data_type == x.data_type &&
+         result.shape == x.shape;
 }
 
-// Matches x / max(length of x, bound) * sqrt(number of elements) * scale.
+// Matches x / max(length, bound) * sqrt(n) * scale, where n is the number of elements in a row.
 PatternPointer make_scaled_l2_norm_pattern() {
   const auto x = make_any_pattern("input");
   const auto length =
@@ -221,15 +226,15 @@ bool rewrite_scaled_l2_norm(const PatternMatchResult& match) {
                                {bound * bound / static_cast<float>(match["input"]->shape.back()), 0});
 }
 
-bool is_narrowed(const Function& function) { return function.options()->downconvert_mode != 0; }
-bool is_any(const Function&) { return true; }
+bool converts_to_narrower_type(const Function& function) { return function.options()->downconvert_mode != 0; }
+bool is_always_enabled(const Function&) { return true; }
 
 }  // namespace
 
 Fusions normalization_fusions() {
   Fusions fusions;
   for (const bool narrowed : {false, true}) {
-    const auto condition = narrowed ? is_narrowed : is_any;
+    const auto condition = narrowed ? converts_to_narrower_type : is_always_enabled;
     for (const bool epsilon_in_sqrt : {false, true})
       for (const bool affine : {false, true})
         fusions.push_back(
@@ -238,7 +243,7 @@ Fusions normalization_fusions() {
   }
   fusions.push_back({make_rms_norm_pattern(true, false, is_rms_norm), rewrite_rms_norm,
                      is_optimized_for<PredefinedOptimization::KORV, PredefinedOptimization::KORV_noint4>});
-  fusions.push_back({make_rms_norm_pattern(true, true, is_rms_norm), rewrite_rms_norm, is_narrowed});
+  fusions.push_back({make_rms_norm_pattern(true, true, is_rms_norm), rewrite_rms_norm, converts_to_narrower_type});
   for (const bool adds_epsilon : {false, true})
     fusions.push_back({make_rms_norm_pattern(adds_epsilon, false, is_bit_identical_rms_norm), rewrite_written_rms_norm,
                        is_not_optimized_for<PredefinedOptimization::KORV, PredefinedOptimization::KORV_noint4>});

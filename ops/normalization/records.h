@@ -1,4 +1,4 @@
-// Parameter records of normalizations in serialized graphs.
+// Parameters of normalizations in serialized graphs.
 #pragma once
 
 #include "graph/ir/kernel_row.h"
@@ -9,7 +9,7 @@
 
 namespace velt {
 
-enum : uint32_t {          // ST: single-threaded
+enum : uint32_t {          // _ST: single-threaded variant
   KERNEL_BATCHNORM = 0x900, KERNEL_INSTANCENORM,
   KERNEL_LAYERNORM, KERNEL_CHANNELNORM, KERNEL_CHANNELNORM_V2,
   KERNEL_SPATIAL_NORM, KERNEL_LAYERNORM_TRAIN, KERNEL_LOCAL_RESPONSE_NORM,
@@ -20,7 +20,7 @@ enum : uint32_t {          // ST: single-threaded
   KERNEL_CHANNELNORM_V2_SME2, KERNEL_CHANNELNORM_V2_ST_SME2
 };
 
-// An activation that a normalization applies to its result. Function 0: none.
+// An activation that is applied to the normalized values. There is none if `function` is 0.
 struct fused_activation {
   VELTActivationFunction function = 0;
   float alpha = 0, beta = 0;
@@ -31,7 +31,7 @@ struct fused_activation {
   VELTActivation get() const { return {function, alpha, beta, {}}; }
 };
 
-// A negative epsilon means that epsilon is an input.
+// In all records, a negative epsilon means that epsilon is an input of the operation.
 struct velt_graph_batchnorm_params { fused_activation activation; };
 static_assert(sizeof(velt_graph_batchnorm_params) == 12);
 
@@ -41,9 +41,10 @@ struct velt_graph_norm_params {
 };
 static_assert(sizeof(velt_graph_norm_params) == 16);
 
-// Groups cover the dimensions from `axis` on. Executors compute `outer` and `inner` themselves.
+// Normalizes over the dimensions from `axis` to the last one. `outer` and `inner` are only for other devices: the
+// executors of this library compute them.
 struct velt_graph_layernorm_params {
-  uint64_t outer, inner;                 // number of positions before `axis`, and from it on
+  uint64_t outer, inner;                 // product of the static sizes before `axis`, and from `axis` on
   uint32_t axis;
   uint8_t outer_dynamic, inner_dynamic, reserved[2];
   float epsilon;
@@ -51,7 +52,7 @@ struct velt_graph_layernorm_params {
 };
 static_assert(sizeof(velt_graph_layernorm_params) == 40);
 
-// Groups cover any dimensions.
+// Normalizes over the dimensions in `axes_mask`.
 struct velt_graph_layernorm_v2_params {
   uint32_t axes_mask;
   float epsilon;
@@ -59,16 +60,17 @@ struct velt_graph_layernorm_v2_params {
 };
 static_assert(sizeof(velt_graph_layernorm_v2_params) == 20);
 
-// written_rms_norm is an rms_norm with the same bits as the separate operations that it replaces. The exception are
-// sums of more than 512 squares of similar size, which a reduction would add in double precision.
+// `written_rms_norm` replaces separate operations of the model, and returns the same bits as these, while `rms_norm`
+// may round differently. Exception: sums of more than 512 squares of similar size, which a separate reduction would add
+// in double precision.
 enum class spatial_norm_mode : uint32_t { unspecified, l2_norm, rms_norm, written_rms_norm };
 
-// Groups cover the dimensions from `axis` on, which depends on the mode.
+// Normalizes over the dimensions from `axis` on: the last three for `l2_norm`, otherwise the last one.
 struct velt_graph_spatial_norm_params {
   spatial_norm_mode mode;
   float epsilon;
   uint32_t axis;
-  float root_epsilon = 0;                // for written_rms_norm: added after `epsilon`
+  float root_epsilon = 0;                // only for `written_rms_norm`: added after `epsilon`, in a separate step
 };
 static_assert(sizeof(velt_graph_spatial_norm_params) == 16);
 
@@ -78,8 +80,8 @@ struct velt_graph_local_response_norm_params {
 };
 static_assert(sizeof(velt_graph_local_response_norm_params) == 16);
 
-// The indices of the optional inputs, which follow the required ones; 0 for missing inputs. There are always both gamma
-// and beta, or neither. Epsilon is an input if the record has a negative one.
+// Indices of the optional inputs, which follow the required ones. 0 for missing inputs. Gamma and beta are either both
+// present or both missing. Epsilon is an input if the record contains a negative epsilon.
 struct norm_inputs { size_t beta = 0, gamma = 0, epsilon = 0, addend = 0; };
 constexpr norm_inputs find_norm_inputs(size_t count, size_t required_count, bool has_epsilon) {
   const size_t optional_count = count - required_count - has_epsilon;

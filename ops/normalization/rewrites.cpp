@@ -1,4 +1,4 @@
-// Fusions of normalizations with an activation, a residual addition, and a pair of transposes.
+// Fuses normalizations with a following activation or addition, and with transposes before and after them.
 #include "graph/compiler/rewrite.h"
 #include "ops/activation/activation_op.h"
 #include "ops/arithmetic/binary_op.h"
@@ -9,8 +9,9 @@
 
 namespace velt::graph_compiler::op {
 
-// Kernels apply the activation before they add the addend.
-Operation* normalization::find_activation() const {
+// Returns the following activation if it can be fused. Kernels apply the activation before they add the addend, so this
+// isn't possible after a fused addition.
+Operation* normalization::find_fusible_activation() const {
   const Tensor& out = *output("output");
   if (find_input("addend") || activation.function != 0) return nullptr;
   auto* consumer = dynamic_cast<elementwise_activation*>(find_sole_user(&out));
@@ -19,7 +20,7 @@ Operation* normalization::find_activation() const {
   return result.is_contiguous() && result.shape == out.shape && result.data_type == out.data_type ? consumer : nullptr;
 }
 
-Operation* normalization::find_addition() const {
+Operation* normalization::find_fusible_addition() const {
   const Tensor& out = *output("output");
   if (find_input("addend")) return nullptr;
   auto* consumer = dynamic_cast<binary_arithmetic*>(find_sole_user(&out));
@@ -30,12 +31,12 @@ Operation* normalization::find_addition() const {
 }
 
 bool normalization::apply_fusion() {
-  if (const auto* consumer = static_cast<const elementwise_activation*>(find_activation())) {
+  if (const auto* consumer = static_cast<const elementwise_activation*>(find_fusible_activation())) {
     activation = consumer->to_activation();
     owner->take_over_output(consumer->output("output"), this, "output");
     return true;
   }
-  if (const Operation* addition = find_addition()) {
+  if (const Operation* addition = find_fusible_addition()) {
     Tensor* first = addition->input("input0");
     set_input("addend", first == output("output") ? addition->input("input1") : first);
     owner->take_over_output(addition->output("output"), this, "output");
@@ -60,7 +61,7 @@ bool are_inverse(const std::vector<int64_t>& a, const std::vector<int64_t>& b) {
   return true;
 }
 
-// Returns the axes of the tensor before the transpose that correspond to axes after it.
+// Converts axes of a transposed tensor to the corresponding axes of the original tensor.
 std::vector<uint64_t> axes_before_transpose(const permute& transpose, const std::vector<uint64_t>& axes) {
   std::vector<uint64_t> original_axes;
   for (const uint64_t axis : axes) original_axes.push_back(uint64_t(transpose.perm[axis]));
@@ -75,7 +76,8 @@ bool layer_norm::is_between_transposes() const {
   if (!first_transpose || !second_transpose || !are_inverse(first_transpose->perm, second_transpose->perm) ||
       find_input("addend"))
     return false;
-  // Gamma and beta aren't transposed, so the order of the axes must not change.
+  // Gamma and beta aren't transposed. So the axes must still be in ascending order, or values would be applied to the
+  // wrong elements.
   return (!find_input("gamma") && !find_input("beta")) ||
          std::ranges::is_sorted(axes_before_transpose(*first_transpose, axes));
 }

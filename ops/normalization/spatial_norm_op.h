@@ -1,4 +1,4 @@
-// Normalizations by a sum of squares as operations of a graph.
+// Operations that divide by a sum or mean of squares: L2, RMS and local response normalization.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -6,17 +6,17 @@
 
 namespace velt::graph_compiler::op {
 
-// The mode depends on the name:
-// - l2_norm: x / sqrt(sum of squares + epsilon) over the last three dimensions;
-// - rms_norm: x / sqrt(mean of squares + epsilon) * "scale" over the last dimension;
-// - written_rms_norm: the same, but rounded like the separate operations that it replaces.
+// The name determines the mode:
+// - l2_norm: x / sqrt(sum of squares + epsilon), with sums over the last three dimensions
+// - rms_norm: x / sqrt(mean of squares + epsilon) * "scale", with means over the last dimension
+// - written_rms_norm: like rms_norm, but rounded like the separate operations that it replaces
 //
-// "epsilon" is an input if weights are stored separately from the graph.
+// "epsilon" is an input if weights are stored in a separate file.
 class spatial_norm : public Operation {
  public:
   explicit spatial_norm(std::string_view name);
 
-  const spatial_norm_mode mode;          // unspecified for any other name
+  const spatial_norm_mode mode;          // `unspecified` for unknown names, which is reported later
   float epsilon = 1e-6f, root_epsilon = 0;
 
   std::string to_string() const override;
@@ -25,8 +25,8 @@ class spatial_norm : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// x / (k + alpha * mean of squares over adjacent channels) ^ beta. Alpha, beta and k are inputs if weights are stored
-// separately from the graph.
+// Computes x / (k + alpha * mean of squares) ^ beta, with means over `size` adjacent channels. Alpha, beta and k are
+// inputs if weights are stored in a separate file.
 class local_response_norm : public Operation {
  public:
   int32_t size = 0;                      // number of channels in the window

@@ -1,4 +1,4 @@
-// The kernel of the pose network. It has no parameters: all sizes come from its operands.
+// The kernel row of the pose network. The operation has no parameters, since all sizes follow from its operands.
 #include "graph/ir/kernel_row.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/arrange.h"
@@ -12,9 +12,10 @@ namespace {
 
 enum operand : size_t { new_y, new_h, new_c, scratch, weights, c, h, x, operand_count };
 
-// Returns the sizes of the network, or nullopt if an operand has an unexpected type, layout or number of elements.
-std::optional<pose_sizes> read_sizes(const std::array<view, operand_count>& views) {
-  constexpr size_t max_size = 1 << 20;           // so that products of three sizes don't overflow
+// Returns the sizes of the network. Returns nullopt if an operand has a wrong type, isn't contiguous, or doesn't have
+// the expected number of elements.
+std::optional<pose_sizes> find_valid_sizes(const std::array<view, operand_count>& views) {
+  constexpr size_t max_size = 1 << 20;           // prevents overflows in products of three sizes
   for (const size_t i : {x, h, new_y})
     if (views[i].rank != 3 || views[i].size[2] == 0 || views[i].size[2] > max_size) return std::nullopt;
   const pose_sizes sizes = {views[x].size[2], views[weights].rank ? views[weights].size[0] : 0, views[h].size[2],
@@ -26,7 +27,8 @@ std::optional<pose_sizes> read_sizes(const std::array<view, operand_count>& view
   for (size_t i = 0; i < operand_count; ++i) {
     const size_t count = checked_element_count(views[i]).value_or(0);
     const bool has_expected_count =
-        i == scratch || i == weights ? count >= expected_counts[i] : count == expected_counts[i];  // for one time step
+        // vectors have the size of a single time step; scratch memory and weights may be larger
+        i == scratch || i == weights ? count >= expected_counts[i] : count == expected_counts[i];
     if (views[i].data_type != VELTDataTypeFloat32 || !is_packed(views[i]) || !has_expected_count) return std::nullopt;
   }
   return sizes;
@@ -36,15 +38,15 @@ bool verify(const Operands& operands) {
   std::array<view, operand_count> views;
   for (size_t i = 0; i < operand_count; ++i) {
     const IR::SerializedTensor& tensor = operands[i];
-    if (!operands.is_static(tensor)) return true;      // sizes are checked at execution
+    if (!operands.is_static(tensor)) return true;      // dynamic sizes are checked at each execution
     views[i] = make_tensor_shape_view(operands.graph, tensor);
   }
-  return read_sizes(views).has_value();
+  return find_valid_sizes(views).has_value();
 }
 
 int execute_vio_pose_op(const OpCall& call) {
   std::array<view, operand_count> views;
-  const auto sizes = load_views(call, views) ? read_sizes(views) : std::nullopt;
+  const auto sizes = load_views(call, views) ? find_valid_sizes(views) : std::nullopt;
   if (!sizes) return call.fail(error, "VELT Pose Execute: wrong size");
   const auto float_data = [&](size_t i) { return static_cast<float*>(views[i].data); };
   return run_pose(pose_layout(*sizes), float_data(weights),
@@ -52,7 +54,8 @@ int execute_vio_pose_op(const OpCall& call) {
                    {float_data(scratch), float_data(scratch) + 4 * sizes->state}});
 }
 
-// Deduces sizes that a model leaves unknown: those of new states from the old states, and those of y from x.
+// Deduces the shapes of the outputs: the new states have the shapes of the old ones, and y has the shape of x with the
+// declared number of outputs.
 int deduce_pose_shapes(const ShapeCall& call) {
   for (const size_t i : {new_h, new_c})
     if (const int status = write_output_shape(call, {}, input_sizes(call, h - weights), i)) return status;

@@ -1,6 +1,6 @@
-// The C functions of the pose network. A blob contains a tag, pointers to its contents, two scratch vectors and the
-// tensors. Only callers may use the pointers: `VELTPoseExecute` computes all addresses from the blob's own address, so
-// that a blob can be moved.
+// The public C functions of the pose network. They store its weights in a blob, a memory block of the caller. A blob
+// contains a tag, pointers to its tensors, scratch memory and the tensors. `VELTPoseExecute` ignores the pointers,
+// which are only for callers, so a blob can be moved.
 #include "foundation/default_fp_environment.h"
 #include "foundation/message.h"
 #include "ops/pose/pose_net.h"
@@ -34,7 +34,7 @@ struct blob_header {
 
 bool is_valid_blob(const void* blob) { return blob && reinterpret_cast<uintptr_t>(blob) % 256 == 0; }
 
-int init_blob(const blob_format& format, void* blob, const float* const (&tensors)[pose_tensor_count]) {
+int initialize_blob(const blob_format& format, void* blob, const float* const (&tensors)[pose_tensor_count]) {
   if (!is_valid_blob(blob))
     return refuse(
         "VELT Pose Init: blob memory is NULL. please allocate buffer of VELTPose_C_allocation_size_bytes and 256B "
@@ -46,7 +46,7 @@ int init_blob(const blob_format& format, void* blob, const float* const (&tensor
   for (size_t i = 0; i < pose_tensor_count; ++i) header.tensors[i] = floats + layout.offset[i];
   header.scratch[0] = floats + blob_format::first_scratch;
   header.scratch[1] = floats + format.second_scratch();
-  layout.pack(tensors, floats);
+  layout.pack_tensors(tensors, floats);
   return 0;
 }
 
@@ -92,7 +92,7 @@ int PoseInitFromQEF(void* blob, const QEF::IRProgram* program) {
     if (!floats || floats->size() < count) return refuse("unexpected tensor sizes\n");
     data[i] = floats->data();
   }
-  return init_blob(*format, blob, data);
+  return initialize_blob(*format, blob, data);
 }
 
 }  // namespace velt
@@ -105,10 +105,10 @@ int VELTPoseInitFromPointers(void* blob, const float* encoder_0_bias, const floa
                              const float* decoder_5_bias, const float* decoder_5_weight, const float* concat_0,
                              const float* concat_1, const float* concat_2, const float* concat_3, const float* concat_4,
                              const float* concat_5) {
-  return init_blob(formats[0], blob,
-                   {encoder_0_bias, encoder_0_weight, encoder_2_bias, encoder_2_weight, decoder_1_bias,
-                    decoder_1_weight, decoder_3_bias, decoder_3_weight, decoder_5_bias, decoder_5_weight, concat_0,
-                    concat_1, concat_2, concat_3, concat_4, concat_5});
+  return initialize_blob(formats[0], blob,
+                         {encoder_0_bias, encoder_0_weight, encoder_2_bias, encoder_2_weight, decoder_1_bias,
+                          decoder_1_weight, decoder_3_bias, decoder_3_weight, decoder_5_bias, decoder_5_weight,
+                          concat_0, concat_1, concat_2, concat_3, concat_4, concat_5});
 }
 
 int VELTPose384InitFromPointers(void* blob, const float* encoder_0_bias, const float* encoder_0_weight,
@@ -118,10 +118,10 @@ int VELTPose384InitFromPointers(void* blob, const float* encoder_0_bias, const f
                                 const float* decoder_5_weight, const float* concat_0, const float* concat_1,
                                 const float* concat_2, const float* concat_3, const float* concat_4,
                                 const float* concat_5) {
-  return init_blob(formats[1], blob,
-                   {encoder_0_bias, encoder_0_weight, encoder_2_bias, encoder_2_weight, decoder_1_bias,
-                    decoder_1_weight, decoder_3_bias, decoder_3_weight, decoder_5_bias, decoder_5_weight, concat_0,
-                    concat_1, concat_2, concat_3, concat_4, concat_5});
+  return initialize_blob(formats[1], blob,
+                         {encoder_0_bias, encoder_0_weight, encoder_2_bias, encoder_2_weight, decoder_1_bias,
+                          decoder_1_weight, decoder_3_bias, decoder_3_weight, decoder_5_bias, decoder_5_weight,
+                          concat_0, concat_1, concat_2, concat_3, concat_4, concat_5});
 }
 
 int VELTPoseExecute(float* h_out, float* c_out, float* y_out, const float* h_in, const float* c_in, const float* x_in,

@@ -17,7 +17,7 @@ class pose_network {
   pose_network(const pose_layout& layout, const float* tensors, const pose_step& step)
       : layout_(layout), tensors_(tensors), step_(step) {}
 
-  bool run() const {
+  bool compute_step() const {
     const auto [a, b] = step_.scratch;
     const size_t state_size = layout_.sizes.state;
     return run_dense(encoder_0, step_.x, a, VELTActivationFunctionReLU) &&
@@ -30,10 +30,11 @@ class pose_network {
 
  private:
   bool run_dense(size_t bias, const float* in, float* out, VELTActivationFunction function) const {
-    return multiply(bias + 1, tensors_ + layout_.offset[bias], in, out, function);
+    return multiply_matrix(bias + 1, tensors_ + layout_.offset[bias], in, out, function);
   }
 
-  bool multiply(size_t matrix, const float* bias, const float* in, float* out, VELTActivationFunction function) const {
+  bool multiply_matrix(size_t matrix, const float* bias, const float* in, float* out,
+                       VELTActivationFunction function) const {
     const auto vector = [](const float* data, size_t n) { return matrix_view(data, VELTDataTypeFloat32, n, 1, 1, 0); };
     const size_t k = layout_.sizes[pose_tensors[matrix].inputs], n = layout_.sizes[pose_tensors[matrix].outputs];
     VELTActivation activation{};
@@ -43,13 +44,13 @@ class pose_network {
     return fully_connected(vector(in, k), weights, vector(bias, n), vector(out, n), activation, 1) == 0;
   }
 
-  // Runs an LSTM cell whose state begins at `first_unit` of the state vectors. The gates are in the order input,
+  // Executes an LSTM cell, whose units start at `first_unit` in the state vectors. Gates are stored in the order input,
   // forget, output, candidate.
   bool run_cell(size_t cell, const float* in, size_t first_unit) const {
     const auto [input_sums, gates] = step_.scratch;
     const size_t n = layout_.sizes.state;
-    if (!multiply(cell + 1, tensors_ + layout_.offset[cell], in, input_sums, VELTActivationFunctionIdentity) ||
-        !multiply(cell + 2, input_sums, step_.h_in + first_unit, gates, VELTActivationFunctionIdentity))
+    if (!multiply_matrix(cell + 1, tensors_ + layout_.offset[cell], in, input_sums, VELTActivationFunctionIdentity) ||
+        !multiply_matrix(cell + 2, input_sums, step_.h_in + first_unit, gates, VELTActivationFunctionIdentity))
       return false;
     VELTActivation sigmoid{}, tanh{};
     sigmoid.function = VELTActivationFunctionSigmoid, tanh.function = VELTActivationFunctionTanh;
@@ -68,7 +69,7 @@ class pose_network {
 
 }  // namespace
 
-void pose_layout::pack(const float* const (&tensors)[pose_tensor_count], float* out) const {
+void pose_layout::pack_tensors(const float* const (&tensors)[pose_tensor_count], float* out) const {
   for (size_t i = 0; i < pose_tensor_count; ++i) {
     const size_t inputs = sizes[pose_tensors[i].inputs], outputs = sizes[pose_tensors[i].outputs];
     for (size_t k = 0; k < inputs; ++k)
@@ -77,7 +78,7 @@ void pose_layout::pack(const float* const (&tensors)[pose_tensor_count], float* 
 }
 
 int run_pose(const pose_layout& layout, const float* tensors, const pose_step& step) {
-  return pose_network(layout, tensors, step).run() ? 0 : refuse("VELT Pose Execute: failed to run layer");
+  return pose_network(layout, tensors, step).compute_step() ? 0 : refuse("VELT Pose Execute: failed to run layer");
 }
 
 }  // namespace velt

@@ -1,5 +1,5 @@
-// The pose network: an encoder, two LSTM cells and a decoder, which process one time step at a time. It is used by the
-// C functions, with weights in a caller's memory block (blob), and by an operation of a graph.
+// The pose network: an encoder, two LSTM cells and a decoder. Each call processes one time step. The network is used by
+// public C functions, whose weights are in a memory block of the caller (blob), and by an operation of graphs.
 #pragma once
 
 #include <cstddef>
@@ -10,9 +10,13 @@ namespace velt {
 
 enum : uint32_t { KERNEL_VIO_POSE = 0x1d60 };
 
-// What the size of a tensor's dimension is: the number of inputs, of units of a hidden layer in the encoder and
-// decoder, of units of an LSTM cell, of outputs, or of the four gates of all units. `none` is for missing dimensions,
-// whose size is 1.
+// The number that determines a tensor's size along a dimension:
+// - input: inputs of the network
+// - hidden: units of a hidden layer in the encoder or decoder
+// - state: units of an LSTM cell
+// - output: outputs of the network
+// - gates: four for each unit of an LSTM cell
+// - none: 1, since the tensor doesn't have this dimension
 enum class pose_dimension : uint8_t { none, input, hidden, state, output, gates };
 
 struct pose_sizes {
@@ -24,7 +28,8 @@ struct pose_sizes {
   }
 };
 
-// The tensors in the order of the C functions' parameters: biases, and matrices with a row for each output.
+// The biases and matrices of the network, in the order of the C functions' parameters. Matrices have a row for each
+// output.
 struct pose_tensor {
   const char* name;
   pose_dimension outputs, inputs = pose_dimension::none;
@@ -49,12 +54,13 @@ inline constexpr pose_tensor pose_tensors[] = {
 };
 inline constexpr size_t pose_tensor_count = std::size(pose_tensors);
 
-// The offsets of the packed tensors, in floats. They are consecutive, and matrices have a row for each input.
+// Offsets of the packed tensors, in floats. Packed matrices are transposed: they have a row for each input.
 struct pose_layout {
   pose_sizes sizes;
   size_t offset[pose_tensor_count], row_stride[pose_tensor_count], end;
 
-  // `last_bias_size` is the size that is reserved for the bias of the last layer.
+  // `begin` is the offset of the first tensor. `last_bias_size` is the number of floats reserved for the bias of the
+  // last layer.
   constexpr pose_layout(const pose_sizes& sizes, size_t begin, size_t last_bias_size)
       : sizes(sizes), offset(), row_stride(), end() {
     end = begin;
@@ -66,25 +72,25 @@ struct pose_layout {
                                                                                  : sizes[inputs] * row_stride[i];
     }
   }
-  // The layout of a constant in a graph. It ends with four words that only the VXA uses.
+  // The layout of the constant in a graph. It ends with four additional words, which only the VXA reads.
   constexpr explicit pose_layout(const pose_sizes& sizes) : pose_layout(sizes, 0, padded_row_size(sizes.output)) {
     end += 4;
   }
   static constexpr size_t padded_row_size(size_t outputs) { return (outputs + 63) / 64 * 64; }
 
-  // Transposes the matrices and copies the biases into the layout. The padding between rows isn't written.
-  void pack(const float* const (&tensors)[pose_tensor_count], float* out) const;
+  // Copies the tensors to this layout, and transposes the matrices. Doesn't write the padding between rows.
+  void pack_tensors(const float* const (&tensors)[pose_tensor_count], float* out) const;
 };
 
-// The vectors of a time step. `h` and `c` have the states of both cells, and outputs may be the same vectors as inputs.
-// Each scratch vector has the size of a cell's gates.
+// The vectors of a time step. `h` and `c` contain the states of both LSTM cells. Outputs may alias inputs. Each scratch
+// vector has room for the gates of a cell.
 struct pose_step {
   const float *x, *h_in, *c_in;
   float *y, *h_out, *c_out;
   float* scratch[2];
 };
 
-// Returns 0, or -1 after a message. All layers run on the calling thread.
+// Computes a time step on the calling thread. Returns 0, or -1 after logging an error.
 int run_pose(const pose_layout& layout, const float* tensors, const pose_step& step);
 
 }  // namespace velt

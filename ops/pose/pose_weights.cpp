@@ -6,24 +6,24 @@
 namespace velt::graph_compiler {
 namespace {
 
-struct PackedPose final : ComparableRecord<PackedPose> {
-  PackedPose(const pose_sizes& sizes, bool has_vxa_marker) : sizes(sizes), has_vxa_marker(has_vxa_marker) {}
+struct PosePackingRecord final : ComparableRecord<PosePackingRecord> {
+  PosePackingRecord(const pose_sizes& sizes, bool has_vxa_marker) : sizes(sizes), has_vxa_marker(has_vxa_marker) {}
   const pose_sizes sizes;
   const bool has_vxa_marker;
-  bool operator==(const PackedPose&) const = default;
+  bool operator==(const PosePackingRecord&) const = default;
 };
 
-// Marks the end of the last layer, where the VXA expects it.
+// The VXA expects this value after the last tensor.
 constexpr uint32_t vxa_marker = 0xaab87a74;
 
-bool pack_weights(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                  const GeneratorRecord* record) {
+bool generate_packed_weights(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                             const GeneratorRecord* record) {
   const float* tensors[pose_tensor_count];
   for (size_t i = 0; i < pose_tensor_count; ++i) tensors[i] = reinterpret_cast<const float*>(inputs[i].data);
   std::fill_n(output.data, tensor_storage_byte_size(output), std::byte{});
-  const auto& [sizes, has_vxa_marker] = *static_cast<const PackedPose*>(record);
+  const auto& [sizes, has_vxa_marker] = *static_cast<const PosePackingRecord*>(record);
   const pose_layout layout(sizes);
-  layout.pack(tensors, reinterpret_cast<float*>(output.data));
+  layout.pack_tensors(tensors, reinterpret_cast<float*>(output.data));
   if (has_vxa_marker) std::memcpy(output.data + (layout.end - 4) * sizeof(float), &vxa_marker, sizeof vxa_marker);
   return true;
 }
@@ -37,7 +37,8 @@ std::unique_ptr<TensorConstant> make_pose_weights(const pose_sizes& sizes,
   const auto width = static_cast<int64_t>(sizes.hidden), floats = static_cast<int64_t>(pose_layout(sizes).end);
   prototype.set_shape({width, (floats + width - 1) / width});
   auto constant = std::make_unique<TensorConstant>(prototype);
-  constant->set_generator(pack_weights, std::move(tensors), std::make_shared<PackedPose>(sizes, has_vxa_marker));
+  constant->set_generator(generate_packed_weights, std::move(tensors),
+                          std::make_shared<PosePackingRecord>(sizes, has_vxa_marker));
   return constant;
 }
 

@@ -1,4 +1,4 @@
-// The weights of the pose network in a graph, whose operation has one constant with all tensors.
+// Creates the constant that contains all weights of the pose network in a graph.
 #pragma once
 
 #include "graph/compiler/tensor.h"
@@ -6,7 +6,7 @@
 
 namespace velt::graph_compiler {
 
-// Returns a constant that is generated from the sixteen tensors when the graph is written.
+// Returns a constant whose data is packed from the sixteen tensors when the graph is written.
 std::unique_ptr<TensorConstant> make_pose_weights(const pose_sizes& sizes,
                                                   std::vector<ConstantSource::pointer> tensors, bool has_vxa_marker);
 

@@ -12,18 +12,18 @@ bool is_byte(VELTDataType type) { return type == VELTDataTypeInt8 || type == VEL
 
 }  // namespace
 
-const char* find_type_error(VELTDataType output, VELTDataType data, VELTDataType zero_point) {
+const char* find_affine_type_error(VELTDataType output, VELTDataType data, VELTDataType zero_point) {
   if (output != VELTDataTypeFloat16 && output != VELTDataTypeFloat32)
     return "Unsupported output data type, only {fp32, fp16} supported";
   if (!is_byte(data)) return "Unsupported input data type, only {int8, uint8} supported";
-  // The zero points are floats if the model uses half precision.
+  // Zero points are floating-point if the model uses half precision.
   if (zero_point != data && !is_floating(zero_point))
     return "Unsupported zero point data type, only {float, uint8} supported with uint8 input";
   return nullptr;
 }
 
-void set_dequantized(TensorConstant& constant, const affine_weights& weights, uint64_t axis) {
-  auto parameters = std::make_shared<dequantization>();
+void set_dequantization_generator(TensorConstant& constant, const affine_weights& weights, uint64_t axis) {
+  auto parameters = std::make_shared<dequantization_parameters>();
   parameters->blocks = per_channel_blocks(axis);
   constant.set_generator(generate_dequantized,
                          {weights.quantized_data.source, weights.scale.source, weights.zero_point.source}, parameters);
@@ -44,9 +44,9 @@ int affine_dequantize::validate() {
   const Tensor& out = *output("output");
   if (out.has_dynamic_shape())
     return reject(*this, error, "affine_dequantize should output a const Tensor with known shape");
-  const char* const complaint =
-      find_type_error(out.data_type, input("quantized_data")->data_type, input("zero_point")->data_type);
-  return complaint ? reject(*this, error, complaint) : 0;
+  const char* const error_text =
+      find_affine_type_error(out.data_type, input("quantized_data")->data_type, input("zero_point")->data_type);
+  return error_text ? reject(*this, error, error_text) : 0;
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> affine_dequantize::constexpr_replace_op() const {
@@ -54,7 +54,7 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> affine_dequantize
   const auto operand = [&](const char* name) -> const TensorConstant& {
     return static_cast<const TensorConstant&>(*input(name));
   };
-  set_dequantized(*constant, {operand("quantized_data"), operand("scale"), operand("zero_point")}, axis);
+  set_dequantization_generator(*constant, {operand("quantized_data"), operand("scale"), operand("zero_point")}, axis);
   return fold_to_constant(*this, std::move(constant));
 }
 
@@ -98,7 +98,7 @@ void affine_dequantize_weights_repack::repack_for_convolution(uint32_t format, i
   set_input("quantized_data", owner->add_tensor(std::move(constant)));
 }
 
-bool affine_dequantize::has_int8_rows() const {
+bool affine_dequantize::has_scaled_int8_rows() const {
   const Tensor &data = *input("quantized_data"), &zero = *input("zero_point"), &scale = *input("scale");
   return axis == 0 && data.rank() == 2 && zero.rank() == 1 && scale.rank() == 1 && data.data_type == VELTDataTypeInt8 &&
          zero.data_type == VELTDataTypeInt8 && scale.data_type == VELTDataTypeFloat16;

@@ -1,5 +1,5 @@
-// Selects the kernel that quantizes or dequantizes a tensor. Kernels differ by how they apply scales and zero points.
-// They get the types from the operands.
+// Selects the kernel that quantizes or dequantizes a tensor. There is a kernel for each quantization scheme, which
+// determines how scales and zero points are applied. Kernels support several element types.
 #pragma once
 
 #include "foundation/element.h"
@@ -9,25 +9,25 @@ namespace velt {
 
 struct quantization_case {
   bool is_dequantize = false;
-  bool kbit_style = false;                       // quantizes to 4 bits and computes the scales, or to 8 bits
+  bool kbit_style = false;                       // not one of the operators `quantize` and `dequantize`
   quantization_scheme scheme{};
   VELTDataType in = 0, out = 0;
-  VELTDataType zero_point = 0;                   // 0: no zero point
-  bool has_table = false;                        // whether there is a table of 16 entries
-  // The axes along which blocks have more than one element, or channels have different scales.
+  VELTDataType zero_point = 0;                   // 0 if there is no zero point
+  bool has_table = false;                        // whether there is a lookup table with 16 entries
+  // Along how many axes blocks have more than one element, or channels have different scales.
   enum { not_blocked, along_one_axis, along_several_axes } blocks = not_blocked;
-  bool has_long_blocks = false;                  // whether there are several such blocks along that axis
+  bool has_long_blocks = false;                  // several blocks along one axis, each with more than one element
 };
 
-// Returns the id of a kernel, or 0 if none supports these arguments.
+// Returns the id of the kernel, or 0 if no kernel supports this case.
 constexpr uint32_t select_quantization_kernel(const quantization_case& args) {
   using enum quantization_scheme;
   const auto kernel_of_scheme = [&](uint32_t first) { return first + 16 * (static_cast<uint32_t>(args.scheme) - 1); };
   const auto is_nibble = [](VELTDataType type) { return type == VELTDataTypeInt4 || type == VELTDataTypeUInt4; };
   const auto is_byte = [](VELTDataType type) { return type == VELTDataTypeInt8 || type == VELTDataTypeUInt8; };
   const bool has_several_axes = args.blocks == quantization_case::along_several_axes,
-             uses_table = args.scheme == symmetric_lut;
-  if (uses_table && !args.has_table) return 0;
+             looks_up_values = args.scheme == symmetric_lut;
+  if (looks_up_values && !args.has_table) return 0;
 
   if (!args.is_dequantize) {
     const VELTDataType zero_point_type = args.kbit_style ? args.in : args.out;
@@ -41,7 +41,7 @@ constexpr uint32_t select_quantization_kernel(const quantization_case& args) {
                                    (is_floating(args.in) || is_byte(args.in) || is_nibble(args.in)) &&
                                    (!args.zero_point || args.zero_point == args.in || args.zero_point == args.out);
   if (!are_types_supported) return 0;
-  if (uses_table)
+  if (looks_up_values)
     return is_nibble(args.in) && !has_several_axes ? KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT : uint32_t{0};
   if (is_byte(args.in) && !has_several_axes && !args.has_long_blocks &&
       (!args.zero_point || args.zero_point == args.in)) {

@@ -14,16 +14,16 @@ bool generate_depalettized(const ConstantDescriptor& output, std::span<const Con
                            const GeneratorRecord*) {
   return depalettize(view_of(output), view_of(inputs[0]), view_of(inputs[1])) == 0;
 }
-bool generate_expanded(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                       const GeneratorRecord*) {
+bool generate_dense(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                    const GeneratorRecord*) {
   return expand_sparse(view_of(output), view_of(inputs[0]), inputs[1].data, tensor_storage_byte_size(inputs[1])) == 0;
 }
 
-ConstantSource::pointer source_of(const Operation& op, const char* name) {
+ConstantSource::pointer constant_source(const Operation& op, const char* name) {
   return static_cast<const TensorConstant*>(op.input(name))->source;
 }
 
-// Kernel ids by the number of bits of an index; 0: not supported.
+// The kernel for each number of bits of an index, or 0 if it isn't supported.
 constexpr uint32_t depalettize_kernels[9] = {0,
                                              KERNEL_BLOCK_DEPALETTIZE_UINT1_GENERIC,
                                              KERNEL_BLOCK_DEPALETTIZE_UINT2_GENERIC,
@@ -39,7 +39,7 @@ constexpr uint32_t depalettize_kernels[9] = {0,
 // --- Palettized weights ----------------------------------------------------------------------------------------------
 
 std::unique_ptr<Operation> block_depalettize::clone_decompression() const {
-  // A row can't be decompressed on its own if its first index doesn't begin at a byte.
+  // Clones are used to decompress single rows, so each row must begin at a whole byte of the indices.
   const Tensor& indexed = input("lut")->rank() == 1 ? *output("output") : *input("input");
   if (indexed.num_elements() / indexed.shape[0] * int64_t(index_bits()) % 8 != 0) return nullptr;
   auto copy = make_internal_op<block_depalettize>(kind, location);
@@ -107,7 +107,7 @@ int block_depalettize::check_block_tables() {
     return reject(*this, unsupported, "vector_axis must be supplied if lut.shape[-1] != 1");
   for (size_t k = 0; k < rank; ++k) {
     const int64_t factor = int64_t(k) == vector_axis ? vector_length : 1;
-    if (indices.shape[k] < 0 || factor < 0) continue;              // checked at run time
+    if (indices.shape[k] < 0 || factor < 0) continue;              // dynamic sizes are checked at run time
     if (const int64_t expected = indices.shape[k] * factor; out.shape[k] != expected)
       return reject(*this, unsupported, "output->size[" + std::to_string(k) + "]=" + std::to_string(out.shape[k]) +
                                             " != expected_output_size=" + std::to_string(expected));
@@ -145,9 +145,9 @@ int sparse_to_dense::validate() {
                                "supported");
   if (input("nonzero_data")->data_type != out.data_type)
     return reject(*this, error, "nonzero_data type does not match output type");
-  // Check this here: when the constant is written, an error couldn't name the operation any more.
+  // Check the mask now. When the constant is written, an error message couldn't name the operation.
   if (input("mask")->is_constant()) {
-    const std::vector<std::byte> mask = source_of(*this, "mask")->materialize();
+    const std::vector<std::byte> mask = constant_source(*this, "mask")->materialize();
     const size_t values = element_count(view_of(*input("nonzero_data"))),
                  n = std::min(static_cast<size_t>(out.num_elements()), 8 * mask.size()),
                  set_bits = count_set_bits(reinterpret_cast<const uint8_t*>(mask.data()), n);
@@ -158,7 +158,7 @@ int sparse_to_dense::validate() {
   return 0;
 }
 
-// There is no kernel for this, so it is folded as soon as both operands are constant.
+// No kernel can expand sparse weights at run time, so the operation is replaced by a constant.
 bool sparse_to_dense::must_constexpr_replace() const {
   return input("nonzero_data")->is_constant() && input("mask")->is_constant();
 }
@@ -166,7 +166,7 @@ bool sparse_to_dense::must_constexpr_replace() const {
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> sparse_to_dense::constexpr_replace_op() const {
   auto constant = std::make_unique<TensorConstant>(*output("output"));
   constant->attribute_strings = output("output")->attribute_strings;
-  constant->set_generator(generate_expanded, {source_of(*this, "nonzero_data"), source_of(*this, "mask")});
+  constant->set_generator(generate_dense, {constant_source(*this, "nonzero_data"), constant_source(*this, "mask")});
   return fold_to_constant(*this, std::move(constant));
 }
 

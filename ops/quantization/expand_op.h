@@ -1,17 +1,17 @@
-// Decompresses palettized and sparse weights.
+// Operations that decompress palettized and sparse weights.
 #pragma once
 
 #include "graph/compiler/operation.h"
 
 namespace velt::graph_compiler::op {
 
-// "output" contains the entries of the lookup table "lut" for the indices "input". There is one table, or one for each
-// block of indices. An entry may be a vector, whose elements are contiguous in the output.
+// Replaces the indices in "input" by entries of the lookup table "lut". There is one table for all indices, or one for
+// each block of indices. An entry may be a vector, whose elements are written along `vector_axis`.
 class block_depalettize : public Operation {
  public:
-  // How many indices share a table along each dimension. With a single table, the shape of the output.
+  // Number of indices along each dimension that share a table. With a single table, the shape of the output.
   std::vector<uint64_t> block_sizes;
-  int64_t vector_axis = -1;                      // -1: entries aren't vectors
+  int64_t vector_axis = -1;                      // -1 if entries are scalars
 
   std::string to_string() const override;
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
@@ -24,12 +24,12 @@ class block_depalettize : public Operation {
 
  private:
   uint64_t index_bits() const;
-  int check_single_table();                      // if there is a single table
+  int check_single_table();                      // validates the operands if there is a single table
   int check_block_tables();
 };
 
-// "output" contains the next value of "nonzero_data" wherever a bit of "mask" is set, and 0 elsewhere. All operands
-// must be constant.
+// Expands sparse weights: writes the next value of "nonzero_data" for each 1 in the bitmap "mask", and 0 for each 0.
+// All operands must be constant.
 class sparse_to_dense : public Operation {
  public:
   std::string to_string() const override;

@@ -1,7 +1,7 @@
-// Fuses the decompression of weights with the matrix product or gather that reads them. For products with few rows,
-// each thread decompresses the weights of some columns and multiplies them while they are in its caches. The workspace
-// has enough memory for all weights, but only a small part of it is used for each thread. Results are bit-identical to
-// those without fusion, since sums are added in the same order.
+// Fuses the decompression of weights with the matrix product or gather that reads them. If a product has few rows, each
+// thread decompresses the weights of some columns, and multiplies them while they are in its caches. The workspace has
+// memory for all decompressed weights, but each thread only uses a small part of it, so that this part stays in the
+// caches. Sums are added in the same order as without fusion, so results are bit-identical.
 #include "foundation/config.h"
 #include "foundation/work_split.h"
 #include "kernels/activation/activation.h"
@@ -27,19 +27,22 @@
 namespace velt {
 namespace {
 
-constexpr size_t max_rows = 64;                      // for more rows, decompressing all weights first is faster
-constexpr size_t elements_per_lookup = 1024;         // a lookup takes as long as decompressing this many elements
-// Matrix products repack the other operand for each chunk, so chunks shouldn't be smaller.
+// Products with more rows are faster if all weights are decompressed first.
+constexpr size_t max_rows = 64;
+constexpr size_t elements_per_lookup = 1024;         // cost of a lookup, in decompressed elements
+// Size of the decompressed weights that a thread processes at a time. For each chunk, the other operand is packed
+// again, so small chunks would be slow.
 constexpr size_t min_chunk_bytes = 1 << 17, max_chunk_bytes = 1 << 19;
 
-// Weights that can be decompressed row by row. `rows_per_block` rows share scales or a palette: a call can decompress
-// several rows only if the first one is a multiple of this number. `decompress` writes `rows` contiguous rows to each
-// destination, and returns 0 on success.
+// Weights that can be decompressed row by row. `decompress` writes `rows` contiguous rows to each destination, and
+// returns 0 on success. Blocks of `rows_per_block` rows share scales or a palette. To decompress several rows in one
+// call, the first row must be the start of a block.
 struct compressed_weights {
-  view decompressed;                                 // memory for all decompressed weights
+  view decompressed;                                 // memory for the decompressed weights
   size_t rows_per_block;
   std::function<int(size_t rows, std::span<const row_destination> destinations)> decompress;
-  const dequantizer* byte_codes = nullptr;           // the same weights, if they are quantized to 8 bits
+  // Parameters of weights that are quantized to 8 bits, otherwise null.
+  const dequantizer* byte_quantized = nullptr;
 
   bool decompress_rows(range rows, void* out) const {
     const row_destination destination{rows.begin, out};
@@ -47,15 +50,16 @@ struct compressed_weights {
   }
 };
 
-// Whether a matrix product reads the weights row by row, one row for each column of the result.
+// Whether the product reads the decompressed weights in packed rows, each of which has the weights of one result
+// column.
 bool has_row_layout(const view& weights, size_t columns, size_t inner, size_t stride) {
   return weights.size[0] == columns && weights.size[1] == inner && stride == inner;
 }
 
 bool is_byte(VELTDataType type) { return type == VELTDataTypeInt8 || type == VELTDataTypeUInt8; }
 
-// Converts the scales or zero points of some rows to fp32, `blocks` for each row. Returns false if rows don't have
-// scales of their own.
+// Converts the scales or zero points of some rows to fp32, with `blocks` values for each row. Supports a single value
+// for all weights, or contiguous values for each row. Returns false for other layouts.
 bool read_scales(const dequantizer& source, const view& scales, range rows, size_t blocks, float* out) {
   const auto strides = strides_over_blocks(scales, source.out, source.blocks);
   const element_conversion to_fp32(scales.data_type, VELTDataTypeFloat32);
@@ -73,26 +77,28 @@ bool read_scales(const dequantizer& source, const view& scales, range rows, size
   return true;
 }
 
-// Rows of weights that a matrix product can read without decompressing them. Their scales are stored in `buffer`, which
-// has the size of the decompressed rows. `find_codes` returns nullopt if the rows must be decompressed.
+// Rows of quantized weights that a matrix product can read directly. `read_quantized_rows` returns them with their
+// scales, which it stores in `buffer`. This buffer has the size of the decompressed rows. Returns nullopt if the rows
+// must be decompressed.
 struct quantized_rows { view codes; weight_scales scales; };
-std::optional<quantized_rows> find_codes(const compressed_weights& weights, range rows, void* buffer) {
-  if (!weights.byte_codes || rows.begin == rows.end) return {};
-  const dequantizer& source = *weights.byte_codes;
+std::optional<quantized_rows> read_quantized_rows(const compressed_weights& weights, range rows, void* buffer) {
+  if (!weights.byte_quantized || rows.begin == rows.end) return {};
+  const dequantizer& source = *weights.byte_quantized;
   const VELTDataType type = source.out.data_type;
   const size_t inner = source.out.size[1],
                block_length = source.blocks[1] == 0 ? inner : std::min<size_t>(source.blocks[1], inner),
                count = rows.end - rows.begin;
   const bool has_integer_zeros = !source.zero.data || is_byte(source.zero.data_type);
-  // Memory from callers may not be aligned.
+  // Callers may pass unaligned memory.
   const bool is_aligned = reinterpret_cast<uintptr_t>(buffer) % alignof(float) == 0;
   if (!is_aligned || block_length < 8 || inner % block_length != 0 || !same_sizes(source.codes, source.out) ||
       (is_fp16_or_bf16(type) && (source.scale.data_type != type || !has_integer_zeros)))
     return {};
-  const size_t blocks = inner / block_length;
-  auto *const scales = static_cast<float*>(buffer), *const zeros = source.zero.data ? scales + count * blocks : nullptr;
-  if (!read_scales(source, source.scale, rows, blocks, scales) ||
-      (zeros && !read_scales(source, source.zero, rows, blocks, zeros)))
+  const size_t blocks_per_row = inner / block_length;
+  auto *const scales = static_cast<float*>(buffer), *const zeros =
+                                                        source.zero.data ? scales + count * blocks_per_row : nullptr;
+  if (!read_scales(source, source.scale, rows, blocks_per_row, scales) ||
+      (zeros && !read_scales(source, source.zero, rows, blocks_per_row, zeros)))
     return {};
   view codes = source.codes;
   codes.size[0] = count;
@@ -100,24 +106,28 @@ std::optional<quantized_rows> find_codes(const compressed_weights& weights, rang
   return quantized_rows{codes, {scales, zeros, block_length, type}};
 }
 
-// Calls multiply(columns, buffer, codes) for all columns of the result, on several threads. They correspond to rows of
-// the weights. First passes codes without decompressing them, for a multiple of `code_column_multiple` columns, whose
-// sums are added in the same order (0: never). If `multiply` returns a nonzero value, it can't read codes, so the
-// columns are decompressed. Returns false if a call fails; then some columns may have been written.
+// Computes all columns of the result on several threads, by calling multiply(columns, buffer, quantized_rows). Each
+// column corresponds to a row of the weights.
+//
+// First tries to multiply quantized weights directly, for which the number of columns must be a multiple of
+// `code_column_multiple` (0: never). If `multiply` returns a nonzero value, or for remaining columns, decompresses the
+// weights to `buffer` and passes null for `quantized_rows`. Returns false if this fails, too. In this case, some
+// columns may already be written.
 template <class F>
 bool multiply_in_chunks(const compressed_weights& compressed, size_t threads, size_t code_column_multiple,
                         F&& multiply) {
-  // Products can be split at multiples of this without changing the order of sums.
+  // Splitting products at multiples of 16 columns doesn't change the order of sums.
   constexpr size_t column_group = 16;
   const view& weights = compressed.decompressed;
-  // Each thread gets about eight chunks, so that all threads finish at about the same time.
+  // Plan about eight chunks for each thread, so that all threads finish at about the same time.
   const size_t columns = weights.size[0], row_bytes = weights.size[1] * element_bytes(weights.data_type),
-               unit = std::lcm(column_group, compressed.rows_per_block),
+               column_unit = std::lcm(column_group, compressed.rows_per_block),
                target_columns = columns / (8 * thread_count_for(threads)),
                chunk_columns =
-                   std::max(std::clamp(target_columns, min_chunk_bytes / row_bytes, max_chunk_bytes / row_bytes) / unit,
+                   std::max(std::clamp(target_columns, min_chunk_bytes / row_bytes, max_chunk_bytes / row_bytes) /
+                                column_unit,
                             size_t{1}) *
-                   unit;
+                   column_unit;
   threads = std::min(thread_count_for(threads), columns / chunk_columns);
   if (threads == 0) return false;
   std::atomic<bool> has_succeeded = true;
@@ -129,7 +139,7 @@ bool multiply_in_chunks(const compressed_weights& compressed, size_t threads, si
         code_column_multiple == 0
             ? columns_of_chunk.begin
             : columns_of_chunk.end - (columns_of_chunk.end - columns_of_chunk.begin) % code_column_multiple};
-    if (const auto codes = find_codes(compressed, code_columns, buffer);
+    if (const auto codes = read_quantized_rows(compressed, code_columns, buffer);
         codes && multiply(code_columns, buffer, &*codes) == 0)
       columns_of_chunk.begin = code_columns.end;
     if (columns_of_chunk.begin != columns_of_chunk.end &&
@@ -139,7 +149,7 @@ bool multiply_in_chunks(const compressed_weights& compressed, size_t threads, si
   return has_succeeded;
 }
 
-bool multiply_layer(const compressed_weights& weights, const OpCall& product) {
+bool run_fused_matvec(const compressed_weights& weights, const OpCall& product) {
   const auto layer = load_matvec_layer(product);
   if (!layer || layer->x.size[1] > max_rows || is_softmax(layer->activation.function) || layer->w.stride[0] != 1 ||
       !has_row_layout(weights.decompressed, layer->w.size[1], layer->w.size[0],
@@ -159,7 +169,7 @@ bool multiply_layer(const compressed_weights& weights, const OpCall& product) {
   return multiply_in_chunks(weights, layer->single_thread, layer->x.size[1] == 1 ? column_multiple : 0, multiply);
 }
 
-bool multiply_matrices(const compressed_weights& weights, const OpCall& product) {
+bool run_fused_matmul(const compressed_weights& weights, const OpCall& product) {
   const auto matmul = resolve_product(product.context, product.op);
   view out, right, left, bias;
   if (!matmul || matmul->rows > max_rows || matmul->batch_rank != 0 || !matmul->transpose_y ||
@@ -183,9 +193,10 @@ bool multiply_matrices(const compressed_weights& weights, const OpCall& product)
   return multiply_in_chunks(weights, matmul->single_thread, matmul->rows == 1 ? 8 : 0, multiply);
 }
 
-// Replaces a gather that looks up rows of an embedding table, or some of several matrices. Decompresses only these
-// rows, directly to the output. Returns false if this isn't possible; then some rows may have been written.
-bool gather_rows(const compressed_weights& weights, const OpCall& gather) {
+// Executes a gather that looks up rows of compressed weights, such as an embedding table. Only decompresses these rows,
+// directly to the output. Returns false if this isn't supported or fails. In this case, some rows may already be
+// written.
+bool run_fused_gather(const compressed_weights& weights, const OpCall& gather) {
   const view& table = weights.decompressed;
   const indexed_operands operands = load_gather_operands(gather);
   if (!operands.access || !operands.gathered.data || !operands.indices.data ||
@@ -196,18 +207,19 @@ bool gather_rows(const compressed_weights& weights, const OpCall& gather) {
   if (operands.access->component_count != 1 || operands.access->components[0].size != table.size[0] ||
       slice.size() + 1 != table.rank)
     return false;
-  size_t row_length = 1;                             // must be contiguous
+  size_t row_length = 1;                             // elements of a slice, which must be contiguous
   for (size_t k = slice.size(); k-- > 0; row_length *= slice[k].size)
     if (slice[k].size != 1 && slice[k].out_stride != static_cast<ptrdiff_t>(row_length)) return false;
   struct row_collector final : slice_visitor {
     view out;
-    // In elements. The stride isn't used, since it can have any value if there is only one row.
+    // Number of elements in a row of the table. The stride can't be used instead, because it is arbitrary if the table
+    // has a single row.
     ptrdiff_t row_length = 1;
     mutable std::vector<row_destination> destinations;
-    void visit(const resolved_indices& places) const override {
-      places.for_each([&](const slice_offsets& place) {
+    void visit(const resolved_indices& indices) const override {
+      indices.for_each([&](const slice_offsets& offsets) {
         destinations.push_back(
-            {static_cast<size_t>(place[indexed_side] / row_length), element_ptr(out, place[gathered_side])});
+            {static_cast<size_t>(offsets[indexed_side] / row_length), element_ptr(out, offsets[gathered_side])});
       });
     }
   } rows;
@@ -228,7 +240,7 @@ bool gather_rows(const compressed_weights& weights, const OpCall& gather) {
   return has_succeeded;
 }
 
-// Returns some rows of a tensor whose rows consist of whole bytes.
+// Returns a view of some rows of a tensor. Rows must consist of whole bytes.
 view slice_rows(view tensor, range rows) {
   const size_t bits = element_bits(tensor.data_type);
   tensor.data = static_cast<std::byte*>(tensor.data) + rows.begin * static_cast<size_t>(tensor.stride[0]) * bits / 8;
@@ -236,7 +248,8 @@ view slice_rows(view tensor, range rows) {
   return tensor;
 }
 
-// Returns palettized weights if each palette applies to the same number of rows. The result refers to the views.
+// Returns palettized weights, or nullopt if their layout isn't supported. All palettes must apply to the same number of
+// rows. The result refers to the views, which must outlive it.
 std::optional<compressed_weights> make_palettized_weights(const view& out, const view& codes, const view& table) {
   const size_t row_bits = static_cast<size_t>(codes.stride[0]) * element_bits(codes.data_type);
   if (!out.data || element_count(out) == 0 || !codes.data || !table.data || !is_packed(out) || !is_packed(codes) ||
@@ -257,8 +270,8 @@ std::optional<compressed_weights> make_palettized_weights(const view& out, const
   return compressed_weights{out, table.size[0] == 1 ? 1 : rows_per_block, decompress};
 }
 
-// Whether the results don't overlap the operands. The memory planner may reuse the memory of the codes for them,
-// because the codes aren't needed after the decompression.
+// Whether the results overlap none of the operands. They may overlap because the memory planner assumes that the
+// operands aren't read any more after the decompression.
 bool are_disjoint(const view& results, std::initializer_list<view> operands) {
   return std::ranges::none_of(operands, [&](const view& operand) { return may_overlap(results, operand); });
 }
@@ -269,15 +282,16 @@ size_t run_fused_dequantization(const OpCall& call, std::span<const IR::Serializ
   const IR::SerializedTensor& weights = call.output();
   if (behind.empty() || behind[0].input_count < 2 || weights.rank < 2) return 0;
   const OpCall consumer{call.context, behind[0], call.scratch};
-  const bool is_layer = consumer.input(1).id == weights.id;
-  if (consumer.input(is_layer).id != weights.id || !can_elide_result(call.context, weights, call.op, 2)) return 0;
+  const bool is_matvec = consumer.input(1).id == weights.id;
+  if (consumer.input(is_matvec).id != weights.id || !can_elide_result(call.context, weights, call.op, 2)) return 0;
   const bool is_gather = behind[0].kernel_id == KERNEL_GATHER;
-  if (is_gather ? is_layer : weights.rank != 2) return 0;            // the table must be the first operand
+  // A gather must read the weights as its first operand.
+  if (is_gather ? is_matvec : weights.rank != 2) return 0;
   const view results = make_tensor_view(call.context, consumer.output());
   const auto run_fused = [&](const compressed_weights& compressed) -> size_t {
-    const bool has_succeeded = is_gather   ? gather_rows(compressed, consumer)
-                               : is_layer ? multiply_layer(compressed, consumer)
-                                          : multiply_matrices(compressed, consumer);
+    const bool has_succeeded = is_gather   ? run_fused_gather(compressed, consumer)
+                               : is_matvec ? run_fused_matvec(compressed, consumer)
+                                           : run_fused_matmul(compressed, consumer);
     return has_succeeded ? 2 : 0;
   };
   if (call.op.kernel_id >= KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC &&
@@ -285,7 +299,8 @@ size_t run_fused_dequantization(const OpCall& call, std::span<const IR::Serializ
     const view out = make_tensor_view(call.context, weights);
     view codes = make_tensor_view(call.context, call.input()), table = make_tensor_view(call.context, call.input(1));
     if (table.rank == 1)
-      if (const auto read = view_as_palettized(out, codes, table)) codes = read->indices, table = read->table;
+      if (const auto palettized = view_as_palettized(out, codes, table))
+        codes = palettized->indices, table = palettized->table;
     const auto palettes = make_palettized_weights(out, codes, table);
     return palettes && are_disjoint(results, {codes, table}) ? run_fused(*palettes) : 0;
   }
@@ -293,8 +308,8 @@ size_t run_fused_dequantization(const OpCall& call, std::span<const IR::Serializ
   if (!source.out.data || element_count(source.out) == 0 || !is_packed(source.out) ||
       !are_disjoint(results, {source.codes, source.scale, source.zero, source.table}))
     return 0;
-  const size_t block = source.blocks[0];
-  return run_fused({source.out, block < source.out.size[0] ? std::max(block, size_t{1}) : 1,
+  const size_t rows_per_block = source.blocks[0];
+  return run_fused({source.out, rows_per_block < source.out.size[0] ? std::max(rows_per_block, size_t{1}) : 1,
                     [&](auto... rows) { return dequantize_rows(source, rows...); },
                     is_byte(source.codes.data_type) ? &source : nullptr});
 }

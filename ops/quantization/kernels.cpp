@@ -13,11 +13,11 @@
 namespace velt {
 namespace {
 
-view optional_view(const OpCall& call, size_t input) {
+view optional_input_view(const OpCall& call, size_t input) {
   return input < call.input_count() ? make_tensor_view(call.context, call.input(input)) : view{};
 }
-// Whether one of the first `inputs` operands exists, but has no data.
-bool lacks_data(const OpCall& call, size_t inputs) {
+// Whether any of the first `inputs` operands has no data. Optional operands may be missing.
+bool has_input_without_data(const OpCall& call, size_t inputs) {
   for (size_t i = 0; i < std::min(inputs, call.input_count()); ++i)
     if (!make_tensor_view(call.context, call.input(i)).data) return true;
   return false;
@@ -37,53 +37,57 @@ block_sizes read_block_sizes(const dequantize_nd_params& record) {
 
 // --- Dequantization --------------------------------------------------------------------------------------------------
 
-struct decoding_rule {
-  const char* type_error = nullptr;      // message for unsupported output types
-  bool has_nibbles = true;               // a byte contains two codes of 4 bits
+struct dequantization_rule {
+  const char* type_error = nullptr;      // beginning of the error message for unsupported output types
+  bool has_nibbles = true;               // each byte contains two 4-bit values
   enum { subtract, add, look_up } rule = subtract;
 };
 
-constexpr decoding_rule find_decoding_rule(uint32_t kernel) {
+constexpr dequantization_rule find_dequantization_rule(uint32_t kernel) {
   switch (kernel) {
     case KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_4BIT:
-      return {"execute_kbit_dequantize_asymmetric_int4_op encountered unsupported", true, decoding_rule::add};
+      return {"execute_kbit_dequantize_asymmetric_int4_op encountered unsupported", true, dequantization_rule::add};
     case KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_SCALE_OUTSIDE_4BIT:
       return {"execute_kbit_dequantize_asymmetric_int4_op encountered unsupported"};
     case KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT: case KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT:
       return {"execute_kbit_dequantize_symmetric_int4_op encountered unsupported"};
-    case KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT: return {nullptr, true, decoding_rule::look_up};
+    case KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT: return {nullptr, true, dequantization_rule::look_up};
     case KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT:
       return {"execute_kbit_dequantize_nd_asymmetric_scale_outside_4bit_op encountered unsupported"};
     case KERNEL_DEQUANTIZE_GENERIC: return {"execute_dequantize_generic_op encountered unsupported output", false};
-    default: return {nullptr, false};                  // codes of 8 bits
+    default: return {nullptr, false};                  // 8-bit values
   }
 }
 
 template <class Record> dequantizer make_dequantizer(const OpCall& call) {
-  const decoding_rule decoding = find_decoding_rule(call.op.kernel_id);
-  const view codes = optional_view(call, 0);
+  const dequantization_rule decoding = find_dequantization_rule(call.op.kernel_id);
+  const view codes = optional_input_view(call, 0);
   dequantizer args{.out = make_tensor_view(call.context, call.output()),
-                   .codes = decoding.has_nibbles ? as_nibbles(codes) : codes, .scale = optional_view(call, 1),
-                   .zero = optional_view(call, 2), .table = {}, .blocks = read_block_sizes(op_params<Record>(call)),
-                   .adds_zero = decoding.rule == decoding_rule::add};
-  if (decoding.rule == decoding_rule::look_up) args.table = optional_view(call, call.input_count() - 1), args.zero = {};
-  // These rules use unsigned codes, even if the type of the operand is signed.
-  if (decoding.rule != decoding_rule::subtract && args.codes.data_type == VELTDataTypeInt4)
+                   .codes = decoding.has_nibbles ? as_nibbles(codes) : codes,
+                   .scale = optional_input_view(call, 1),
+                   .zero = optional_input_view(call, 2),
+                   .table = {},
+                   .blocks = read_block_sizes(op_params<Record>(call)),
+                   .adds_zero = decoding.rule == dequantization_rule::add};
+  if (decoding.rule == dequantization_rule::look_up)
+    args.table = optional_input_view(call, call.input_count() - 1), args.zero = {};
+  // With these rules, quantized values are unsigned, even if the operand has a signed type.
+  if (decoding.rule != dequantization_rule::subtract && args.codes.data_type == VELTDataTypeInt4)
     args.codes.data_type = VELTDataTypeUInt4;
   return args;
 }
 
-template <class Record> int dequantize_op(const OpCall& call) {
+template <class Record> int execute_dequantize(const OpCall& call) {
   const view out = make_tensor_view(call.context, call.output());
   if (element_count(out) == 0) return 0;
-  if (!out.data || lacks_data(call, 4)) return -1;
-  if (const char* const type_error = find_decoding_rule(call.op.kernel_id).type_error;
+  if (!out.data || has_input_without_data(call, 4)) return -1;
+  if (const char* const type_error = find_dequantization_rule(call.op.kernel_id).type_error;
       type_error && !is_floating(out.data_type))
     return call.fail(error, "%s type 0x%x", type_error, out.data_type);
   return dequantize(make_dequantizer<Record>(call), keeps_to_one_thread<Record>(call));
 }
 
-// The output has an element for each code, and a byte may contain two codes.
+// Deduces the output shape from packed values: if a byte contains two values, the last dimension is twice as long.
 int deduce_unpacked_shape(const ShapeCall& call) {
   QEF::shape sizes = input_sizes(call);
   const bool is_packed = element_bits(get_tensor_shape(call.context, call.input()).data_type) == 8;
@@ -94,64 +98,65 @@ int deduce_unpacked_shape(const ShapeCall& call) {
 }
 
 template <class Record> constexpr KernelRow dequantize_kernel(KernelName name, uint8_t inputs) {
-  return fused(run_fused_dequantization,
-                kernel<Record>(name, 1, inputs, dequantize_op<Record>,
-                               find_decoding_rule(name.id).has_nibbles ? deduce_unpacked_shape : deduce_same_shape));
+  return fused(
+      run_fused_dequantization,
+      kernel<Record>(name, 1, inputs, execute_dequantize<Record>,
+                     find_dequantization_rule(name.id).has_nibbles ? deduce_unpacked_shape : deduce_same_shape));
 }
 
 // --- Quantization ----------------------------------------------------------------------------------------------------
 
-int quantize_op(const OpCall& call) {
-  if (lacks_data(call, 3)) return -1;
-  return quantize({.codes = make_tensor_view(call.context, call.output()), .in = optional_view(call, 0),
-                   .scale = optional_view(call, 1), .zero = optional_view(call, 2),
+int execute_quantize(const OpCall& call) {
+  if (has_input_without_data(call, 3)) return -1;
+  return quantize({.codes = make_tensor_view(call.context, call.output()), .in = optional_input_view(call, 0),
+                   .scale = optional_input_view(call, 1), .zero = optional_input_view(call, 2),
                    .blocks = read_block_sizes(op_params<kbit_quantize_params>(call))},
                   keeps_to_one_thread<kbit_quantize_params>(call));
 }
 
-template <bool has_table> int quantize_blocks_op(const OpCall& call) {
+template <bool has_table> int execute_quantize_blocks(const OpCall& call) {
   const auto& record = op_params<kbit_quantize_params>(call);
-  const view in = optional_view(call, 0);
+  const view in = optional_input_view(call, 0);
   if (!is_floating(in.data_type)) return call.fail(unsupported, "VELT Quantize: Unsupported data type");
-  if (has_table && lacks_data(call, 2)) return -1;
+  if (has_table && has_input_without_data(call, 2)) return -1;
   return quantize_blocks({.codes = as_nibbles(make_tensor_view(call.context, call.output())),
                           .scale = make_tensor_view(call.context, call.output(1)),
                           .zero = has_table ? view{} : make_tensor_view(call.context, call.output(2)), .in = in,
-                          .table = has_table ? optional_view(call, 1) : view{}, .axis = record.axis,
+                          .table = has_table ? optional_input_view(call, 1) : view{}, .axis = record.axis,
                           .block_size = record.block_size == no_blocks ? 0 : record.block_size});
 }
 
 int deduce_block_shapes(const ShapeCall& call) {
   const auto& record = op_params<kbit_quantize_params>(call);
-  const uint32_t group = record.block_size == no_blocks ? 0 : record.block_size;
+  const uint32_t block_size = record.block_size == no_blocks ? 0 : record.block_size;
   QEF::shape results[3];
-  const auto complaint = QEF::shape_rules::kbit_quantize(input_sizes(call), 4, group, record.axis, results);
+  const auto error_text = QEF::shape_rules::kbit_quantize(input_sizes(call), 4, block_size, record.axis, results);
   for (size_t i = 0; i < call.op.output_count && i < 3; ++i)
-    if (write_output_shape(call, complaint, results[i], i) != 0) return -1;
+    if (write_output_shape(call, error_text, results[i], i) != 0) return -1;
   return 0;
 }
 
 template <bool has_table> constexpr KernelRow quantize_blocks_kernel(KernelName name) {
-  return kernel<kbit_quantize_params>(name, has_table ? 2 : 3, has_table ? 2 : 1, quantize_blocks_op<has_table>,
+  return kernel<kbit_quantize_params>(name, has_table ? 2 : 3, has_table ? 2 : 1, execute_quantize_blocks<has_table>,
                                       deduce_block_shapes);
 }
 
 // --- Affine dequantization and palettes ------------------------------------------------------------------------------
 
-// The operands are codes, zero points and scales.
+// Inputs of affine dequantization: quantized values, zero points, scales.
 dequantizer make_affine_dequantizer(const OpCall& call, uint64_t axis) {
-  return {.out = make_tensor_view(call.context, call.output()), .codes = optional_view(call, 0),
-          .scale = optional_view(call, 2), .zero = optional_view(call, 1), .table = {},
+  return {.out = make_tensor_view(call.context, call.output()), .codes = optional_input_view(call, 0),
+          .scale = optional_input_view(call, 2), .zero = optional_input_view(call, 1), .table = {},
           .blocks = per_channel_blocks(axis)};
 }
 
-template <class Record> int affine_dequantize_op(const OpCall& call) {
-  if (lacks_data(call, 3)) return -1;
+template <class Record> int execute_affine_dequantize(const OpCall& call) {
+  if (has_input_without_data(call, 3)) return -1;
   return dequantize(make_affine_dequantizer(call, static_cast<uint64_t>(op_params<Record>(call).axis)),
                     keeps_to_one_thread<Record>(call));
 }
 
-// Returns how many output channels are interleaved in weights that are repacked for convolutions.
+// Returns how many output channels are interleaved in weights that were repacked for a convolution.
 constexpr size_t channels_per_group(uint32_t format, size_t channels) {
   switch (format) {
     case 1: case 2: case 257: case 258: return channels == 1 ? 1 : 32;
@@ -163,11 +168,11 @@ constexpr size_t channels_per_group(uint32_t format, size_t channels) {
   }
 }
 
-// Dequantizes weights that are repacked for convolutions. They consist of groups of channels. In a group, the weights
-// with the same index in each channel are contiguous. The last group may have fewer channels; its padding isn't
-// written.
-int affine_dequantize_conv_op(const OpCall& call) {
-  if (lacks_data(call, 3)) return -1;
+// Dequantizes weights that were repacked for a convolution. Output channels are stored in groups of `group_size`, in
+// which the channels are interleaved: weight i of all channels in a group is contiguous. The last group may have fewer
+// channels, and its padding isn't written.
+int execute_affine_dequantize_conv(const OpCall& call) {
+  if (has_input_without_data(call, 3)) return -1;
   const dequantizer args = make_affine_dequantizer(call, 0);
   const size_t channel_count = args.codes.rank > 0 ? args.codes.size[0] : 0, scale_count = element_count(args.scale);
   const bool has_single_scale = args.scale.rank == 0;
@@ -185,8 +190,8 @@ int affine_dequantize_conv_op(const OpCall& call) {
   if (count < required_count || element_count(args.out) < required_count ||
       (args.zero.rank != 0 && element_count(args.zero) < channels))
     return -1;
-  // Treats some groups as a tensor [groups, weights of a channel, channels]. Each channel has its own scale and zero
-  // point.
+  // Dequantizes consecutive groups with `width` channels each, as a tensor [groups, weights_per_channel, width]. Each
+  // channel has its own scale and zero point.
   const auto dequantize_groups = [&](size_t first_group, size_t groups, size_t width) {
     dequantizer group_args = args;
     group_args.blocks = {1, 0, 1};
@@ -209,19 +214,20 @@ int affine_dequantize_conv_op(const OpCall& call) {
   return remaining_channels ? dequantize_groups(full_groups, 1, remaining_channels) : 0;
 }
 
-int depalettize_op(const OpCall& call) {
-  return depalettize(make_tensor_view(call.context, call.output()), optional_view(call, 0), optional_view(call, 1));
+int execute_depalettize(const OpCall& call) {
+  return depalettize(make_tensor_view(call.context, call.output()), optional_input_view(call, 0),
+                     optional_input_view(call, 1));
 }
 
 int deduce_dense_shape(const ShapeCall& call) {
   const QEF::shape table = input_sizes(call, 1);
-  if (table.rank < 2) return 0;                  // with a single table, the output has a static shape
+  if (table.rank < 2) return 0;                  // with a single table, the output shape is static
   const bool has_vectors = table[table.rank - size_t{1}] > 1;
   const int64_t axis = op_params<block_depalettize_params>(call).vector_axis;
   QEF::shape result;
-  const auto complaint = QEF::shape_rules::constexpr_lut_to_dense(
+  const auto error_text = QEF::shape_rules::constexpr_lut_to_dense(
       input_sizes(call), table, has_vectors ? std::optional(axis) : std::nullopt, result);
-  return write_output_shape(call, complaint, result);
+  return write_output_shape(call, error_text, result);
 }
 
 }  // namespace
@@ -233,7 +239,7 @@ dequantizer read_dequantizer(const OpCall& call) {
                                                                  : make_dequantizer<dequantize_nd_params>(call);
 }
 
-// The executors check sizes and types.
+// Sizes and types are checked by the executors.
 static bool verify(const kbit_quantize_params& record, const Operands& operands) {
   return record.axis < operands.input().rank || (record.block_size == no_blocks && operands.input().rank == 0);
 }
@@ -246,7 +252,7 @@ namespace {
 
 constexpr KernelRow depalettize_kernel(KernelName name) {
   return fused(run_fused_dequantization,
-                kernel<block_depalettize_params>(name, 1, 2, depalettize_op, deduce_dense_shape));
+                kernel<block_depalettize_params>(name, 1, 2, execute_depalettize, deduce_dense_shape));
 }
 template <class Record> constexpr KernelRow affine_dequantize_kernel(KernelName name, int (*execute)(const OpCall&)) {
   return kernel<Record>(name, 1, 3, execute);
@@ -259,9 +265,10 @@ using repacked = affine_dequantize_repack_params;
 
 constexpr KernelRow rows[] = {
     fused(run_fused_dequantization,
-           affine_dequantize_kernel<affine>(named<KERNEL_AFFINE_DEQUANTIZE>, affine_dequantize_op<affine>)),
-    affine_dequantize_kernel<repacked>(named<KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK>, affine_dequantize_op<repacked>),
-    affine_dequantize_kernel<repacked>(named<KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK>, affine_dequantize_conv_op),
+          affine_dequantize_kernel<affine>(named<KERNEL_AFFINE_DEQUANTIZE>, execute_affine_dequantize<affine>)),
+    affine_dequantize_kernel<repacked>(named<KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK>,
+                                       execute_affine_dequantize<repacked>),
+    affine_dequantize_kernel<repacked>(named<KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK>, execute_affine_dequantize_conv),
     quantize_blocks_kernel<false>(named<KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_4BIT>),
     quantize_blocks_kernel<true>(named<KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_LUT_4BIT>),
     {named<KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_PZ_4BIT>},
@@ -271,8 +278,8 @@ constexpr KernelRow rows[] = {
     dequantize_kernel<kbit>(named<KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT>, 2),
     dequantize_kernel<kbit>(named<KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT>, 3),
     dequantize_kernel<kbit>(named<KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_SCALE_OUTSIDE_4BIT>, 3),
-    kernel<kbit>(named<KERNEL_KBIT_QUANTIZE_SYMMETRIC_UINT8_INT8>, 1, 2, quantize_op, deduce_same_shape),
-    kernel<kbit>(named<KERNEL_KBIT_QUANTIZE_ASYMMETRIC_UINT8_INT8>, 1, 3, quantize_op, deduce_same_shape),
+    kernel<kbit>(named<KERNEL_KBIT_QUANTIZE_SYMMETRIC_UINT8_INT8>, 1, 2, execute_quantize, deduce_same_shape),
+    kernel<kbit>(named<KERNEL_KBIT_QUANTIZE_ASYMMETRIC_UINT8_INT8>, 1, 3, execute_quantize, deduce_same_shape),
     dequantize_kernel<kbit>(named<KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8>, 2),
     dequantize_kernel<kbit>(named<KERNEL_KBIT_DEQUANTIZE_ASYMMETRIC_UINT8_INT8>, 3),
     depalettize_kernel(named<KERNEL_BLOCK_DEPALETTIZE_UINT3_GENERIC>),

@@ -8,7 +8,7 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-constexpr const char* scheme_words[] = {"",
+constexpr const char* scheme_names[] = {"",
                                         "asymmetric",
                                         "asymmetric-preserve-zero",
                                         "symmetric-full",
@@ -21,7 +21,7 @@ constexpr const char* scheme_words[] = {"",
 
 bool generate_dequantized(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                           const GeneratorRecord* record) {
-  const auto& parameters = *static_cast<const dequantization*>(record);
+  const auto& parameters = *static_cast<const dequantization_parameters*>(record);
   const view codes = view_of(inputs[0]);
   return dequantize({.out = view_of(output), .codes = parameters.has_packed_nibbles ? as_nibbles(codes) : codes,
                      .scale = view_of(inputs[1]), .zero = inputs.size() > 2 ? view_of(inputs[2]) : view{},
@@ -49,7 +49,7 @@ Tensor* quantize::find_operand(std::string_view name) const {
 }
 
 std::optional<quantize::axis_blocks> quantize::blocked_axis() const {
-  const Tensor& tensor = floats();
+  const Tensor& tensor = float_operand();
   std::optional<axis_blocks> result;
   for (size_t k = 0; k < block_sizes.size(); ++k) {
     const int64_t size = tensor.shape[k], block = block_sizes[k] == 0 ? size : block_sizes[k];
@@ -62,20 +62,20 @@ std::optional<quantize::axis_blocks> quantize::blocked_axis() const {
 
 bool quantize::is_blocked() const {
   for (size_t k = 0; k < block_sizes.size(); ++k)
-    if (block_sizes[k] != 0 && block_sizes[k] != floats().shape[k]) return true;
+    if (block_sizes[k] != 0 && block_sizes[k] != float_operand().shape[k]) return true;
   return false;
 }
 
 VELTDataType quantize::code_type() const {
-  const VELTDataType type = codes().data_type;
+  const VELTDataType type = code_operand().data_type;
   return packed_bits && packed_bits != element_bits(type) ? 0x40000 | packed_bits : type;
 }
 
 uint32_t quantize::select_kernel() const {
   const Tensor *const zero = find_operand("zero_point"), *const table = find_input("custom_lut");
   const auto axis = blocked_axis();
-  const VELTDataType float_type = floats().data_type;
-  // There is a single scale if each block covers its whole dimension.
+  const VELTDataType float_type = float_operand().data_type;
+  // If each block covers its whole dimension, there is a single scale.
   const bool has_one_scale = block_sizes.empty() || (!is_dequantize && !is_blocked());
   return select_quantization_kernel({.is_dequantize = is_dequantize,
                                      .kbit_style = kbit_style,
@@ -90,7 +90,7 @@ uint32_t quantize::select_kernel() const {
                                      .has_long_blocks = axis && axis->block_size != 1 && is_blocked()});
 }
 
-std::string quantize::blocks_text() const {
+std::string quantize::describe_blocks() const {
   return block_sizes.empty() ? std::string() : ", blocksize=" + format_list(block_sizes);
 }
 
@@ -102,28 +102,28 @@ std::string quantize::to_string() const {
   const std::string out(output("output")->name()), in = "x=" + std::string(input("input")->name());
   if (!is_dequantize && kbit_style)
     return "[ " + out + format_operand(", ", "scale") + format_operand(", ", "zero_point") + "] = kbit_quantize(" + in +
-           blocks_text() + format_operand(", custom_lut=", "custom_lut") +
-           ", scheme=" + scheme_words[static_cast<size_t>(scheme)] + ")";
+           describe_blocks() + format_operand(", custom_lut=", "custom_lut") +
+           ", scheme=" + scheme_names[static_cast<size_t>(scheme)] + ")";
   return out + (kbit_style ? " = kbit_dequantize(" : is_dequantize ? " = dequantize(" : " = quantize(") + in +
-         format_operand(", scale=", "scale") + format_operand(", zero_point=", "zero_point") + blocks_text() +
+         format_operand(", scale=", "scale") + format_operand(", zero_point=", "zero_point") + describe_blocks() +
          format_operand(", custom_lut=", "custom_lut") + ")";
 }
 
 int quantize::validate() {
   if (select_kernel() == 0 || block_sizes.size() > max_rank)
     return reject(*this, unsupported, "unsupported (de)quantization operation");
-  const char* const limit = can_fold(*this) || must_constexpr_replace() ? nullptr : find_kernel_limit();
+  const char* const limit = can_fold(*this) || must_constexpr_replace() ? nullptr : find_block_error();
   return limit ? reject(*this, unsupported, limit) : 0;
 }
 
-const char* quantize::find_kernel_limit() const {
-  // The kernels of this library support any blocks.
+const char* quantize::find_block_error() const {
+  // The following limits only apply to other devices. Kernels of this library support blocks of any shape.
   if (get_target_hardware(target_of(*this)).host) return nullptr;
   const Tensor& in = *input("input");
   using enum quantization_scheme;
   if ((scheme == symmetric_full || scheme == asymmetric_scale_outside) && block_sizes.size() == in.rank())
     for (size_t k = 0; k < in.rank(); ++k) {
-      // A byte contains several packed codes, so sizes and strides of codes differ from those of the tensor.
+      // If a byte contains several quantized values, the tensor's last dimension counts bytes.
       const bool is_packed = packed_bits != 0 && k + 1 == in.rank();
       const int64_t size = is_packed && in.shape[k] >= 0 ? in.shape[k] * 8 / packed_bits : in.shape[k];
       const int64_t block = block_sizes[k] == 0 ? size : block_sizes[k];
@@ -147,11 +147,11 @@ bool quantize::can_constexpr_replace() const {
 
 bool quantize::must_constexpr_replace() const {
   const auto is_constant = [](const auto& entry) { return entry.second->is_constant(); };
-  return std::ranges::all_of(inputs(), is_constant) && can_constexpr_replace() && find_kernel_limit();
+  return std::ranges::all_of(inputs(), is_constant) && can_constexpr_replace() && find_block_error();
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> quantize::constexpr_replace_op() const {
-  auto parameters = std::make_shared<dequantization>();
+  auto parameters = std::make_shared<dequantization_parameters>();
   std::ranges::copy(block_sizes, parameters->blocks.begin());
   parameters->has_packed_nibbles = packed_bits == 4;
   return fold_to_constant(*this, "constexpr_replaced(" + output("output")->name() + ")", generate_dequantized,

@@ -1,4 +1,4 @@
-// Quantizes and dequantizes tensors.
+// The operation that quantizes or dequantizes a tensor.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -7,30 +7,32 @@
 
 namespace velt::graph_compiler::op {
 
-// Implements five operators. One of "input" and "output" contains floats and the other one codes. "scale" and
-// "zero_point" are outputs if the operation computes them, otherwise inputs. "zero_point" is optional. "custom_lut" is
-// an input.
+// Implements the operators `quantize`, `dequantize`, `kbit_quantize`, `kbit_dequantize` and
+// `constexpr_blockwise_shift_scale`. Either "input" or "output" contains quantized values (codes), and the other one
+// floats. "scale" and "zero_point" are outputs of `kbit_quantize`, and inputs of all other operators. "zero_point" and
+// the input "custom_lut", a lookup table, are optional.
 class quantize : public Operation {
  public:
   const bool is_dequantize;
-  const bool kbit_style;                         // quantizes to 4 bits, or has blocks of several elements
+  const bool kbit_style;                         // not one of the operators `quantize` and `dequantize`
   quantization_scheme scheme = quantization_scheme::symmetric_full;
-  // How many elements share a scale along each dimension. 0: all elements along this dimension. An empty list: the
-  // whole tensor.
+  // Number of elements along each dimension that share a scale; 0 for all elements along the dimension. If the list is
+  // empty, the whole tensor shares a scale.
   std::vector<uint32_t> block_sizes;
-  // Number of bits of a code if the model packs several codes in a byte, so that other operations can copy them. 0:
-  // codes have the type of the tensor.
+  // Number of bits of a quantized value, if the model packs several values in a byte. 0 if each element of the tensor
+  // is one value.
   uint32_t packed_bits = 0;
 
   explicit quantize(const std::string& canonical_name);
 
-  bool has_zero_point() const;                   // depends on the scheme
+  bool has_zero_point() const;                   // whether the scheme has zero points
   struct axis_blocks { uint64_t axis; uint32_t block_size; };
-  // Returns the dimension that has blocks or scales of its own, or nullopt if there is none or more than one.
+  // Returns the only axis with blocks of several elements or, for `quantize` and `dequantize`, with several scales.
+  // Returns nullopt if there is no such axis, or more than one.
   std::optional<axis_blocks> blocked_axis() const;
-  bool is_blocked() const;                       // whether there is more than one block
+  bool is_blocked() const;                       // whether there are several blocks, and so several scales
   VELTDataType code_type() const;
-  uint32_t select_kernel() const;                // or 0 if no kernel supports these operands
+  uint32_t select_kernel() const;                // returns a kernel id, or 0 if no kernel supports the operands
 
   std::string to_string() const override;
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
@@ -38,24 +40,26 @@ class quantize : public Operation {
   bool decompresses_weights() const override { return is_dequantize; }
   std::unique_ptr<Operation> clone_decompression() const override;
   bool can_constexpr_replace() const override;
-  bool must_constexpr_replace() const override;          // true for constants that no kernel can dequantize at run time
+  // True for constant operands that no kernel can dequantize at run time.
+  bool must_constexpr_replace() const override;
   std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> constexpr_replace_op() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  const Tensor& floats() const { return *(is_dequantize ? output("output") : input("input")); }
-  const Tensor& codes() const { return *(is_dequantize ? input("input") : output("output")); }
-  Tensor* find_operand(std::string_view name) const;     // returns an output, an input or null
-  std::string blocks_text() const;
-  const char* find_kernel_limit() const;                 // why no kernel supports these blocks, or null
+  const Tensor& float_operand() const { return *(is_dequantize ? output("output") : input("input")); }
+  const Tensor& code_operand() const { return *(is_dequantize ? input("input") : output("output")); }
+  Tensor* find_operand(std::string_view name) const;     // finds an output or input; null if neither exists
+  std::string describe_blocks() const;
+  const char* find_block_error() const;                  // returns why no kernel supports the blocks, or null
 };
 
-// The parameters for dequantizing constants. The inputs of the generator are codes, scales and optional zero points.
-struct dequantization final : ComparableRecord<dequantization> {
+// Parameters of a generator that dequantizes constants when the graph is written. The generator's inputs are quantized
+// values, scales, and optional zero points.
+struct dequantization_parameters final : ComparableRecord<dequantization_parameters> {
   block_sizes blocks{};
   bool has_packed_nibbles = false;
 
-  bool operator==(const dequantization&) const = default;
+  bool operator==(const dequantization_parameters&) const = default;
 };
 bool generate_dequantized(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                           const GeneratorRecord* record);

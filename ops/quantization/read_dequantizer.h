@@ -1,4 +1,4 @@
-// Reads the arguments of operations that dequantize.
+// Converts dequantization operations of a graph to the arguments of `dequantize`.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -6,7 +6,8 @@
 
 namespace velt {
 
-// Supports all kernels except those with repacked weights. Operands without data also have none in the result.
+// Supports all dequantization operations except those with repacked weights. If an operand has no data, neither does
+// its view in the result.
 dequantizer read_dequantizer(const OpCall& call);
 
 }  // namespace velt

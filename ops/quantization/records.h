@@ -8,7 +8,7 @@ enum : uint32_t {
   KERNEL_AFFINE_DEQUANTIZE = 0x1580,
   KERNEL_AFFINE_DEQUANTIZE_MATMUL_REPACK = 0x1581,
   KERNEL_AFFINE_DEQUANTIZE_CONV_REPACK = 0x1582,
-  // The ids of further schemes follow in steps of 16.
+  // A kernel for each quantization scheme: the ids of consecutive schemes differ by 16.
   KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_4BIT = 0x1e04,
   KERNEL_KBIT_QUANTIZE_1D_ASYMMETRIC_PZ_4BIT = 0x1e14,
   KERNEL_KBIT_QUANTIZE_1D_SYMMETRIC_FULL_4BIT = 0x1e24,
@@ -18,7 +18,7 @@ enum : uint32_t {
   KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_4BIT = 0x1ea4,
   KERNEL_KBIT_DEQUANTIZE_1D_SYMMETRIC_LUT_4BIT = 0x1ec4,
   KERNEL_KBIT_DEQUANTIZE_1D_ASYMMETRIC_SCALE_OUTSIDE_4BIT = 0x1ee4,
-  KERNEL_KBIT_QUANTIZE_8BIT = 0x1f08,              // not used by any scheme
+  KERNEL_KBIT_QUANTIZE_8BIT = 0x1f08,              // first id for 8 bits, which has no kernel
   KERNEL_KBIT_QUANTIZE_SYMMETRIC_UINT8_INT8 = 0x1f28,
   KERNEL_KBIT_QUANTIZE_ASYMMETRIC_UINT8_INT8 = 0x1f58,
   KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8 = 0x1fa8,
@@ -34,48 +34,48 @@ enum : uint32_t {
   KERNEL_DEQUANTIZE_GENERIC = 0x2300,
 };
 
-// The values are part of kernel ids.
+// How quantized values are converted to floats. Kernel ids are computed from these values.
 enum class quantization_scheme : uint8_t {
-  asymmetric = 1,                  // codes * scale + zero point; the zero point is the minimum of a block
+  asymmetric = 1,                  // value * scale + zero point, which is the minimum of a block
   asymmetric_preserve_zero,
-  symmetric_full,                  // codes * scale
+  symmetric_full,                  // value * scale
   symmetric_restricted,
-  symmetric_lut,                   // table[codes] * scale
-  asymmetric_integer_zero_point,   // (codes - zero point) * scale
-  asymmetric_scale_outside         // the same formula
+  symmetric_lut,                   // table[value] * scale
+  asymmetric_integer_zero_point,   // (value - zero point) * scale
+  asymmetric_scale_outside         // (value - zero point) * scale
 };
 
-// A block length for the whole dimension. In `kbit_quantize_params`, 0 has the same meaning.
+// Block size for blocks that cover the whole dimension. A block size of 0 means the same in `kbit_quantize_params`.
 inline constexpr uint32_t no_blocks = ~uint32_t{0};
 
-// `block_size` elements along `axis` share a scale; along other dimensions, each element has its own. With a block size
-// of 1 this is reversed: each index along `axis` has a scale, which all elements with this index share.
+// `block_size` elements along `axis` share a scale, and along other dimensions, each element has its own scale. A block
+// size of 1 means the opposite: each index along `axis` has one scale, shared by all elements with this index.
 struct kbit_quantize_params {
   uint32_t block_size, axis;
 };
 static_assert(sizeof(kbit_quantize_params) == 8);
 
-// How many elements share a scale along each dimension; 0: all.
+// Number of elements along each dimension that share a scale; 0 for all elements along the dimension.
 struct dequantize_nd_params {
   uint32_t block_sizes[8];
 };
 static_assert(sizeof(dequantize_nd_params) == 32);
 
-// Parameters for other devices. The kernels of this library get them from the operands.
+// Only kernels of other devices read these parameters. The kernels of this library derive them from the operands.
 struct block_depalettize_params {
   uint8_t is_single_threaded, vector_axis, unused[2];
-  uint32_t block_sizes[8];                       // indices that share a table, along each dimension
+  uint32_t block_sizes[8];                       // number of indices along each dimension that share a table
 };
 static_assert(sizeof(block_depalettize_params) == 36);
 
-// There is a scale and a zero point for each index along `axis`, or one for all elements.
+// Each index along `axis` has a scale and a zero point, unless `has_one_scale`.
 struct affine_dequantize_params {
   uint64_t has_one_scale;
   int64_t axis;
 };
 static_assert(sizeof(affine_dequantize_params) == 16);
 
-// Parameters for weights that are repacked for a matrix product or a convolution.
+// For weights that were repacked for a matrix product or a convolution.
 struct affine_dequantize_repack_params {
   uint64_t axis, unused;
   uint32_t repack_format, padding;

@@ -14,7 +14,7 @@ namespace {
 
 struct code_transposition final : ComparableRecord<code_transposition> {
   code_matrix codes;
-  size_t result_row_stride = 0;                      // in codes
+  size_t result_row_stride = 0;                      // number of quantized values from one row to the next
   bool operator==(const code_transposition&) const = default;
 };
 
@@ -41,7 +41,8 @@ std::unique_ptr<TensorConstant> make_transposed_constant(const Tensor& original,
   return result;
 }
 
-// Transposes a matrix of codes. The elements of the tensor may have another size than the codes.
+// Replaces a constant input by a transposed matrix of quantized values. A value may have fewer bits than an element of
+// the tensor, which then contains several values.
 void transpose_code_input(Operation& op, const char* input, const code_matrix& codes, size_t result_row_stride,
                           size_list shape) {
   auto transposed_constant = make_transposed_constant(constant_input(op, input), std::move(shape));
@@ -52,8 +53,8 @@ void transpose_code_input(Operation& op, const char* input, const code_matrix& c
   op.set_input(input, op.owner->add_tensor(std::move(transposed_constant)));
 }
 
-// Exchanges the first two dimensions of an operand.
-void transpose_input(Operation& op, const char* input) {
+// Replaces a constant input by one with its first two dimensions exchanged.
+void transpose_constant_input(Operation& op, const char* input) {
   const TensorConstant& operand = constant_input(op, input);
   if (const uint32_t bits = element_bits(operand.data_type); bits < 8) {
     const auto rows = static_cast<size_t>(operand.shape[0]), columns = static_cast<size_t>(operand.shape[1]);
@@ -68,31 +69,31 @@ void transpose_input(Operation& op, const char* input) {
 void transpose_inputs(quantize& op) {
   const Tensor& out = *op.output("output");
   const auto rows = static_cast<size_t>(out.shape[0]), columns = static_cast<size_t>(out.shape[1]);
-  if (op.packed_bits == 4)                           // two codes in each byte; rows begin at a byte
+  if (op.packed_bits == 4)                           // each byte contains two values, and each row begins at a new byte
     transpose_code_input(op, "input", {4, rows, columns, columns + columns % 2}, rows + rows % 2,
                          {out.shape[1], (out.shape[0] + 1) / 2});
-  else transpose_input(op, "input");
+  else transpose_constant_input(op, "input");
   const auto has_blocks_along = [&](size_t k) {
     return k < op.block_sizes.size() && op.block_sizes[k] != 0 && op.block_sizes[k] != out.shape[k];
   };
   for (const char* name : {"scale", "zero_point"})
-    if (has_blocks_along(0) && has_blocks_along(1) && op.find_input(name)) transpose_input(op, name);
+    if (has_blocks_along(0) && has_blocks_along(1) && op.find_input(name)) transpose_constant_input(op, name);
   if (!op.block_sizes.empty()) std::swap(op.block_sizes[0], op.block_sizes[1]);
 }
 
 void transpose_inputs(block_depalettize& op) {
   const Tensor &out = *op.output("output"), &table = *op.input("lut");
-  if (table.rank() == 1) {                           // the indices are a packed stream of bits
+  if (table.rank() == 1) {                           // indices are packed without padding between rows
     const auto bits = static_cast<unsigned>(std::countr_zero(static_cast<uint64_t>(table.shape[0])));
     const auto rows = static_cast<size_t>(out.shape[0]), columns = static_cast<size_t>(out.shape[1]);
     return transpose_code_input(op, "input", {bits, rows, columns, columns}, rows, op.input("input")->shape);
   }
-  transpose_input(op, "input");
-  transpose_input(op, "lut");
+  transpose_constant_input(op, "input");
+  transpose_constant_input(op, "lut");
   std::swap(op.block_sizes[0], op.block_sizes[1]);
 }
 
-// Returns how many adjacent elements along an axis share a palette or scale.
+// Returns the number of adjacent elements along an axis that share a palette or scale.
 uint64_t shared_block_length(const Operation& decompression, size_t axis) {
   const auto size = uint64_t(decompression.output("output")->shape[axis]);
   if (const auto* palette = dynamic_cast<const block_depalettize*>(&decompression)) {
@@ -116,7 +117,7 @@ bool has_long_blocks(const Operation& decompression, size_t axis) {
 
 bool can_transpose_weights(const Operation& decompression) {
   const Tensor& out = *decompression.output("output");
-  // If each element has its own scale, reading columns is faster than shorter transposed rows.
+  // If each element has its own scale, transposed weights are only faster if their rows have this length.
   const int64_t min_row_length = has_single_thread_option(decompression) ? 128 : 32;
   if (out.rank() != 2) return false;
   if (const auto* palette = dynamic_cast<const block_depalettize*>(&decompression)) {

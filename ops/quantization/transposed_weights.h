@@ -1,20 +1,24 @@
-// Transposes compressed matrices of weights.
+// Transposes matrices of compressed weights.
 #pragma once
 
 #include "graph/compiler/operation.h"
 
 namespace velt::graph_compiler::op {
 
-// Whether many adjacent elements along an axis share a palette or scale. Otherwise decompressing them takes several
-// times as long.
+// Whether so many adjacent elements along an axis share a palette or scale that they can be decompressed fast.
+// Otherwise, decompression takes several times as long.
 bool has_long_blocks(const Operation& decompression, size_t axis);
 
-// Whether `transpose_weights` supports the operation and the result is fast to decompress. For this, many adjacent
-// elements of a transposed row must share a palette or scale. Elements may also have a scale of their own if rows are
-// long, or if each original row has a single scale. All operands must be constant.
+// Whether `transpose_weights` supports the operation, and the transposed weights can be decompressed fast. All operands
+// must be constant.
+//
+// One of these conditions must hold:
+// - Many adjacent elements of a transposed row share a palette or scale.
+// - Each element of a transposed row has its own scale, and either the rows are long, or each original row has a single
+//   scale.
 bool can_transpose_weights(const Operation& decompression);
 
-// Transposes the constants of the operation, and its result.
+// Transposes the constant inputs of the operation, and the shape of its output.
 void transpose_weights(Operation& decompression);
 
 }  // namespace velt::graph_compiler::op

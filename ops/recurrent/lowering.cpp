@@ -152,7 +152,7 @@ bool lstm_lowering_applies(const recurrent& op) {
       op.input("input")->data_type != VELTDataTypeFloat16)
     return false;
   const auto *from_input = producer_of_weights(op, "weight_ih"), *from_state = producer_of_weights(op, "weight_hh");
-  return from_input && from_state && from_input->has_int8_rows() && from_state->has_int8_rows();
+  return from_input && from_state && from_input->has_scaled_int8_rows() && from_state->has_scaled_int8_rows();
 }
 
 void lower_lstm_to_while_loop(recurrent& op) { loop_builder(op).build(); }

@@ -10,9 +10,9 @@
 namespace velt {
 namespace {
 
-// Returns a view of the output with all axes of the input, where reduced axes have size 1. Returns nullopt if the sizes
-// don't match.
-std::optional<view> add_reduced_axes(const graph_reduction& reduction, const view& output, const view& input) {
+// Returns a view of the output that has the rank of the input, with size 1 for reduced axes. Returns nullopt if the
+// sizes of the output don't match the input.
+std::optional<view> restore_reduced_axes(const graph_reduction& reduction, const view& output, const view& input) {
   view result = output;
   result.rank = input.rank;
   size_t output_axis = 0;
@@ -32,12 +32,12 @@ std::optional<view> add_reduced_axes(const graph_reduction& reduction, const vie
 
 std::optional<planned_reduction> plan_graph_reduction(const graph_reduction& reduction, const view& output,
                                                       const view& input) {
-  const std::optional<view> output_view = add_reduced_axes(reduction, output, input);
+  const std::optional<view> output_view = restore_reduced_axes(reduction, output, input);
   if (!output_view) return std::nullopt;
   planned_reduction result{{reduction.function, reduction.epsilon, reduction_order::graph, fastest::last,
                             reduction.axes, input, *output_view, {}, reduction.threads}, {}};
-  if (kernel_for(reduction.function, input.data_type) == KERNEL_REDUCE) {
-    // These functions add in the same order as classic layers.
+  if (find_reduction_kernel(reduction.function, input.data_type) == KERNEL_REDUCE) {
+    // Functions of this kernel id add elements in the same order as classic layers.
     result.args.order = classic_layer_order(is_packed(input) && is_packed(output), input, *output_view);
     result.warns_about_compute_type = reduction.compute_type != 0 && !is_floating(reduction.compute_type);
   }

@@ -1,4 +1,4 @@
-// Reductions in graphs, for execution and constant folding.
+// Plans and executes the reductions of graphs, at run time and for constant folding.
 #pragma once
 
 #include "kernels/reduction/reduction.h"
@@ -7,23 +7,23 @@ namespace velt {
 
 struct graph_reduction {
   VELTReductionFunction function = 0;
-  uint32_t axes = 0;                     // bit k: axis k of the input is reduced
-  bool keep_dims = false;                // reduced axes remain, with size 1
+  uint32_t axes = 0;                     // bit k is set if axis k of the input is reduced
+  bool keep_dims = false;                // whether reduced axes remain in the output, with size 1
   float epsilon = 0;
-  size_t threads = 0;                    // maximum; 0: all cores
-  VELTDataType compute_type = 0;         // that the model asks for; doesn't affect results
+  size_t threads = 0;                    // maximum number of threads; 0 for all cores
+  VELTDataType compute_type = 0;         // requested by the model; doesn't change results
   bool operator==(const graph_reduction&) const = default;
 };
 
-// A reduction of tensors that may not have data yet.
+// A reduction with its plan. `args` may not have data pointers yet, which the caller must set before `execute`.
 struct planned_reduction {
   reduction args;
   reduction_plan plan;
-  bool warns_about_compute_type = false;  // logs a message at each execution
+  bool warns_about_compute_type = false;  // `execute` logs that the requested compute type isn't supported
 
   void execute() const;
 };
-// Returns nullopt if the output doesn't have the sizes that follow from the input. Types and ranks must be valid.
+// Returns nullopt if the sizes of the output don't match the input. The types and ranks of the tensors must be valid.
 std::optional<planned_reduction> plan_graph_reduction(const graph_reduction& reduction, const view& output,
                                                       const view& input);
 

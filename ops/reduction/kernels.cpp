@@ -1,4 +1,4 @@
-// Kernel rows of reductions and prefix sums, and the checks of their records.
+// Kernel rows of reductions and prefix sums, and checks of their records.
 #include "graph/runtime/shape_routines.h"
 #include "kernels/reduction/reduction.h"
 #include "ops/absent_hardware/absent.h"
@@ -17,7 +17,7 @@ bool verify(const velt_graph_reduce_params& record, const Operands& operands) {
   const uint32_t kernel = operands.op.kernel_id;
   return operands.output_count() == 1 && operands.output().rank == (record.keep_dims ? rank : rank - reduced_count) &&
          (!returns_indices(record.function) || reduced_count <= 1) &&
-         (kernel == kernel_for(record.function, input_type) ||
+         (kernel == find_reduction_kernel(record.function, input_type) ||
           (kernel != KERNEL_REDUCE_FP_SUM && kernel != KERNEL_REDUCE_MIN_MAX));
 }
 

@@ -1,4 +1,4 @@
-// Records of reductions and prefix sums in serialized graphs.
+// Kernel ids and parameters of reductions and prefix sums in serialized graphs.
 #pragma once
 
 #include "foundation/element.h"
@@ -10,15 +10,15 @@ namespace velt {
 
 enum ReductionKernel : uint32_t {
   KERNEL_REDUCE = 0x800,
-  KERNEL_REDUCE_FP_SUM,                  // sums and means of floating-point elements
+  KERNEL_REDUCE_FP_SUM,                  // sum or mean of floating-point elements
   KERNEL_REDUCE_MIN_MAX,
   KERNEL_REDUCE_FP_SUM_SME = 0x811,
   KERNEL_REDUCE_MIN_MAX_SME,
   KERNEL_MISC_PREFIX_SUM = 0x1501
 };
 
-// Returns the kernel that computes a function for an element type.
-constexpr ReductionKernel kernel_for(VELTReductionFunction function, VELTDataType type) {
+// Returns the kernel id for a reduction function and an element type.
+constexpr ReductionKernel find_reduction_kernel(VELTReductionFunction function, VELTDataType type) {
   if (function == VELTReductionMax || function == VELTReductionMin) return KERNEL_REDUCE_MIN_MAX;
   const bool is_sum = function == VELTReductionMean || function == VELTReductionSum;
   return is_sum && is_floating(type) ? KERNEL_REDUCE_FP_SUM : KERNEL_REDUCE;
@@ -26,18 +26,18 @@ constexpr ReductionKernel kernel_for(VELTReductionFunction function, VELTDataTyp
 
 struct velt_graph_reduce_params {
   uint8_t single_thread, reserved[3];
-  VELTDataType compute_type;             // that the model asks for; doesn't affect results
+  VELTDataType compute_type;             // requested by the model; doesn't change results
   VELTReductionFunction function;
   float epsilon;
   uint8_t keep_dims, padding[3];
-  uint32_t axes;                         // bit k: axis k of the input is reduced; 0 is the outermost
+  uint32_t axes;                         // bit k is set if axis k of the input is reduced; axis 0 is the outermost
 };
 static_assert(sizeof(velt_graph_reduce_params) == 24);
 
 struct velt_graph_prefix_sum_params {
   uint8_t exclusive, reverse;
   uint16_t reserved;
-  uint32_t axis;                         // 0 is the outermost
+  uint32_t axis;                         // axis 0 is the outermost
   uint8_t single_thread, padding[3];
   VELTDataType compute_type;
 };

@@ -15,7 +15,7 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-VELTReductionFunction function_of_operator(std::string_view name) {
+VELTReductionFunction find_operator_function(std::string_view name) {
   for (const reduction_function& entry : reduction_functions)
     if (entry.operator_name && entry.operator_name == name) return entry.function;
   return no_code;
@@ -29,7 +29,7 @@ struct reduction_generator final : ComparableRecord<reduction_generator> {
   uint64_t hash() const override { return reduction.function; }
 };
 
-bool compute_constant(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+bool generate_reduced(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                       const GeneratorRecord* record) {
   const graph_reduction& reduction = static_cast<const reduction_generator*>(record)->reduction;
   plan_graph_reduction(reduction, view_of(output), view_of(inputs[0])).value().execute();
@@ -49,8 +49,8 @@ reduce_kernelpool_operand to_kernelpool_operand(const Tensor& tensor) {
   return result;
 }
 
-// Returns the number of elements in dimensions [first, last), or size_overflow.
-int64_t count_elements(const Tensor& tensor, size_t first, size_t last) {
+// Returns the number of elements in the axes from `first` to `last` - 1, or `size_overflow`.
+int64_t count_elements_in_axes(const Tensor& tensor, size_t first, size_t last) {
   int64_t count = 1;
   for (size_t k = first; k < last; ++k)
     if (__builtin_mul_overflow(count, tensor.shape[k], &count)) return size_overflow;
@@ -61,7 +61,7 @@ int64_t count_elements(const Tensor& tensor, size_t first, size_t last) {
 
 // --- Reductions ------------------------------------------------------------------------------------------------------
 
-reduce::reduce(std::string_view name) : function(function_of_operator(name)) {}
+reduce::reduce(std::string_view name) : function(find_operator_function(name)) {}
 
 uint32_t reduce::axis_mask() const {
   uint32_t mask = 0;
@@ -100,31 +100,31 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> reduce::constexpr
   auto constant = std::make_unique<TensorConstant>(*output("output"));
   constant->set_name("cast_literal(of:" + constant->name() + ")");
   constant->set_generator(
-      compute_constant, {static_cast<const TensorConstant*>(input("input"))->source},
+      generate_reduced, {static_cast<const TensorConstant*>(input("input"))->source},
       std::make_shared<reduction_generator>(graph_reduction{function, axis_mask(), keep_dims, 0, 1, compute_type}));
   return fold_to_constant(*this, std::move(constant));
 }
 
-// Whether the tensor is too small for the matrix extension: it has few contiguous elements that are all reduced or all
-// kept, or few groups of them.
-bool reduce::is_small() const {
+// Whether the matrix extension isn't worthwhile: if the innermost axes that are all reduced, or all kept, have few
+// elements, or if there are few such groups of elements.
+bool reduce::is_too_small_for_matrix_extension() const {
   const Tensor& in = *input("input");
   const auto is_reduced = [&, axes = axis_mask()](size_t k) { return (axes >> k & 1) != 0; };
   const size_t rank = in.rank();
   size_t inner_axes_begin = rank;
   while (inner_axes_begin > 0 && is_reduced(inner_axes_begin - 1) == is_reduced(rank - 1)) --inner_axes_begin;
-  const int64_t inner_elements = count_elements(in, inner_axes_begin, rank);
+  const int64_t inner_elements = count_elements_in_axes(in, inner_axes_begin, rank);
   if (rank == 0 || !is_reduced(rank - 1)) return inner_elements < 256;
   size_t outer_axes_begin = inner_axes_begin;
   while (outer_axes_begin > 0 && !is_reduced(outer_axes_begin - 1)) --outer_axes_begin;
-  return inner_axes_begin == 0 || inner_elements < 256 || count_elements(in, outer_axes_begin, inner_axes_begin) < 16 ||
-         outer_axes_begin != 0;
+  return inner_axes_begin == 0 || inner_elements < 256 ||
+         count_elements_in_axes(in, outer_axes_begin, inner_axes_begin) < 16 || outer_axes_begin != 0;
 }
 
-// Returns the variant of the kernel for the matrix extension, or 0 if there is none.
-uint32_t reduce::matrix_extension_kernel() const {
+// Returns the kernel id for the matrix extension, or 0 if the function or type isn't supported there.
+uint32_t reduce::find_matrix_extension_kernel() const {
   const VELTDataType type = input("input")->data_type;
-  switch (kernel_for(function, type)) {
+  switch (find_reduction_kernel(function, type)) {
     case KERNEL_REDUCE_FP_SUM: return KERNEL_REDUCE_FP_SUM_SME;
     case KERNEL_REDUCE_MIN_MAX:
       if (type != VELTDataTypeBFloat16) return KERNEL_REDUCE_MIN_MAX_SME;
@@ -135,18 +135,18 @@ uint32_t reduce::matrix_extension_kernel() const {
 
 SupportedUnits reduce::supported_target_units() const {
   if (get_target_hardware(target_of(*this)).matrix_extension == 0) return {};
-  const uint32_t units =
-      matrix_extension_kernel() ? SupportedUnits::SME | SupportedUnits::Default : uint32_t{SupportedUnits::Default};
+  const uint32_t units = find_matrix_extension_kernel() ? SupportedUnits::SME | SupportedUnits::Default
+                                                        : uint32_t{SupportedUnits::Default};
   if (input("input")->has_dynamic_shape()) return {units, false};
-  return is_small() ? SupportedUnits{} : SupportedUnits{units, true};
+  return is_too_small_for_matrix_extension() ? SupportedUnits{} : SupportedUnits{units, true};
 }
 
 uint32_t reduce::choose_kernel(TargetUnit unit) const {
-  const uint32_t extension_kernel = matrix_extension_kernel();
+  const uint32_t extension_kernel = find_matrix_extension_kernel();
   return extension_kernel && unit == TargetUnit::SME &&
                  get_target_hardware(target_of(*this)).matrix_extension >= 0x20000000
              ? extension_kernel
-             : kernel_for(function, input("input")->data_type);
+             : find_reduction_kernel(function, input("input")->data_type);
 }
 
 int reduce::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {

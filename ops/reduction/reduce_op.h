@@ -1,4 +1,4 @@
-// Reductions and prefix sums as operations of a graph.
+// Operations that compute reductions and prefix sums.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -11,9 +11,9 @@ class reduce : public Operation {
  public:
   explicit reduce(std::string_view name);
 
-  VELTReductionFunction function;        // or no_code
-  bool keep_dims = false;                // reduced axes remain, with size 1
-  std::vector<int64_t> axes;             // ascending; 0 is the outermost
+  VELTReductionFunction function;        // `no_code` if the operator name is unknown
+  bool keep_dims = false;                // whether reduced axes remain in the output, with size 1
+  std::vector<int64_t> axes;             // in ascending order; axis 0 is the outermost
 
   std::string to_string() const override;
   int validate() override;
@@ -32,16 +32,16 @@ class reduce : public Operation {
 
  private:
   Operation* find_inverse_transpose() const;
-  bool is_small() const;
-  uint32_t matrix_extension_kernel() const;
+  bool is_too_small_for_matrix_extension() const;
+  uint32_t find_matrix_extension_kernel() const;
   uint32_t choose_kernel(TargetUnit unit) const;
 };
 
-// Replaces each element by the sum of all elements up to it, along an axis.
+// Replaces each element by the sum of all elements up to it, along one axis.
 class prefix_sum : public Operation {
  public:
-  bool exclusive = false;                // the sum doesn't include the element itself
-  bool reverse = false;                  // sums from the last element to the first
+  bool exclusive = false;                // excludes the element itself from the sum
+  bool reverse = false;                  // sums from the last element to the first one
   uint64_t axis = 0;
 
   std::string to_string() const override;

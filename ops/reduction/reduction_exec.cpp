@@ -11,8 +11,9 @@
 
 namespace velt {
 
-// Loads the current shapes of the output and the input. Returns false if one is unknown, or if the input has more
-// elements than its memory. With strides of 0, a few bytes could be a tensor that takes forever to reduce.
+// Loads the current shapes of output and input. Returns false if a shape is unknown. Also returns false if the input
+// has more elements than its memory: with strides of 0, a few bytes could describe a tensor so large that its reduction
+// never ends.
 static bool load_shapes_within_memory(const OpCall& call, view& output, view& input) {
   return load_shapes(call, {&output, &input}) && holds_its_elements(input);
 }

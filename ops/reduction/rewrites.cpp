@@ -1,4 +1,4 @@
-// The fusion of a reduction with the transposes around it.
+// Fuses a reduction with the transposes before and after it.
 #include "graph/compiler/rewrite.h"
 #include "ops/data_movement/permute_op.h"
 #include "ops/data_movement/reshape_op.h"
@@ -20,15 +20,15 @@ const permute* as_permute(const Operation* op, const image_axes& perm) {
 
 }  // namespace
 
-// If images are transposed to channels-last only for the reduction, returns the transpose after it, which reverts this.
-// Otherwise returns null.
+// Returns the transpose after the reduction if it reverts the one before the reduction, which converts images to
+// channels-last. Both can be removed then, by reducing other axes. Returns null otherwise.
 Operation* reduce::find_inverse_transpose() const {
   const permute* transpose_before = as_permute(owner->sole_producer_of(input("input")), channels_last);
   Operation* consumer = transpose_before ? find_sole_user(output("output")) : nullptr;
   const bool is_reshaped = dynamic_cast<const reshape*>(consumer);
   if (is_reshaped) consumer = find_sole_user(consumer->output("output"));
   if (!as_permute(consumer, channels_first)) return nullptr;
-  // The reshape must only restore the axes that the reduction removed.
+  // A reshape between reduction and transpose must only add the reduced axes again, with size 1.
   const Tensor& in = *transpose_before->input("input");
   size_list expected = in.shape;
   for (const int64_t axis : axes) expected[static_cast<size_t>(channels_last[static_cast<size_t>(axis)])] = 1;

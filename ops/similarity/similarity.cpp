@@ -1,5 +1,5 @@
-// Similarities of all pairs of vectors from two sets. Cosines and distances are computed from the dot products, which
-// are a matrix product.
+// Computes the similarity of each pair of vectors from two sets: dot product, cosine or distance. Cosines and distances
+// are computed from the dot products, which are a matrix product.
 #include "foundation/default_fp_environment.h"
 #include "foundation/element.h"
 #include "kernels/gemm/internal_gemm.h"
@@ -20,7 +20,8 @@ struct vector_sets {
   VELTDataType type;
 };
 
-int multiply(const vector_sets& sets, VELTDataType type, void* products, uint64_t* workspace_size, void* workspace) {
+int compute_dot_products(const vector_sets& sets, VELTDataType product_type, void* products, uint64_t* workspace_size,
+                         void* workspace) {
   const uint64_t bytes = element_bytes(sets.type);
   const gemm_operand vectors = {sets.type, sets.length * bytes, static_cast<uint32_t>(bytes), 1};
   gemm_arguments args;
@@ -29,20 +30,22 @@ int multiply(const vector_sets& sets, VELTDataType type, void* products, uint64_
   args.a = args.b = vectors;
   args.a_data = {const_cast<void*>(sets.y), sets.y_count * vectors.row_bytes};
   args.b_data = {const_cast<void*>(sets.x), sets.x_count * vectors.row_bytes};
-  args.c_type = type;
-  args.c_data = {products, sets.x_count * sets.y_count * element_bytes(type)};
+  args.c_type = product_type;
+  args.c_data = {products, sets.x_count * sets.y_count * element_bytes(product_type)};
   args.ldc = sets.y_count;
   args.workspace_size = workspace_size;
-  args.workspace = {workspace, workspace ? ~uint64_t{0} : 0};      // at least the size that was returned before
+  // The workspace has at least the size that an earlier call returned.
+  args.workspace = {workspace, workspace ? ~uint64_t{0} : 0};
   return internal_gemm(args);
 }
 
-// Replaces the squares by inverse lengths. `out` may be `products`.
+// Converts dot products to cosines: divides them by the lengths of both vectors. Overwrites `squares`, the squared
+// lengths, with the inverse lengths. `out` may alias `products`.
 void compute_cosines(const vector_sets& sets, const float* products, float* squares, float* out) {
   for (uint64_t i = 0; i < sets.x_count + sets.y_count; ++i) squares[i] = 1 / std::sqrt(squares[i]);
-  const float* const y_factors = squares + sets.x_count;
+  const float* const y_inverse_lengths = squares + sets.x_count;
   for (uint64_t i = 0; i < sets.x_count; ++i, products += sets.y_count, out += sets.y_count)
-    for (uint64_t j = 0; j < sets.y_count; ++j) out[j] = products[j] * y_factors[j] * squares[i];
+    for (uint64_t j = 0; j < sets.y_count; ++j) out[j] = products[j] * y_inverse_lengths[j] * squares[i];
 }
 
 void compute_distances(const vector_sets& sets, const float* products, const float* squares, float* out) {
@@ -65,15 +68,16 @@ int VELTComputeSimilarities(uint64_t x_count, uint64_t y_count, uint64_t vector_
   const default_fp_environment arithmetic;
   const vector_sets sets = {x_count, y_count, vector_length, x_data, y_data, data_type};
   if (similarity_function == VELTSimilarityFunctionDotProduct)
-    return multiply(sets, data_type, similarities, workspace_size, workspace);
+    return compute_dot_products(sets, data_type, similarities, workspace_size, workspace);
   if (similarity_function != VELTSimilarityFunctionCosine &&
       similarity_function != VELTSimilarityFunctionEuclideanDistance)
     return -1;
 
-  // The workspace begins with the dot products. After them comes the workspace of the matrix product, which is reused
-  // for the squares of all vectors.
+  // The workspace contains the dot products, followed by the workspace of the matrix product. The latter is reused for
+  // the squared lengths of all vectors.
   if (workspace_size) {
-    if (const int status = multiply(sets, VELTDataTypeFloat32, nullptr, workspace_size, nullptr)) return status;
+    if (const int status = compute_dot_products(sets, VELTDataTypeFloat32, nullptr, workspace_size, nullptr))
+      return status;
     const uint64_t scratch_size = std::max(*workspace_size, sizeof(float) * (x_count + y_count));
     *workspace_size = sizeof(float) * x_count * y_count + scratch_size;
     return 0;
@@ -81,7 +85,7 @@ int VELTComputeSimilarities(uint64_t x_count, uint64_t y_count, uint64_t vector_
   if (!workspace) return -1;
   auto* const products = static_cast<float*>(workspace);
   float* const scratch = products + x_count * y_count;
-  if (const int status = multiply(sets, VELTDataTypeFloat32, products, nullptr, scratch)) return status;
+  if (const int status = compute_dot_products(sets, VELTDataTypeFloat32, products, nullptr, scratch)) return status;
   const auto sum_squares = for_this_processor(optimizer_table).sum_squares;
   const auto stride = static_cast<ptrdiff_t>(vector_length);
   sum_squares(scratch, static_cast<const float*>(x_data), vector_length, x_count, stride);

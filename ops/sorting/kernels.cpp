@@ -1,4 +1,4 @@
-// Kernel rows of `topk`, `argsort` and `non_maximum_suppression`: checks of their records, executors and shape
+// Kernel rows of `topk`, `argsort` and `non_maximum_suppression`, with their record checks, executors and shape
 // inference.
 #include "foundation/work_split.h"
 #include "graph/runtime/shape_routines.h"
@@ -15,7 +15,7 @@ namespace velt {
 static bool verify(const velt_graph_topk_params& record, const Operands& operands) {
   const uint32_t rank = operands.input().rank;
   const VELTDataType type = operands.type_of(operands.input());
-  if (operands.output_count() > 2 || !has_top_k(type) || type != operands.type_of(operands.output())) return false;
+  if (operands.output_count() > 2 || !supports_top_k(type) || type != operands.type_of(operands.output())) return false;
   if (operands.output_count() == 2 && (!is_top_k_index_type(operands.type_of(1)) || operands.output(1).rank != rank))
     return false;
   return record.k >= 1 && record.axis >= 0 && static_cast<uint32_t>(record.axis) < rank && rank <= max_rank &&
@@ -36,15 +36,16 @@ static bool verify(const velt_graph_nms_params& record, const Operands& operands
       operands.output_count() != first_scratch + 2 || operands.input_count() < 2)
     return false;
   const VELTDataType type = operands.type_of(operands.input());
-  const auto has_form = [&](const IR::SerializedTensor& tensor, uint32_t rank, VELTDataType type) {
+  const auto has_rank_and_type = [&](const IR::SerializedTensor& tensor, uint32_t rank, VELTDataType type) {
     return tensor.rank == rank && operands.type_of(tensor) == type;
   };
-  return is_floating(type) && has_form(operands.input(0), 3, type) && has_form(operands.input(1), 3, type) &&
-         has_form(operands.output(0), 3, type) && has_form(operands.output(1), 3, type) &&
-         operands.output(2).rank == 2 && is_top_k_index_type(operands.type_of(2)) &&
-         (!has_count || has_form(operands.output(3), 1, VELTDataTypeInt32)) &&
-         has_form(operands.output(first_scratch), 1, type) &&
-         has_form(operands.output(first_scratch + 1), 1, VELTDataTypeInt32);
+  return is_floating(type) && has_rank_and_type(operands.input(0), 3, type) &&
+         has_rank_and_type(operands.input(1), 3, type) && has_rank_and_type(operands.output(0), 3, type) &&
+         has_rank_and_type(operands.output(1), 3, type) && operands.output(2).rank == 2 &&
+         is_top_k_index_type(operands.type_of(2)) &&
+         (!has_count || has_rank_and_type(operands.output(3), 1, VELTDataTypeInt32)) &&
+         has_rank_and_type(operands.output(first_scratch), 1, type) &&
+         has_rank_and_type(operands.output(first_scratch + 1), 1, VELTDataTypeInt32);
 }
 
 namespace {
@@ -59,7 +60,7 @@ int execute_topk_op(const OpCall& call, const view& values, const view& input) {
   if (!can_search_top_k(input.size[record.axis], indices.data_type))
     return call.fail(unsupported, index_type_too_small);
   const bool single_thread = keeps_to_one_thread<velt_graph_topk_params>(call);
-  return top_k(input, values, indices, static_cast<size_t>(record.axis), record.ascending, single_thread) ? 0 : -1;
+  return find_top_k(input, values, indices, static_cast<size_t>(record.axis), record.ascending, single_thread) ? 0 : -1;
 }
 
 int execute_argsort_op(const OpCall& call, const view& out, const view& in) {
@@ -71,7 +72,7 @@ int execute_argsort_op(const OpCall& call, const view& out, const view& in) {
   nest_plan<2> row_plan;
   for (size_t k = 0; k < in.rank; ++k)
     if (k != axis) row_plan.nest.add(in.size[k], {out.stride[k], in.stride[k]});
-  constexpr size_t element_cost = 32;            // of sorting an element, relative to adding one in a sum
+  constexpr size_t element_cost = 32;            // estimated time to sort an element, relative to adding one in a sum
   row_plan.split = split_groups(row_plan.nest.run_count(), 1, element_cost * n, record.single_thread);
   std::atomic<int> status = 0;
   parallel_runs(row_plan, [&](const auto& offset, size_t) {
@@ -82,7 +83,8 @@ int execute_argsort_op(const OpCall& call, const view& out, const view& in) {
   return status;
 }
 
-// k isn't limited by the size of the axis, which may be dynamic. If the axis is shorter, the remaining results are 0.
+// The output always has size k along the axis. The input may be shorter, since its size may be dynamic. The remaining
+// results are 0 then.
 int deduce_topk_shape(const ShapeCall& call) {
   const auto& record = op_params<velt_graph_topk_params>(call);
   QEF::shape result = input_sizes(call);

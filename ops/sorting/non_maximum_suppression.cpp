@@ -1,4 +1,4 @@
-// Non-maximum suppression: selects boxes in the order of their best scores, except for those that overlap a better one.
+// Non-maximum suppression: selects the boxes with the best scores, but skips boxes that overlap a selected box.
 #include "graph/runtime/op_call.h"
 #include "kernels/reduction/reduction.h"
 #include "kernels/sorting/sort_indices.h"
@@ -11,7 +11,7 @@
 namespace velt {
 namespace {
 
-// A tensor of one batch item as a table. Rows are boxes, and columns are coordinates or classes.
+// A table of one batch item. Each row is a box, and each column a coordinate of the box, or its score for a class.
 template <class T> struct strided_table {
   T* data;
   ptrdiff_t row_stride, column_stride;
@@ -23,12 +23,12 @@ template <class T> struct strided_table {
 struct box { float x, y, width, height; };
 
 float intersection_over_union(const box& a, const box& b) {
-  const auto low = [](float center, float size) { return center - 0.5f * size; };
-  const auto high = [](float center, float size) { return center + 0.5f * size; };
-  const float left = std::max(low(a.x, a.width), low(b.x, b.width)),
-              right = std::min(high(a.x, a.width), high(b.x, b.width)),
-              top = std::max(low(a.y, a.height), low(b.y, b.height)),
-              bottom = std::min(high(a.y, a.height), high(b.y, b.height));
+  const auto min_edge = [](float center, float size) { return center - 0.5f * size; };
+  const auto max_edge = [](float center, float size) { return center + 0.5f * size; };
+  const float left = std::max(min_edge(a.x, a.width), min_edge(b.x, b.width)),
+              right = std::min(max_edge(a.x, a.width), max_edge(b.x, b.width)),
+              top = std::max(min_edge(a.y, a.height), min_edge(b.y, b.height)),
+              bottom = std::min(max_edge(a.y, a.height), max_edge(b.y, b.height));
   const float area_a = a.width * a.height, area_b = b.width * b.height;
   if (right < left || bottom < top || area_a == 0 || area_b == 0) return 0;
   const float intersection = (right - left) * (bottom - top);
@@ -41,17 +41,17 @@ struct nms_parameters {
   VELTDataType index_type;
 };
 
-// The tensors of one batch item.
+// Inputs, outputs and scratch memory of one batch item.
 template <class T> struct batch_item {
   strided_table<T> boxes, scores, out_boxes, out_scores;
   std::byte* out_indices;
   ptrdiff_t index_stride;
-  int32_t* selected_count;      // or null
+  int32_t* selected_count;      // null if the count isn't an output
   T* best_scores;
   int32_t* sorted_boxes;
 };
 
-// Writes the best score of each box. Ignores NaNs.
+// Writes the best score of each box, over all classes. Ignores NaNs.
 template <class T> void find_best_scores(const nms_parameters& params, const batch_item<T>& item) {
   reduction maximum;
   maximum.function = VELTReductionMax;
@@ -63,7 +63,7 @@ template <class T> void find_best_scores(const nms_parameters& params, const bat
   reduce(maximum);
 }
 
-// Returns the first class with the best score of a box, or -1 if all its scores are NaN or negative infinity.
+// Returns the first class for which the box has its best score. Returns -1 if all scores are NaN or negative infinity.
 template <class T> int32_t find_best_class(const nms_parameters& params, const batch_item<T>& item, size_t box) {
   const float best = to_float(item.best_scores[box]);
   for (size_t c = 0; best > -std::numeric_limits<float>::infinity() && c < params.class_count; ++c)
@@ -71,7 +71,7 @@ template <class T> int32_t find_best_class(const nms_parameters& params, const b
   return -1;
 }
 
-// Returns false if there is no memory.
+// Appends the indices of the selected boxes to `selected`, the best one first. Returns false if an allocation fails.
 template <class T>
 bool select_boxes(const nms_parameters& params, const batch_item<T>& item, std::vector<size_t>& selected) {
   find_best_scores(params, item);
@@ -83,7 +83,7 @@ bool select_boxes(const nms_parameters& params, const batch_item<T>& item, std::
     const auto coordinate = [&](size_t k) { return to_float(item.boxes.element(i, k)); };
     return box{coordinate(0), coordinate(1), coordinate(2), coordinate(3)};
   };
-  struct selected_box { box shape; int32_t class_index; };
+  struct selected_box { box bounds; int32_t class_index; };
   std::vector<selected_box> selected_boxes;
   for (size_t k = 0; k < params.box_count && selected.size() < params.max_selected; ++k) {
     const auto i = static_cast<size_t>(item.sorted_boxes[k]);
@@ -92,7 +92,7 @@ bool select_boxes(const nms_parameters& params, const batch_item<T>& item, std::
                                  params.record.per_class_suppression ? find_best_class(params, item, i) : 0};
     const bool is_suppressed = std::ranges::any_of(selected_boxes, [&](const selected_box& better) {
       return candidate.class_index == better.class_index &&
-             round_to_type(intersection_over_union(candidate.shape, better.shape)) >= max_iou;
+             round_to_type(intersection_over_union(candidate.bounds, better.bounds)) >= max_iou;
     });
     if (is_suppressed) continue;
     selected.push_back(i);
@@ -102,7 +102,8 @@ bool select_boxes(const nms_parameters& params, const batch_item<T>& item, std::
 }
 
 template <class T>
-void write_selected(const nms_parameters& params, const batch_item<T>& item, const std::vector<size_t>& selected) {
+void write_selected_boxes(const nms_parameters& params, const batch_item<T>& item,
+                          const std::vector<size_t>& selected) {
   for (size_t j = 0; j < params.max_selected; ++j) {
     const bool is_selected = j < selected.size();
     for (size_t k = 0; k < 4; ++k)
@@ -163,14 +164,14 @@ int execute_non_maximum_suppression_op(const OpCall& call) {
           static_cast<int32_t*>(sorted_boxes.data)};
       std::vector<size_t> selected;
       if (!select_boxes(params, item, selected)) return -1;
-      write_selected(params, item, selected);
+      write_selected_boxes(params, item, selected);
     }
     return 0;
   };
   switch (boxes.data_type) {
     case VELTDataTypeFloat32: return execute(std::type_identity<float>{});
     case VELTDataTypeFloat16: return execute(std::type_identity<half>{});
-    default: return execute(std::type_identity<bf16>{});   // `verify` rejects all other types
+    default: return execute(std::type_identity<bf16>{});   // bf16, since `verify` rejects all other types
   }
 }
 

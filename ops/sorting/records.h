@@ -1,4 +1,4 @@
-// Records of `topk`, `argsort` and `non_maximum_suppression`.
+// Kernel ids and parameters of `topk`, `argsort` and `non_maximum_suppression` in serialized graphs.
 #pragma once
 
 #include "graph/ir/kernel_row.h"
@@ -12,8 +12,9 @@ enum : uint32_t {
 };
 
 struct velt_graph_topk_params {
-  VELTDataType data_type;                // of the input
-  int32_t k, axis;                       // 0 is the outermost dimension
+  VELTDataType data_type;                // element type of the input
+  // Number of results; axis along which elements are compared, with 0 for the outermost.
+  int32_t k, axis;
   uint8_t ascending, reserved[3];
 };
 static_assert(sizeof(velt_graph_topk_params) == 16);
@@ -24,8 +25,8 @@ struct velt_graph_argsort_params {
 };
 static_assert(sizeof(velt_graph_argsort_params) == 8);
 
-// The layout depends on `has_score_threshold`. With a threshold, tensors are [batch, boxes, coordinates or classes],
-// and "n_selected" is an output. Without one, boxes are the last dimension, and there is no "n_selected".
+// The layout of the tensors depends on `has_score_threshold`. With a threshold, boxes are dimension 1, and the number
+// of selected boxes is an output. Without a threshold, boxes are dimension 2, and there is no such output.
 struct velt_graph_nms_params {
   uint64_t max_boxes;
   float iou_threshold, score_threshold;

@@ -24,7 +24,7 @@ std::string topk::to_string() const {
 int topk::validate() {
   const Tensor *in = input("input"), *values = output("output_values"), *indices = find_output("output_indices");
   const VELTDataType type = in->data_type, index_type = indices ? indices->data_type : 0;
-  if (k < 1 || axis < -1 || axis >= int32_t(in->rank()) || !has_top_k(type) || values->data_type != type ||
+  if (k < 1 || axis < -1 || axis >= int32_t(in->rank()) || !supports_top_k(type) || values->data_type != type ||
       (indices && !is_top_k_index_type(index_type))) {
     reject(*this, unsupported,
           "topk from " + std::string(element_name(type)) + " to " + std::string(element_name(values->data_type)) +

@@ -1,17 +1,17 @@
-// Operations that sort: top-k, argsort, and non-maximum suppression of boxes.
+// Operations that sort or select elements: top-k, argsort, and non-maximum suppression.
 #pragma once
 
 #include "graph/compiler/operation.h"
 
 namespace velt::graph_compiler::op {
 
-// Writes the k best elements of "input" along the axis to "output_values", and their positions to the optional
-// "output_indices".
+// Writes the k largest elements of "input" along the axis to "output_values", and their positions to "output_indices",
+// which is optional.
 class topk : public Operation {
  public:
   int32_t k = 1;
-  int32_t axis = -1;                     // -1 is the last dimension. Other negative numbers are invalid
-  bool ascending = false;                // selects the smallest elements
+  int32_t axis = -1;                     // -1 for the last dimension; other negative values are invalid
+  bool ascending = false;                // selects the smallest elements instead
 
   std::string to_string() const override;
   int validate() override;
@@ -19,7 +19,7 @@ class topk : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// Writes the positions that would sort "input" along the axis to "output".
+// Writes the positions of the elements to "output", in the order that sorts "input" along the axis.
 class argsort : public Operation {
  public:
   int32_t axis = -1;
@@ -31,9 +31,9 @@ class argsort : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// Selects "boxes" in the order of their best "scores", and leaves out those that overlap a selected box. The outputs
-// are "output_boxes", "output_scores", "output_indices", "n_selected" (only with a score threshold), and the scratch
-// tensors "temp_reduce_max" and "temp_indices".
+// Selects the boxes with the best scores, but skips boxes that overlap a selected box. Inputs: "boxes", "scores".
+// Outputs: "output_boxes", "output_scores", "output_indices", and "n_selected" if there is a score threshold.
+// "temp_reduce_max" and "temp_indices" are scratch tensors.
 class non_maximum_suppression : public Operation {
  public:
   float iou_threshold = 0;

@@ -25,12 +25,12 @@ std::optional<size_t> count_weights(const VELTNDArrayDescriptor& w) {
   return count;
 }
 
-// Encoded weights can represent all values of these types.
+// Whether the weights can be encoded without loss.
 bool is_fp32_or_fp16(const VELTNDArrayDescriptor& w) {
   return w.data_type == VELTDataTypeFloat32 || w.data_type == VELTDataTypeFloat16;
 }
 
-// Lists all nonzero weights. Returns false if they are more than half of all weights.
+// Lists all nonzero weights, by output channel. Returns false if more than half of the weights are nonzero.
 bool list_nonzero_weights(const VELTNDArrayDescriptor& weights, weight_lists& lists) {
   const VELTNDArrayDescriptor w = ndarray_with_strides(weights);
   const element_conversion to_fp32(w.data_type, VELTDataTypeFloat32);
@@ -52,18 +52,19 @@ bool list_nonzero_weights(const VELTNDArrayDescriptor& weights, weight_lists& li
   return true;
 }
 
-void describe_weights(const VELTNDArrayDescriptor& w, VELTNDArrayDescriptor& out) {
+void describe_encoded_weights(const VELTNDArrayDescriptor& w, VELTNDArrayDescriptor& out) {
   out.layout = VELTDataLayoutConvolutionWeightsSparse;
   out.data_type = w.data_type;
   std::copy_n(w.size, 4, out.size);
 }
 
-int encode(const conv_layer_parameters& layer, const VELTNDArrayDescriptor& dense, const sparsify_request& request) {
+int encode_nonzero_weights(const conv_layer_parameters& layer, const VELTNDArrayDescriptor& dense,
+                           const sparsify_request& request) {
   weight_lists lists;
   if (!list_nonzero_weights(dense, lists)) return request.is_trial ? -1 : refuse(too_dense_message);
   request.out->stride[1] = lists.weights.size();
   sparse_convolution_traits traits = sparse_convolution_traits_of(layer);
-  // without padding
+  // size of the dense weights without padding
   traits.dense_bytes = *count_weights(layer.w_desc) * element_bytes(layer.w_desc.data_type);
   if (layer.o_desc.size[2] != traits.outputs) return -1;
   const bool fp16_sums = request.parameters && keeps_narrow_sums(*request.parameters),
@@ -71,10 +72,12 @@ int encode(const conv_layer_parameters& layer, const VELTNDArrayDescriptor& dens
   return encode_convolution(traits, lists, fp16_sums, has_dynamic_size, request) ? 0 : -1;
 }
 
-// Stores values in dense weights. Returns false if coordinates are outside of them.
+// Writes the values to dense weights, at the positions given by `indices`. Returns false if a position is outside the
+// weights.
 bool scatter_values(const VELTNDArrayDescriptor& indices, const VELTNDArrayDescriptor& values,
                     const VELTNDArrayDescriptor& dense) {
-  const size_t index_stride = std::max<size_t>(indices.stride[0], 4),  // packed coordinates may have a stride of 1
+  // descriptors of contiguous positions may have a stride of 1, but each position has four numbers
+  const size_t index_stride = std::max<size_t>(indices.stride[0], 4),
                value_stride = std::max<size_t>(values.stride[0], 1);
   for (size_t k = 0; k < values.size[0]; ++k) {
     size_t offset = 0;
@@ -107,10 +110,10 @@ sparse_convolution_traits sparse_convolution_traits_of(const conv_layer_paramete
 int convolution_sparsify(const conv_layer_parameters* layer, const sparsify_request& request) {
   if (!request.out) return refuse("VELT Convolution Sparsify: out descriptor can't be NULL");
   if (!layer || !layer->w_desc.data) return refuse("VELT Convolution Sparsify: layer has no weights");
-  describe_weights(layer->w_desc, *request.out);
+  describe_encoded_weights(layer->w_desc, *request.out);
   if (!is_fp32_or_fp16(layer->w_desc) || !count_weights(layer->w_desc)) return -1;
   try {
-    return encode(*layer, layer->w_desc, request);
+    return encode_nonzero_weights(*layer, layer->w_desc, request);
   } catch (const std::bad_alloc&) {
     return refuse(no_memory_message);
   }
@@ -122,7 +125,7 @@ int convolution_sparsify_sparse_coo(const conv_layer_parameters* layer, const VE
   const auto is_readable = [](const VELTNDArrayDescriptor* d) { return d && d->data && has_element_access(*d); };
   if (!layer || !is_readable(indices) || !is_readable(values))
     return refuse("VELT Convolution Sparsify: layer has no weights");
-  describe_weights(layer->w_desc, *request.out);
+  describe_encoded_weights(layer->w_desc, *request.out);
   const auto count = count_weights(layer->w_desc);
   if (values->size[0] == 0) return refuse("VELT Convolution Sparse: Number of nonzeros is 0");
   if (!count || !is_fp32_or_fp16(layer->w_desc)) return -1;
@@ -130,14 +133,14 @@ int convolution_sparsify_sparse_coo(const conv_layer_parameters* layer, const VE
   if (indices->stride[0] == 1 && get_global_config().parameter_dumps)
     refuse("VELT Fully Convolution Sparse COO: probably wrong stride size %zu", indices->stride[0]);
   try {
-    std::vector<float> memory(*count);                       // fp32 or fp16 weights
+    std::vector<float> memory(*count);                       // large enough for fp32 and fp16 weights
     VELTNDArrayDescriptor dense = layer->w_desc;
     dense.layout = VELTDataLayoutConvolutionWeightsOIHW;
     std::fill_n(dense.stride, 4, 0);
     dense.data = memory.data();
     dense.data_scale = 1;
     dense.data_bias = 0;
-    return scatter_values(*indices, *values, dense) ? encode(*layer, dense, request) : -1;
+    return scatter_values(*indices, *values, dense) ? encode_nonzero_weights(*layer, dense, request) : -1;
   } catch (const std::bad_alloc&) {
     return refuse(no_memory_message);
   }

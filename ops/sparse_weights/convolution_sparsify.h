@@ -1,4 +1,4 @@
-// Encodes the sparse weights of convolution layers.
+// Encodes the weights of convolution layers that are mostly zero.
 #pragma once
 
 #include "kernels/sparse_weights/convolution_weights.h"
@@ -9,11 +9,11 @@ namespace velt {
 
 sparse_convolution_traits sparse_convolution_traits_of(const conv_layer_parameters& layer);
 
-// Encodes the dense weights of the layer, and describes the result in request.out. Returns 0, or -1 if encoding would
-// not make the weights smaller, and after logging an error.
+// Encodes the dense weights of the layer, and describes the result in `request.out`. Returns 0. Returns -1 if the
+// encoded weights wouldn't be smaller, or after logging an error.
 int convolution_sparsify(const conv_layer_parameters* layer, const sparsify_request& request);
-// Does the same for weights in coordinate format (COO): values, and for each value the output channel, input channel,
-// row and column. Reads only the descriptor of the layer's weights, not their data.
+// Like `convolution_sparsify`, but for weights in coordinate format (COO): `indices` contains the output channel, input
+// channel, row and column of each value. Only the descriptor of the layer's dense weights is used, not their data.
 int convolution_sparsify_sparse_coo(const conv_layer_parameters* layer, const VELTNDArrayDescriptor* indices,
                                     const VELTNDArrayDescriptor* values, const sparsify_request& request);
 

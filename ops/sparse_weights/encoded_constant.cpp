@@ -21,7 +21,7 @@ bool copy_encoded_weights(const ConstantDescriptor& output, std::span<const Cons
 
 }  // namespace
 
-bool are_pruned(const Tensor& weights) {
+bool are_marked_as_pruned(const Tensor& weights) {
   return weights.attribute_strings->contains("VELT_pruned") || weights.attribute_strings->contains("qef_sparse_bitmap");
 }
 

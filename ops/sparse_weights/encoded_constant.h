@@ -1,4 +1,4 @@
-// Encodes constant weights that were pruned, so that a graph stores only those that aren't zero.
+// Replaces constant weights of pruned models by encoded ones, so that graphs only store nonzero weights.
 #pragma once
 
 #include "graph/compiler/rewrite.h"
@@ -8,10 +8,10 @@
 
 namespace velt::graph_compiler {
 
-// Whether the model marks the weights as pruned. They may still be dense.
-bool are_pruned(const Tensor& weights);
+// Whether the model marks the weights as pruned. They may still contain few zeros.
+bool are_marked_as_pruned(const Tensor& weights);
 
-// Returns a constant with the encoded weights, which replaces the one with the dense weights.
+// Returns a constant that contains the encoded weights in `buffer`, to replace the constant `dense`.
 std::unique_ptr<TensorConstant> make_encoded_constant(const TensorConstant& dense, std::string name,
                                                       std::vector<std::byte> buffer);
 

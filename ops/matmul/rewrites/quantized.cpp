@@ -92,7 +92,7 @@ bool matmul_affine_quantize_weight_fusable(const matmul& op) {
   const Tensor* bias = op.find_input("bias");
   return affine && op.owner->options()->wants_small_graph() &&
          predefined_optimizations(op) == PredefinedOptimization::Quorlin && !op.transpose_x && op.transpose_y &&
-         !op.large_n_repack && affine->has_int8_rows() && op.input("input0")->data_type == VELTDataTypeFloat16 &&
+         !op.large_n_repack && affine->has_scaled_int8_rows() && op.input("input0")->data_type == VELTDataTypeFloat16 &&
          op.output("output")->data_type == VELTDataTypeFloat16 && (!bias || bias->data_type == VELTDataTypeFloat16);
 }
 

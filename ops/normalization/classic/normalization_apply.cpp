@@ -5,11 +5,14 @@
 namespace velt {
 namespace {
 
-// Normalizes a batch. `sample` is the index of its first image in the cache for gradients.
-void run_forward(const normalization_filter& filter, const filter_call& call, bool training, size_t sample = 0) {
-  static constexpr float zero = 0;                       // stands for a missing beta, since sums are never -0
+// Normalizes a batch. In training calls, also stores what the gradients need in the cache, beginning with sample
+// `first_sample`.
+void normalize_batch(const normalization_filter& filter, const filter_call& call, bool training,
+                     size_t first_sample = 0) {
+  // Replaces a missing beta. Adding 0 doesn't change any result, since sums are never -0.
+  static constexpr float zero = 0;
   const normalization_layer_parameters& parameters = filter.layer;
-  const uint32_t covered = covered_dimensions(filter);
+  const uint32_t normalized_axes = normalized_dimensions(filter);
   const view images = make_images_view(filter, parameters.i_desc, call.batch_size, call.in_stride);
   const normalization_layer layer{
       .values = {float_tensor(parameters.i_desc, call.in), float_tensor(parameters.o_desc, call.out),
@@ -21,18 +24,21 @@ void run_forward(const normalization_filter& filter, const filter_call& call, bo
   const auto make_indices = [&](bool is_present, uint32_t dimensions) {
     return make_index_view(images, is_present ? dimensions : 0);
   };
-  const uint32_t varying_dimensions = parameter_dimensions(filter);
-  const normalized_groups groups({images, make_images_view(filter, parameters.o_desc, call.batch_size, call.out_stride),
+  const uint32_t varying_dimensions = gamma_and_beta_dimensions(filter);
+  const normalized_groups groups({images,
+                                  make_images_view(filter, parameters.o_desc, call.batch_size, call.out_stride),
                                   make_indices(filter.has_gamma(), varying_dimensions),
-                                  make_indices(filter.has_beta(), varying_dimensions), {},
-                                  make_indices(true, norm_channel | norm_group), make_indices(training, ~covered),
+                                  make_indices(filter.has_beta(), varying_dimensions),
+                                  {},
+                                  make_indices(true, norm_channel | norm_group),
+                                  make_indices(training, ~normalized_axes),
                                   make_indices(training, ~0u)},
-                                 covered);
+                                 normalized_axes);
   normalization_data data{};
   std::ranges::transform(layer.values, data.begin(), [](const float_tensor& tensor) { return tensor.element_ptr(0); });
   if (training) {
-    data[norm_inverse] = filter.inverse_variance + sample * filter.channels();
-    data[norm_x_hat] = filter.x_hat + sample * filter.sample_count();
+    data[norm_inverse] = filter.inverse_variance + first_sample * filter.channels();
+    data[norm_x_hat] = filter.x_hat + first_sample * filter.sample_count();
   }
   normalize({.epsilon = parameters.epsilon,
              .activation = parameters.activation,
@@ -40,7 +46,7 @@ void run_forward(const normalization_filter& filter, const filter_call& call, bo
             groups, data, layer);
 }
 
-void free_cache(normalization_filter& filter) {
+void free_gradient_cache(normalization_filter& filter) {
   for (float** buffer : {&filter.x_hat, &filter.inverse_variance}) {
     filter_free(&filter.parameters, *buffer);
     *buffer = nullptr;
@@ -48,25 +54,26 @@ void free_cache(normalization_filter& filter) {
   filter.max_batch_size = 0;
 }
 
-bool allocate(const normalization_filter& filter, float*& buffer, size_t count, size_t batch_size, const char* name) {
+bool allocate_if_missing(const normalization_filter& filter, float*& buffer, size_t count, size_t batch_size,
+                         const char* name) {
   const auto total = checked_mul(count, batch_size);
   const auto bytes = checked_mul(total, sizeof(float));
   if (!buffer && bytes) buffer = static_cast<float*>(filter_alloc(&filter.parameters, *bytes));
   return buffer || refuse<false>("VELT Normalization: %s allocation failed", name);
 }
 
-// Allocates the cache for gradients. The statistics of a batch normalization have one value per channel, independent of
-// the batch size.
-bool prepare_cache(normalization_filter& filter, size_t batch_size) {
+// Allocates the cache for gradients, or keeps it if it is large enough. Batch normalization has one mean and variance
+// per channel for the whole batch, other normalizations have them for each sample.
+bool ensure_gradient_cache(normalization_filter& filter, size_t batch_size) {
   const bool is_batch_norm = filter.type == filter_type::batch_normalization;
   if (filter.max_batch_size < batch_size) {
     filter_free(&filter.parameters, std::exchange(filter.x_hat, nullptr));
     if (!is_batch_norm) filter_free(&filter.parameters, std::exchange(filter.inverse_variance, nullptr));
   }
   filter.max_batch_size = batch_size;
-  return allocate(filter, filter.x_hat, filter.sample_count(), batch_size, "x_hat") &&
-         allocate(filter, filter.inverse_variance, filter.statistics_per_sample(), is_batch_norm ? 1 : batch_size,
-                  "inverse variance");
+  return allocate_if_missing(filter, filter.x_hat, filter.sample_count(), batch_size, "x_hat") &&
+         allocate_if_missing(filter, filter.inverse_variance, filter.statistics_per_sample(),
+                             is_batch_norm ? 1 : batch_size, "inverse variance");
 }
 
 }  // namespace
@@ -83,15 +90,16 @@ int normalization_filter_apply_batch(normalization_filter& filter, const filter_
       return refuse("VELT Normalization: batch_size too large. Backprop cache size limits batch_size <= %zu.",
                     filter.max_batch_size);
   } else if (!training) {
-    free_cache(filter);
-  } else if (!prepare_cache(filter, batch_size)) {
+    free_gradient_cache(filter);
+  } else if (!ensure_gradient_cache(filter, batch_size)) {
     return -1;
   }
-  // Each image updates the moving statistics, in order.
-  const bool sample_by_sample = training && filter.type == filter_type::instance_normalization &&
-                                (filter.layer.moving_mean_desc.data || filter.layer.moving_variance_desc.data);
-  if (!sample_by_sample) {
-    run_forward(filter, call, training);
+  // If an instance normalization updates its moving statistics, the samples must be processed in order.
+  const bool updates_statistics_per_sample =
+      training && filter.type == filter_type::instance_normalization &&
+      (filter.layer.moving_mean_desc.data || filter.layer.moving_variance_desc.data);
+  if (!updates_statistics_per_sample) {
+    normalize_batch(filter, call, training);
     return 0;
   }
   for (size_t sample = 0; sample < batch_size; ++sample) {
@@ -100,7 +108,7 @@ int normalization_filter_apply_batch(normalization_filter& filter, const filter_
     };
     const void* in = sample_ptr(call.in, filter.layer.i_desc, call.in_stride);
     const void* out = sample_ptr(call.out, filter.layer.o_desc, call.out_stride);
-    run_forward(filter, {1, in, 0, const_cast<void*>(out), 0}, training, sample);
+    normalize_batch(filter, {1, in, 0, const_cast<void*>(out), 0}, training, sample);
   }
   return 0;
 }
@@ -128,7 +136,7 @@ int normalization_filter_set_state(normalization_filter& filter, const VELTNDArr
         "VELT Normalization Set State: Backprop cache too small, must be >= %zu fp32 to allow "
         "max_batch_size >= 1",
         min_size);
-  if (!filter.cache_is_client_owned) free_cache(filter);
+  if (!filter.cache_is_client_owned) free_gradient_cache(filter);
   filter.x_hat = static_cast<float*>(state.data);
   filter.inverse_variance = filter.x_hat + capacity * sample_count;
   filter.max_batch_size = capacity;

@@ -20,9 +20,9 @@ enum operand : size_t {
   x_hat_index,
   parameter_index,
   statistic_index,
-  operands
+  operand_count
 };
-using image_groups = norm_groups<operands>;
+using image_groups = norm_groups<operand_count>;
 using group_chunk = image_groups::group_chunk;
 using offsets = image_groups::offsets;
 
@@ -32,10 +32,13 @@ struct deltas {
   bool accumulate;
 };
 
-// Computes all gradients in fp32, block by block. With g the gradient before the activation, x the normalized input, n
-// the number of members of a group and k its 1 / (deviation * n), the gradient of the input is
+// Computes the gradients of the input, gamma and beta, in fp32.
+//
+// A group is the set of elements that share a mean. With g the gradient before the activation, x the normalized input,
+// n the number of elements in the group and k = 1 / (deviation * n), the gradient of the input is
 //   ((g * (gamma * n) - sum of gamma * g) - x * sum of gamma * g * x) * k.
-// The sums of a group are computed before its gradients are written, because these may overwrite the output's gradient.
+// The sums of a group are computed before any of its gradients is written, because the input's gradient may overwrite
+// the output's gradient.
 class backward_pass {
  public:
   backward_pass(const normalization_filter& filter, const filter_call& call, const deltas& gradients)
@@ -44,20 +47,20 @@ class backward_pass {
         images_(make_images_view(filter, make_contiguous(filter.layer.i_desc), call.batch_size, gradients.out_stride)),
         views_{images_, make_images_view(filter, filter.layer.o_desc, call.batch_size, call.out_stride),
                make_images_view(filter, make_contiguous(filter.layer.i_desc), call.batch_size, gradients.in_stride),
-               make_index_view(images_, ~0u), make_index_view(images_, parameter_dimensions(filter)),
-               make_index_view(images_, ~covered_dimensions(filter))} {}
+               make_index_view(images_, ~0u), make_index_view(images_, gamma_and_beta_dimensions(filter)),
+               make_index_view(images_, ~normalized_dimensions(filter))} {}
 
-  void run() const {
-    const uint32_t all_dimensions = (1u << norm_rank) - 1, covered = covered_dimensions(filter_),
-                   other_dimensions = all_dimensions & ~parameter_dimensions(filter_);
+  void compute_deltas() const {
+    const uint32_t all_dimensions = (1u << norm_rank) - 1, normalized_axes = normalized_dimensions(filter_),
+                   other_dimensions = all_dimensions & ~gamma_and_beta_dimensions(filter_);
     if (deltas_.in && (deltas_.beta || deltas_.gamma) && filter_.type == filter_type::instance_normalization) {
-      const image_groups channels = groups(other_dimensions);
+      const image_groups channels = make_groups(other_dimensions);
       const size_t plane = filter_.layer.i_desc.size[0] * filter_.layer.i_desc.size[1];
       if (channels.has_broadcast_statistics() && channels.run_length() == plane && plane <= float_tensor::buffer_size)
         return compute_plane_deltas(channels);
     }
-    if (!deltas_.in || covered != other_dimensions) compute_parameter_deltas(groups(other_dimensions));
-    if (deltas_.in) compute_input_deltas(groups(covered), covered == other_dimensions);
+    if (!deltas_.in || normalized_axes != other_dimensions) compute_parameter_deltas(make_groups(other_dimensions));
+    if (deltas_.in) compute_input_deltas(make_groups(normalized_axes), normalized_axes == other_dimensions);
   }
 
  private:
@@ -66,12 +69,12 @@ class backward_pass {
     image.stride[2] = image.size[0] * image.size[1];
     return image;
   }
-  image_groups groups(uint32_t covered) const { return {views_, covered}; }
+  image_groups make_groups(uint32_t normalized_axes) const { return {views_, normalized_axes}; }
   size_t threads() const { return thread_count_of(filter_.parameters); }
 
-  // Calls f(offsets, n, first, gradient, x) for each block of a run. `first` is the index of its first element in the
-  // run.
-  template <class F> void for_each_block(const offsets& run_offset, size_t n, F&& f) const {
+  // Splits a run into blocks that fit into fp32 buffers, and calls f(offsets, n, first, g, x) for each block. `first`
+  // is the index of the block's first element in the run.
+  template <class F> void for_each_fp32_block(const offsets& run_offset, size_t n, F&& f) const {
     for (size_t first = 0, count; first < n; first += count) {
       count = std::min(n - first, float_tensor::buffer_size);
       offsets offset = run_offset;
@@ -92,10 +95,11 @@ class backward_pass {
 
   struct group_sums { alignas(64) float g[image_groups::max_groups], gx[image_groups::max_groups]; };
 
-  // Calls f(offsets, n, group), which adds a run to the sums, for each run of the groups. Sums of many runs are
-  // computed precisely.
+  // Computes the sums of some groups: calls add_run(offsets, n, group) for each run, which adds the run to `sums`. If
+  // there are many runs, totals are kept in double precision.
   template <class F>
-  static void sum_runs(const image_groups& groups, const group_chunk& chunk, group_sums& sums, const F& f) {
+  static void accumulate_runs(const image_groups& groups, const group_chunk& chunk, group_sums& sums,
+                              const F& add_run) {
     std::fill_n(sums.g, (chunk.n + 7) / 8 * 8, 0.0f);
     std::fill_n(sums.gx, (chunk.n + 7) / 8 * 8, 0.0f);
     const bool has_many_runs = chunk.member_runs.end > max_fp32_terms;
@@ -103,26 +107,28 @@ class backward_pass {
     std::optional<precise_sums> precise_g, precise_gx;
     if (has_many_runs) precise_g.emplace(sums.g, chunk.n, totals[0]), precise_gx.emplace(sums.gx, chunk.n, totals[1]);
     for_each_subrange(chunk.member_runs, has_many_runs ? 1024 : chunk.member_runs.end, [&](range runs) {
-      groups.visit_runs({chunk.offset, chunk.n, runs}, f);
+      groups.visit_runs({chunk.offset, chunk.n, runs}, add_run);
       if (has_many_runs) precise_g->flush_sums(), precise_gx->flush_sums();
     });
     if (has_many_runs) precise_g->finish(), precise_gx->finish();
   }
 
-  // Sums g and g * x for each group. `includes_gamma`: multiplied by gamma, which varies inside of groups.
+  // Sums g and g * x for each group. With `includes_gamma`, both are multiplied by gamma first, which is necessary if
+  // gamma varies within a group.
   void sum_gradients(const image_groups& groups, const group_chunk& chunk, bool includes_gamma,
                      group_sums& sums) const {
-    sum_runs(groups, chunk, sums, [&](const offsets& run_offset, size_t n, size_t group) {
-      for_each_block(run_offset, n, [&](const offsets&, size_t count, size_t first, const float* g, const float* x) {
-        if (!groups.has_broadcast_statistics())
-          return kernels_.accumulate_gradients(sums.g + first, sums.gx + first, g, x, count);
-        float_tensor::fp32_buffer buffer;
-        const normalization_operand gamma =
-            includes_gamma ? load_gamma(groups, run_offset, first, count, buffer) : normalization_operand{};
-        const auto [g_sum, gx_sum] = kernels_.sum_gradients(g, x, gamma, count);
-        sums.g[group] += g_sum;
-        sums.gx[group] += gx_sum;
-      });
+    accumulate_runs(groups, chunk, sums, [&](const offsets& run_offset, size_t n, size_t group) {
+      for_each_fp32_block(
+          run_offset, n, [&](const offsets&, size_t count, size_t first, const float* g, const float* x) {
+            if (!groups.has_broadcast_statistics())
+              return kernels_.accumulate_gradients(sums.g + first, sums.gx + first, g, x, count);
+            float_tensor::fp32_buffer buffer;
+            const normalization_operand gamma =
+                includes_gamma ? load_gamma(groups, run_offset, first, count, buffer) : normalization_operand{};
+            const auto [g_sum, gx_sum] = kernels_.sum_gradients(g, x, gamma, count);
+            sums.g[group] += g_sum;
+            sums.gx[group] += gx_sum;
+          });
     });
   }
 
@@ -135,7 +141,7 @@ class backward_pass {
             is_broadcast};
   }
 
-  // Each element of a parameter has a group, and adjacent groups have adjacent elements.
+  // Writes the gradients of beta and gamma. Each element of a parameter belongs to one group, in the same order.
   void write_parameter_deltas(const group_chunk& chunk, const group_sums& sums) const {
     const ptrdiff_t index = chunk.offset[parameter_index];
     if (deltas_.beta) deltas_.beta.write(index, chunk.n, sums.g);
@@ -152,7 +158,7 @@ class backward_pass {
   }
 
   void compute_input_deltas(const image_groups& groups, bool writes_parameter_deltas) const {
-    // Whether gamma varies inside of a group. If groups have a single member, it doesn't.
+    // Whether gamma varies within a group. If each group has a single element, it doesn't.
     const bool gamma_varies = groups.has_broadcast_statistics() && (filter_.type == filter_type::layer_normalization ||
                                                                     filter_.type == filter_type::group_normalization);
     const auto members = static_cast<float>(groups.member_count());
@@ -170,33 +176,35 @@ class backward_pass {
         sums.gx[i] *= gamma;
       }
       groups.visit_runs(chunk, [&](const offsets& run_offset, size_t n, size_t group) {
-        for_each_block(run_offset, n,
-                       [&](const offsets& offset, size_t count, size_t first, const float* g, const float* x) {
-                         const bool is_broadcast = groups.has_broadcast_statistics();
-                         const size_t sum_index = is_broadcast ? group : first;
-                         float_tensor::fp32_buffer gamma;
-                         write_input_deltas(offset,
-                                            {nullptr, g, x, load_gamma(groups, run_offset, first, count, gamma),
+        for_each_fp32_block(run_offset, n,
+                            [&](const offsets& offset, size_t count, size_t first, const float* g, const float* x) {
+                              const bool is_broadcast = groups.has_broadcast_statistics();
+                              const size_t sum_index = is_broadcast ? group : first;
+                              float_tensor::fp32_buffer gamma;
+                              write_input_deltas(offset,
+                                                 {nullptr, g, x, load_gamma(groups, run_offset, first, count, gamma),
                                              {sums.g + sum_index, is_broadcast},
                                              {sums.gx + sum_index, is_broadcast},
                                              {factors + sum_index, is_broadcast}, {}},
-                                            members, count);
-                       });
+                                                 members, count);
+                            });
       });
     });
   }
 
-  // Computes the gradients of small planes that are groups of their own. Their sums are also added up for each channel.
+  // Computes all gradients of an instance normalization with small images, in a single pass: the sums of each image are
+  // used for the gradient of the input, and added to those of the channel for gamma and beta.
   void compute_plane_deltas(const image_groups& channels) const {
     channels.for_each_group_chunk(threads(), [&](const group_chunk& chunk) {
       group_sums sums;
-      sum_runs(channels, chunk, sums, [&](const offsets& plane, size_t n, size_t channel) {
-        for_each_block(plane, n, [&](const offsets& offset, size_t, size_t, const float* g, const float* x) {
+      accumulate_runs(channels, chunk, sums, [&](const offsets& plane, size_t n, size_t channel) {
+        for_each_fp32_block(plane, n, [&](const offsets& offset, size_t, size_t, const float* g, const float* x) {
           const auto [g_sum, gx_sum] = kernels_.sum_gradients(g, x, {}, n);
           sums.g[channel] += g_sum;
           sums.gx[channel] += gx_sum;
           const float gamma = gamma_ ? gamma_.read(offset[parameter_index]) : 1;
-          const float scaled_sums[] = {(0 + g_sum) * gamma, (0 + gx_sum) * gamma};  // sums are never -0
+          // adding 0 converts -0 to 0, as in sums over several runs
+          const float scaled_sums[] = {(0 + g_sum) * gamma, (0 + gx_sum) * gamma};
           write_input_deltas(offset, {nullptr, g, x, {&gamma}, {&scaled_sums[0]}, {&scaled_sums[1]},
                                       {filter_.inverse_variance + offset[statistic_index]}, {}},
                              static_cast<float>(n), n);
@@ -206,7 +214,8 @@ class backward_pass {
     });
   }
 
-  // Writes or accumulates gradients of the input. `block` has all operands but `out` and `addend`.
+  // Writes the gradient of the input, or adds to it if the caller accumulates gradients. The fields `out` and `addend`
+  // of `block` are set here.
   void write_input_deltas(const offsets& offset, input_delta_run block, float members, size_t n) const {
     float_tensor::fp32_buffer old_values, new_values;
     block.out = deltas_.in.result_buffer(offset[in_delta_index], new_values);
@@ -221,7 +230,7 @@ class backward_pass {
   const float_tensor out_, gamma_;
   const gradient_kernels& kernels_;
   const view images_;
-  const std::array<view, operands> views_;
+  const std::array<view, operand_count> views_;
 };
 
 // --- Arguments --------------------------------------------------------------------------------------------------
@@ -230,7 +239,7 @@ template <class... T> int fail(format_for<T...> reason, T... values) {
   return refuse("VELT Normalization Apply Backward: %s", reason.with(values...).c_str());
 }
 
-// The gradient of a parameter, and the name and message for errors.
+// The gradient of gamma or beta, with the parameter's descriptor, and its name for error messages.
 struct parameter_delta {
   const char* name;
   const VELTNDArrayDescriptor* delta;
@@ -238,40 +247,43 @@ struct parameter_delta {
   const char* shape_message;
 };
 
-int check_missing(const parameter_delta& p) {
-  if (p.delta || !p.parameter.data) return 0;
+int check_delta_is_requested(const parameter_delta& gradient) {
+  if (gradient.delta || !gradient.parameter.data) return 0;
   return fail(
       "Normalization %s delta pointer is NULL. backward computation of all active parameters must be "
       "done in a single function call.",
-      p.name);
+      gradient.name);
 }
 
-int check_parameter_delta(const normalization_filter& filter, const parameter_delta& p) {
-  if (!p.delta) return 0;
-  if (!p.delta->data) return fail("cannot compute %s delta because %s delta data pointer is NULL", p.name, p.name);
-  if (accumulates(p.delta)) return fail("VELTNDArrayFlagBackpropAccumulate is no supported for %s_delta.", p.name);
-  VELTNDArrayDescriptor delta = ndarray_with_strides(*p.delta);
-  if (p.parameter.data && !ndarray_shapes_compatible(delta, p.parameter))
-    return fail("%s delta and %s must have the same sizes and strides", p.name, p.name);
+int check_parameter_delta(const normalization_filter& filter, const parameter_delta& gradient) {
+  if (!gradient.delta) return 0;
+  if (!gradient.delta->data)
+    return fail("cannot compute %s delta because %s delta data pointer is NULL", gradient.name, gradient.name);
+  if (accumulates(gradient.delta))
+    return fail("VELTNDArrayFlagBackpropAccumulate is no supported for %s_delta.", gradient.name);
+  VELTNDArrayDescriptor delta = ndarray_with_strides(*gradient.delta);
+  if (gradient.parameter.data && !ndarray_shapes_compatible(delta, gradient.parameter))
+    return fail("%s delta and %s must have the same sizes and strides", gradient.name, gradient.name);
   if (filter.type == filter_type::layer_normalization) {
     if (ndarray_matches_shape_up_to_axis(delta, filter.layer.i_desc, filter.layer.normalization_axis)) return 0;
-    return refuse(p.shape_message);
+    return refuse(gradient.shape_message);
   }
   if (ndarray_packed_count(delta) == filter.channels()) return 0;
-  return fail("%s delta should be contiguous and same size as number of input channels", p.name);
+  return fail("%s delta should be contiguous and same size as number of input channels", gradient.name);
 }
 
-// Whether a gradient is contiguous and has the sizes of its image.
+// Returns 0 if a gradient is contiguous and has the sizes of its image. Otherwise logs an error and returns -1.
 int check_image_delta(const normalization_filter& filter, const VELTNDArrayDescriptor& delta,
-                      const VELTNDArrayDescriptor& image, const char* sizes_message, const char* gaps_message) {
-  const VELTNDArrayDescriptor complete = ndarray_with_strides(delta);
-  if (!ndarray_sizes_match(complete, image)) return fail(sizes_message);
-  return ndarray_packed_count(complete) == filter.sample_count() ? 0 : fail(gaps_message);
+                      const VELTNDArrayDescriptor& image, const char* sizes_message,
+                      const char* not_contiguous_message) {
+  const VELTNDArrayDescriptor with_strides = ndarray_with_strides(delta);
+  if (!ndarray_sizes_match(with_strides, image)) return fail(sizes_message);
+  return ndarray_packed_count(with_strides) == filter.sample_count() ? 0 : fail(not_contiguous_message);
 }
 
-int check(const normalization_filter& filter, const filter_call& call, const filter_gradients& gradients,
-          const parameter_delta& beta, const parameter_delta& gamma) {
-  if (check_missing(beta) != 0 || check_missing(gamma) != 0) return -1;
+int check_arguments(const normalization_filter& filter, const filter_call& call, const filter_gradients& gradients,
+                    const parameter_delta& beta, const parameter_delta& gamma) {
+  if (check_delta_is_requested(beta) != 0 || check_delta_is_requested(gamma) != 0) return -1;
   if (!filter.x_hat || !filter.inverse_variance)
     return fail("make sure to run normalization forward with training flag enabled before running normalization "
                 "backward");
@@ -298,7 +310,7 @@ int check(const normalization_filter& filter, const filter_call& call, const fil
                            "out delta should be contiguous and same size as input size");
 }
 
-float_tensor tensor_of(const VELTNDArrayDescriptor* delta) {
+float_tensor make_float_tensor(const VELTNDArrayDescriptor* delta) {
   return delta ? float_tensor(ndarray_with_strides(*delta)) : float_tensor();
 }
 
@@ -314,10 +326,15 @@ int normalization_filter_apply_backward_batch(const normalization_filter& filter
       gamma{"gamma", gamma_delta, filter.layer.gamma_desc,
             "VELT Layer Normalization: Error gamma_delta descriptor must match the shape of input up to the "
             "normalizaton axis"};
-  if (check(filter, call, g, beta, gamma) != 0) return -1;
-  const deltas d{tensor_of(g.out_delta), tensor_of(g.in_delta), tensor_of(beta_delta), tensor_of(gamma_delta),
-                 g.out_delta_stride,     g.in_delta_stride,     accumulates(g.in_delta)};
-  backward_pass(filter, call, d).run();
+  if (check_arguments(filter, call, g, beta, gamma) != 0) return -1;
+  const deltas float_gradients{make_float_tensor(g.out_delta),
+                               make_float_tensor(g.in_delta),
+                               make_float_tensor(beta_delta),
+                               make_float_tensor(gamma_delta),
+                               g.out_delta_stride,
+                               g.in_delta_stride,
+                               accumulates(g.in_delta)};
+  backward_pass(filter, call, float_gradients).compute_deltas();
   return 0;
 }
 

@@ -1,4 +1,4 @@
-// The functions of normalization layers that the C interface calls, and their log output.
+// Connects classic normalization layers to the C interface, which calls the functions in `normalization_family`.
 #include "foundation/filter_text.h"
 #include "kernels/normalization/float_tensor.h"
 #include "ops/normalization/classic/normalization_filter.h"

@@ -11,13 +11,13 @@
 namespace velt {
 namespace {
 
-constexpr filter_type types[] = {filter_type::batch_normalization, filter_type::instance_normalization,
-                                 filter_type::layer_normalization, filter_type::group_normalization};
+constexpr filter_type filter_types[] = {filter_type::batch_normalization, filter_type::instance_normalization,
+                                        filter_type::layer_normalization, filter_type::group_normalization};
 
 bool is_fusible(VELTActivationFunction function) { return is_layer_activation(function) && !is_softmax(function); }
 
-// Sets missing fields to their defaults. Returns false after logging an error if the tensor is invalid.
-bool complete_and_check(VELTNDArrayDescriptor& tensor, const char* name) {
+// Sets missing strides and scales to their defaults. Returns false after logging an error if the tensor is invalid.
+bool fill_defaults_and_check(VELTNDArrayDescriptor& tensor, const char* name) {
   ndarray_fill_default_strides(tensor);
   return (validate_ndarray_descriptor(tensor) == 0 && ndarray_data_size(tensor) != ~uint64_t{0} &&
           has_element_access(tensor)) ||
@@ -28,11 +28,11 @@ bool check_moving_statistic(VELTNDArrayDescriptor& statistic, const char* name) 
   if (!statistic.data) return true;
   if (statistic.data_type != VELTDataTypeFloat32)
     return refuse<false>("VELT Normalization: %s must be VELTDataTypeFloat32", name);
-  return complete_and_check(statistic, name);
+  return fill_defaults_and_check(statistic, name);
 }
 
 bool check_image(VELTNDArrayDescriptor& image, const char* name, const char* title) {
-  if (!complete_and_check(image, text<40>("%s descriptor", name).c_str())) return false;
+  if (!fill_defaults_and_check(image, text<40>("%s descriptor", name).c_str())) return false;
   convert_vector_to_image(image);
   return image.layout == VELTDataLayoutImageCHW ||
          refuse<false>("VELT Normalization: %s must be in VELTDataLayoutImageCHW layout", title);
@@ -44,8 +44,9 @@ bool has_contiguous_rows(const VELTNDArrayDescriptor& image) {
   return image.stride[1] == image.size[0] && image.stride[2] == image.size[0] * image.size[1];
 }
 
-// Checks that input and output have the same sizes. If both are contiguous, only the number of elements has to match.
-bool check_sizes(const VELTNDArrayDescriptor& in, VELTNDArrayDescriptor& out) {
+// Returns whether input and output have the same sizes. If both are contiguous, only the number of elements must match,
+// and the output gets the sizes and strides of the input. Logs an error otherwise.
+bool check_and_match_sizes(const VELTNDArrayDescriptor& in, VELTNDArrayDescriptor& out) {
   for (const auto& [image, name] : {std::pair(&in, "input"), std::pair(&std::as_const(out), "output")})
     if (image->stride[0] != 1 || image_elements(*image) == 0)
       return refuse<false>("VELT Normalization: Error %s descriptor must have stride[0]=1", name);
@@ -58,7 +59,7 @@ bool check_sizes(const VELTNDArrayDescriptor& in, VELTNDArrayDescriptor& out) {
   return true;
 }
 
-bool check_values_per_channel(const normalization_layer_parameters& layer) {
+bool check_channel_parameters(const normalization_layer_parameters& layer) {
   const std::pair<const VELTNDArrayDescriptor&, const char*> tensors[] = {
       {layer.gamma_desc, "Gamma"}, {layer.beta_desc, "Beta"}, {layer.moving_mean_desc, "Moving Mean"},
       {layer.moving_variance_desc, "Moving Variance"}};
@@ -70,7 +71,7 @@ bool check_values_per_channel(const normalization_layer_parameters& layer) {
   return true;
 }
 
-bool check_values_per_position(normalization_layer_parameters& layer) {
+bool check_layer_norm_parameters(normalization_layer_parameters& layer) {
   if (layer.normalization_axis > 2)
     return refuse<false>("VELT Normalization: Error normalization_axis must be 0, 1, or 2");
   const auto is_valid = [&](VELTNDArrayDescriptor& parameter) {
@@ -85,8 +86,9 @@ bool check_values_per_position(normalization_layer_parameters& layer) {
                                           "normalizaton axis");
 }
 
-// Checks a layer and completes its descriptors. Callers rely on which error is found first, so keep this order.
-bool check_layer(fused_layer_kind type, normalization_layer_parameters& layer) {
+// Returns whether a layer is valid, and sets missing fields of its descriptors. Keep the order of the checks: callers
+// rely on which error is reported first.
+bool check_and_complete_layer(fused_layer_kind type, normalization_layer_parameters& layer) {
   if (!is_fusible(layer.activation.function))
     return refuse<false>("VELT Normalization: Only elementwise activation function is supported");
   if (type == VELTLayerNorm || type == VELTGroupNorm)
@@ -97,15 +99,15 @@ bool check_layer(fused_layer_kind type, normalization_layer_parameters& layer) {
   if (type < VELTBatchNorm || type > VELTGroupNorm)
     return refuse<false>("VELT Normalization Create: normalization type not supported");
   if (!check_image(layer.i_desc, "input", "Input") || !check_image(layer.o_desc, "output", "Output")) return false;
-  if ((layer.gamma_desc.data && !complete_and_check(layer.gamma_desc, "Gamma descriptor")) ||
-      (layer.beta_desc.data && !complete_and_check(layer.beta_desc, "Beta descriptor")) ||
-      !check_sizes(layer.i_desc, layer.o_desc))
+  if ((layer.gamma_desc.data && !fill_defaults_and_check(layer.gamma_desc, "Gamma descriptor")) ||
+      (layer.beta_desc.data && !fill_defaults_and_check(layer.beta_desc, "Beta descriptor")) ||
+      !check_and_match_sizes(layer.i_desc, layer.o_desc))
     return false;
   if (type == VELTGroupNorm && (layer.num_groups == 0 || layer.i_desc.size[2] % layer.num_groups != 0))
     return refuse_with_errno<false>(
         "VELT GroupNorm: Error The number of input channels must be divisible by the number of "
         "groups.");
-  if (!(type == VELTLayerNorm ? check_values_per_position(layer) : check_values_per_channel(layer))) return false;
+  if (!(type == VELTLayerNorm ? check_layer_norm_parameters(layer) : check_channel_parameters(layer))) return false;
   return (layer.momentum >= 0 && layer.momentum <= 1) ||
          refuse<false>("VELT Normalization: Error momentum must be between 0 and 1");
 }
@@ -134,14 +136,19 @@ normalization_filter* normalization_filter_create(fused_layer_kind type,
                                                   const filter_parameters* parameters) {
   if (!description) return refuse<nullptr>("VELT Normalization: layer_params is NULL");
   normalization_layer_parameters layer = *description;
-  if (!check_layer(type, layer)) return nullptr;
+  if (!check_and_complete_layer(type, layer)) return nullptr;
   if (layer.epsilon == 0)
     log_when_dumping("VELT Normalization Warning: epsilon is zero, it may cause division by zero");
   if (layer.momentum == 0) log_when_dumping("VELT Normalization Warning: momentum is zero");
   void* const memory = filter_alloc(parameters, sizeof(normalization_filter));
   if (!memory) return refuse<nullptr>("VELT Normalization: filter memory allocation failed");
-  return new (memory) normalization_filter{
-      {types[type - VELTBatchNorm]}, layer, parameters ? *parameters : filter_parameters{}, nullptr, nullptr, 0, false};
+  return new (memory) normalization_filter{{filter_types[type - VELTBatchNorm]},
+                                           layer,
+                                           parameters ? *parameters : filter_parameters{},
+                                           nullptr,
+                                           nullptr,
+                                           0,
+                                           false};
 }
 
 void normalization_filter_destroy(normalization_filter* filter) {
@@ -156,7 +163,7 @@ void normalization_filter_destroy(normalization_filter* filter) {
 
 // --- Shapes ---------------------------------------------------------------------------------------------------
 
-uint32_t covered_dimensions(const normalization_filter& filter) {
+uint32_t normalized_dimensions(const normalization_filter& filter) {
   constexpr uint32_t axis_dimensions[] = {norm_width | norm_height | norm_channel, norm_width | norm_height,
                                           norm_width};
   switch (filter.type) {
@@ -167,8 +174,8 @@ uint32_t covered_dimensions(const normalization_filter& filter) {
   }
 }
 
-uint32_t parameter_dimensions(const normalization_filter& filter) {
-  return filter.type == filter_type::layer_normalization ? covered_dimensions(filter) : norm_channel | norm_group;
+uint32_t gamma_and_beta_dimensions(const normalization_filter& filter) {
+  return filter.type == filter_type::layer_normalization ? normalized_dimensions(filter) : norm_channel | norm_group;
 }
 
 view make_images_view(const normalization_filter& filter, const VELTNDArrayDescriptor& image, size_t batch_size,
@@ -187,9 +194,9 @@ view make_index_view(const view& images, uint32_t dimensions) {
   view indices = images;
   ptrdiff_t contiguous_stride = 1;
   for (size_t k = images.rank; k-- > 0;) {
-    const bool is_counted = dimensions >> k & 1;
-    indices.stride[k] = is_counted ? contiguous_stride : 0;
-    if (is_counted) contiguous_stride *= static_cast<ptrdiff_t>(images.size[k]);
+    const bool is_indexed = dimensions >> k & 1;
+    indices.stride[k] = is_indexed ? contiguous_stride : 0;
+    if (is_indexed) contiguous_stride *= static_cast<ptrdiff_t>(images.size[k]);
   }
   return indices;
 }

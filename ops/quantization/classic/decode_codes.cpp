@@ -1,4 +1,5 @@
-// Dequantizes packed codes to fp16, by a table with the value of each code.
+// Dequantizes vectors of packed integers or palette indices to fp16. For values of few bits, looks up results in a
+// table that has an entry for each possible value.
 #include "foundation/default_fp_environment.h"
 #include "foundation/element.h"
 #include "foundation/message.h"
@@ -12,24 +13,25 @@
 namespace velt {
 namespace {
 
-constexpr VELTDataType signed_codes = 0x20000, unsigned_codes = 0x40000, indices = 0x80000;    // bits of type codes
+constexpr VELTDataType signed_integers = 0x20000, unsigned_integers = 0x40000,
+                       palette_indices = 0x80000;  // bits of a type code that tell the kind of quantized values
 
-constexpr bool is_signed(VELTDataType type) { return (type & signed_codes) != 0; }
+constexpr bool is_signed(VELTDataType type) { return (type & signed_integers) != 0; }
 
-bool can_decode(VELTDataType type) {
+bool is_supported_input_type(VELTDataType type) {
   const VELTDataType kind = type & 0xffff000, bits = type & 0xfff;
-  return (kind == signed_codes || kind == unsigned_codes || kind == indices) &&
+  return (kind == signed_integers || kind == unsigned_integers || kind == palette_indices) &&
          (bits == 1 || bits == 2 || bits == 4 || bits == 8);
 }
 
-// The fp16 values of all codes of a type.
-struct decode_table {
+// The fp16 result for each quantized value of a type.
+struct fp16_value_table {
   half values[256];
 
-  decode_table(VELTDataType type, const half* lut, float scale, float bias) {
-    const unsigned bits = element_bits(type), codes = 1u << bits;
-    for (unsigned code = 0; code < codes; ++code) {
-      const int integer = is_signed(type) && code >> (bits - 1) ? int(code) - int(codes) : int(code);
+  fp16_value_table(VELTDataType type, const half* lut, float scale, float bias) {
+    const unsigned bits = element_bits(type), code_count = 1u << bits;
+    for (unsigned code = 0; code < code_count; ++code) {
+      const int integer = is_signed(type) && code >> (bits - 1) ? int(code) - int(code_count) : int(code);
       const float value = is_indexed(type) ? to_float(lut[code])
                           : type == VELTDataTypeInt1 ? (code ? -1.0f : 1.0f) : static_cast<float>(integer);
       values[code] = to_half(value * scale + bias);
@@ -44,8 +46,8 @@ view make_row_view(VELTDataType type, size_t n, const void* data) {
   return row;
 }
 
-// Dequantizes codes of 8 bits by computation: the table would be longer than many rows.
-void decode_bytes(size_t n, VELTDataType type, const std::byte* in, half* out, float scale, float bias) {
+// Dequantizes 8-bit integers without a table: for most vectors, creating the table would take longer.
+void dequantize_bytes(size_t n, VELTDataType type, const std::byte* in, half* out, float scale, float bias) {
   const element_conversion to_fp32(type, VELTDataTypeFloat32), to_fp16(VELTDataTypeFloat32, VELTDataTypeFloat16);
   float values[512];
   for (size_t i = 0, count; i < n; i += count) {
@@ -68,15 +70,16 @@ int VELTDequantize(uint64_t count, VELTDataType input_type, VELTDataType output_
   if (!input || !output) return refuse_with_errno("VELT Dequantize: input and output can't be null");
   if (input == output) return refuse_with_errno("VELT Dequantize: in place conversion not supported");
   if (output_type != VELTDataTypeFloat16) return refuse_with_errno("VELT Dequantize: only __fp16 output is supported");
-  if (input_type & indices && !lut)                  // with any number of bits
+  if (input_type & palette_indices && !lut)          // indexed types of any width need a table
     return refuse_with_errno("VELT Dequantize: lut is null and needed for Indexed input type");
   const auto bytes = packed_bytes(input_type, count);
-  if (!can_decode(input_type) || !bytes) return refuse_with_errno("VELT Dequantize: input type not supported");
+  if (!is_supported_input_type(input_type) || !bytes)
+    return refuse_with_errno("VELT Dequantize: input type not supported");
   if (element_bits(input_type) == 8 && !is_indexed(input_type)) {
-    decode_bytes(count, input_type, static_cast<const std::byte*>(input), static_cast<half*>(output), scale, bias);
+    dequantize_bytes(count, input_type, static_cast<const std::byte*>(input), static_cast<half*>(output), scale, bias);
     return 0;
   }
-  const decode_table table(input_type, static_cast<const half*>(lut), scale, bias);
+  const fp16_value_table table(input_type, static_cast<const half*>(lut), scale, bias);
   return depalettize(make_row_view(VELTDataTypeFloat16, count, output), make_row_view(VELTDataTypeUInt8, *bytes, input),
                      make_row_view(VELTDataTypeFloat16, size_t{1} << element_bits(input_type), table.values));
 }

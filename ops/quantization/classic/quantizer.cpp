@@ -13,7 +13,7 @@
 namespace velt {
 namespace {
 
-constexpr size_t chunk_size = 1024;                  // elements
+constexpr size_t chunk_size = 1024;                  // elements converted at a time
 
 using quantized_types = type_list<int8_t, uint8_t, int16_t, uint16_t, int32_t, uint32_t>;
 using unquantized_types = type_list<float, half, bf16, int32_t>;
@@ -22,7 +22,7 @@ template <class Types> constexpr bool contains(Types, VELTDataType type) { retur
 
 // --- Checks ----------------------------------------------------------------------------------------------------------
 
-constexpr const char* supported =
+constexpr const char* supported_types_message =
     "VELT Quantization: %s function supported for the following %s descriptor data types: %s";
 constexpr const char *quantized_type_names =
                          "VELTDataTypeInt8, VELTDataTypeUInt8, VELTDataTypeInt16, VELTDataTypeUInt16, "
@@ -38,21 +38,23 @@ bool has_unsupported_layout(VELTDataLayout layout) {
 bool check_types(const quantization_layer_parameters& layer) {
   const bool is_quantizing = layer.function == VELTQuantize;
   const char* const function = is_quantizing ? "VELTQuantize" : "VELTDeQuantize";
-  const auto check = [&](const char* side, VELTDataType type, bool is_unquantized) {
+  const auto check_type = [&](const char* side, VELTDataType type, bool is_unquantized) {
     return (is_unquantized ? contains(unquantized_types{}, type) : contains(quantized_types{}, type)) ||
-           log_error(supported, function, side, is_unquantized ? unquantized_type_names : quantized_type_names);
+           log_error(supported_types_message, function, side,
+                     is_unquantized ? unquantized_type_names : quantized_type_names);
   };
-  return check("input", layer.i_desc.data_type, is_quantizing) &&
-         check("output", layer.o_desc.data_type, !is_quantizing);
+  return check_type("input", layer.i_desc.data_type, is_quantizing) &&
+         check_type("output", layer.o_desc.data_type, !is_quantizing);
 }
 
-bool check_view(const VELTNDArrayDescriptor& descriptor, const char* name, bool needs_data, view& result) {
+bool make_checked_view(const VELTNDArrayDescriptor& descriptor, const char* name, bool needs_data, view& result) {
   if (ndarray_to_canonical(descriptor, result) != 0) return log_error("VELT Quantization: %s descriptor error", name);
   return !needs_data || descriptor.data || log_error("VELT Quantization: %s descriptor data is NULL", name);
 }
 
-// Sets `axis` to the dimension in the mask, or leaves it unchanged if the mask is empty.
-bool check_axis(const quantization_layer_parameters& layer, size_t rank, size_t& axis) {
+// Checks `axis_mask`, which may contain a single axis. Sets `axis` to the dimension that has its own scales. Leaves
+// `axis` unchanged if there is a single scale.
+bool find_scaled_axis(const quantization_layer_parameters& layer, size_t rank, size_t& axis) {
   if (std::popcount(layer.axis_mask) > 1)
     return log_error("VELT Quantization: invalid axis_mask, number of mask set bits must be lower or equal to 1");
   const uint32_t mask = swap_matrix_axis_bits(layer.i_desc.layout, layer.axis_mask);
@@ -61,12 +63,12 @@ bool check_axis(const quantization_layer_parameters& layer, size_t rank, size_t&
   return true;
 }
 
-bool check_layout(const VELTNDArrayDescriptor& vector, const char* name) {
+bool check_vector_layout(const VELTNDArrayDescriptor& vector, const char* name) {
   return !vector.data || vector.layout == VELTDataLayoutVector ||
          log_error("VELT Quantization Filter: %s layout must be VELTDataLayoutVector", name);
 }
 
-bool check_vector(const VELTNDArrayDescriptor& vector, const char* name, size_t expected) {
+bool check_vector_size(const VELTNDArrayDescriptor& vector, const char* name, size_t expected) {
   return !vector.data || vector.size[0] == expected ||
          log_error("VELT Quantization: %s vector size does not match axis mask, %s size[0]=%zu, expected %zu", name,
                   name, size_t{vector.size[0]}, expected);
@@ -74,14 +76,15 @@ bool check_vector(const VELTNDArrayDescriptor& vector, const char* name, size_t 
 
 // --- Conversion ------------------------------------------------------------------------------------------------------
 
-// Converts between all types, except between floats and types of 8 bits, which have kernels.
-class converter {
+// Applies scales and biases in fp32, for all combinations of types. Conversions between floating-point and 8-bit types
+// have faster kernels.
+class scaling_converter {
   static constexpr bool is_32_bit_integer(VELTDataType type) {
     return type == VELTDataTypeInt32 || type == VELTDataTypeUInt32;
   }
 
  public:
-  explicit converter(const quantization_layer_parameters& layer)
+  explicit scaling_converter(const quantization_layer_parameters& layer)
       : is_quantizing_(layer.function == VELTQuantize), in_(layer.i_desc.data_type), out_(layer.o_desc.data_type),
         converts_32_bit_integers_(is_32_bit_integer(in_) && is_32_bit_integer(out_)),
         to_fp32_(in_, VELTDataTypeFloat32) {}
@@ -99,14 +102,15 @@ class converter {
   }
 
  private:
-  // fp32 can't represent all integers of 32 bits. So integers with a scale of 1 and a bias of 0 are copied. Those that
-  // are negative in one of the types, but not in the other one, are out of range and saturate.
+  // Replaces results that are inexact because fp32 can't represent all 32-bit integers: with a scale of 1 and a bias of
+  // 0, integers are copied. Integers saturate if the output type can't represent them, because only one of the types is
+  // signed.
   void keep_unscaled_integers(int32_t* out, const int32_t* in, const int32_t* rounded, size_t n, const float* scale,
                               const float* bias) const {
     const int32_t min_value = in_ == out_ ? std::numeric_limits<int32_t>::min() : 0,
-                  saturated = out_ == VELTDataTypeInt32 ? std::numeric_limits<int32_t>::max() : 0;
+                  out_of_range_result = out_ == VELTDataTypeInt32 ? std::numeric_limits<int32_t>::max() : 0;
     for (size_t i = 0; i < n; ++i) {
-      const int32_t exact = in[i] < min_value ? saturated : in[i], computed = rounded[i],
+      const int32_t exact = in[i] < min_value ? out_of_range_result : in[i], computed = rounded[i],
                     unscaled = scale[i] == 1 ? exact : computed;
       out[i] = bias[i] == 0 ? unscaled : computed;
     }
@@ -146,7 +150,7 @@ void quantize_tensor(const quantization_layer_parameters& layer, const view& out
   const chunk_function kernel =
       has_kernel ? chunk_function(
                        for_this_processor(code_kernel_table).quantize[sorted_out.data_type == VELTDataTypeUInt8][type])
-                 : converter(layer);
+                 : scaling_converter(layer);
   for_each_scaled_chunk({sorted_out, sorted_in, make_scale_view(layer.scale, one), make_scale_view(layer.bias, zero),
                          blocks, false, !has_kernel},
                         kernel);
@@ -164,17 +168,19 @@ int quantization_filter_apply(const quantization_layer_parameters* layer, size_t
   const bool is_valid =
       (input.layout == output.layout || log_error("VELT Quantization: input layout and output layout must match")) &&
       (!has_unsupported_layout(input.layout) || log_error("VELT Quantization: unsupported input/output layouts")) &&
-      check_view(input, "input", !validate_only, in) && check_view(output, "output", !validate_only, out) &&
+      make_checked_view(input, "input", !validate_only, in) &&
+      make_checked_view(output, "output", !validate_only, out) &&
       (layer->function <= VELTDeQuantize || log_error("VELT Quantization: invalid quantizer function")) &&
-      check_types(*layer) && check_axis(*layer, in.rank, axis) &&
+      check_types(*layer) && find_scaled_axis(*layer, in.rank, axis) &&
       (same_sizes(in, out) ||
        log_error("VELT Quantization: Error shape of input tensor and output tensor must match")) &&
-      check_layout(layer->scale, "scale") && check_layout(layer->bias, "bias");
+      check_vector_layout(layer->scale, "scale") && check_vector_layout(layer->bias, "bias");
   if (!is_valid) return -1;
   if (validate_only || element_count(in) == 0) return 0;
   in = with_batch(in, batch_size, input_stride), out = with_batch(out, batch_size, output_stride);
   const size_t expected = axis == no_axis ? 1 : in.size[axis];
-  if (!check_vector(layer->bias, "bias", expected) || !check_vector(layer->scale, "scale", expected)) return -1;
+  if (!check_vector_size(layer->bias, "bias", expected) || !check_vector_size(layer->scale, "scale", expected))
+    return -1;
   for (const VELTNDArrayDescriptor* vector : {&layer->bias, &layer->scale})
     if (vector->data && !contains(scale_types{}, vector->data_type))
       return refuse_with_errno("VELT Quantization: unsupported data type");

@@ -8,11 +8,11 @@
 namespace velt {
 
 // Quantizes or dequantizes a batch. Returns 0, or -1 after logging an error. With `validate_only`, only checks the
-// arguments: data may be missing, and the sizes and types of the scales and biases aren't checked.
+// arguments, which needn't have data yet. This check omits the sizes and types of scales and biases.
 int quantization_filter_apply(const quantization_layer_parameters* layer, size_t batch_size, size_t input_stride,
                               size_t output_stride, bool validate_only);
 
-// Formats the layer for dumps: "-I 3 4 -O 3 4 -scale -SD fp32 -axis 1 -quantize ".
+// Describes the layer for dumps: "-I 3 4 -O 3 4 -scale -SD fp32 -axis 1 -quantize ".
 details_text quantization_summary(const quantization_layer_parameters& layer);
 
 }  // namespace velt

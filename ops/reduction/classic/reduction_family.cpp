@@ -1,4 +1,5 @@
-// The gradients of reduction layers, and the functions that the C interface calls for these layers.
+// Computes the gradients of classic reduction layers, and connects these layers to the C interface, which calls the
+// functions in `reduction_family`.
 #include "foundation/filter_text.h"
 #include "foundation/layout.h"
 #include "foundation/work_split.h"
@@ -18,7 +19,7 @@ const reduction_filter& as_reduction(const filter_record& f) { return static_cas
 
 struct tensor_names { const char *delta, *layer; };
 
-// Converts the descriptor of a gradient to a view, and returns 0. Logs an error and returns its code if the gradient
+// Converts the descriptor of a gradient to a view. Returns 0, or an error code after logging an error if the gradient
 // doesn't have the shape of its tensor.
 int load_delta(const VELTNDArrayDescriptor& delta, const view& shape, const tensor_names& names, view& result) {
   if (const int status = ndarray_to_canonical(delta, result); status != 0) return status;
@@ -29,7 +30,7 @@ int load_delta(const VELTNDArrayDescriptor& delta, const view& shape, const tens
              : refuse(format, names.delta, "shape", names.layer);
 }
 
-// Returns 0 if the call has the tensors that the gradient of the function depends on. Otherwise logs an error and
+// Returns 0 if the caller passes all tensors that are needed to compute the gradient. Otherwise logs an error and
 // returns its code.
 int check_required_tensors(VELTReductionFunction function, const filter_call& call, bool has_weights_delta) {
   const reduction_function& function_info = *find_reduction_function(function);
@@ -45,15 +46,15 @@ int check_required_tensors(VELTReductionFunction function, const filter_call& ca
   return call.out || !reads_result(function_info.slope) ? 0 : refuse<-2>(format, function, "output");
 }
 
-float* to_floats(const void* data) { return static_cast<float*>(const_cast<void*>(data)); }
+float* to_float_ptr(const void* data) { return static_cast<float*>(const_cast<void*>(data)); }
 
-int backward(const filter_record& record, const filter_call& call, const filter_gradients& g) {
+int apply_backward(const filter_record& record, const filter_call& call, const filter_gradients& g) {
   const reduction_filter& filter = as_reduction(record);
   return g.bias_delta ? refuse("VELT Reduction filter has no bias: bias_delta must be NULL.")
                       : reduction_filter_apply_backward_batch(filter, call, g);
 }
 
-void dump(const filter_record& record, const filter_call&, const char* label) {
+void dump_call(const filter_record& record, const filter_call&, const char* label) {
   const reduction& args = as_reduction(record).args;
   details_text details("%s%s%s-R %d ", describe("-I", args.input).c_str(), describe("-O", args.output).c_str(),
                        describe("-W", args.weights).c_str(), static_cast<int>(args.function));
@@ -81,7 +82,7 @@ int reduction_filter_apply_backward_batch(const reduction_filter& filter, const 
     return refuse("VELT Reduction: Unsupported data type combination for %u\n", args.function);
   if (const int status = check_required_tensors(args.function, call, weights_delta.data)) return status;
 
-  // Gradients of weights are sums over the batch. Large batches are summed in double precision.
+  // The gradient of the weights is a sum over the batch. If the batch is large, it is accumulated in double precision.
   std::optional<summed_gradient> precise_weights_delta;
   if (weights_delta.data && call.batch_size > max_fp32_terms && element_count(weights_delta) != 0) {
     precise_weights_delta.emplace(weights_delta, filter.parameters, true);
@@ -93,12 +94,12 @@ int reduction_filter_apply_backward_batch(const reduction_filter& filter, const 
   }
   reduction_gradient gradient{args.function,           args.epsilon, args.reduced_axes, call.batch_size,
                               accumulates(g.in_delta), {},           args.threads};
-  gradient.tensors[gradient_operands::input] = {args.input, to_floats(call.in), call.in_stride};
-  gradient.tensors[gradient_operands::weights] = {args.weights, to_floats(args.weights.data), 0};
-  gradient.tensors[gradient_operands::output] = {args.output, to_floats(call.out), call.out_stride};
-  gradient.tensors[gradient_operands::output_delta] = {out_delta, to_floats(out_delta.data), g.out_delta_stride};
-  gradient.tensors[gradient_operands::input_delta] = {in_delta, to_floats(in_delta.data), g.in_delta_stride};
-  gradient.tensors[gradient_operands::weights_delta] = {weights_delta, to_floats(weights_delta.data), 0};
+  gradient.tensors[gradient_operands::input] = {args.input, to_float_ptr(call.in), call.in_stride};
+  gradient.tensors[gradient_operands::weights] = {args.weights, to_float_ptr(args.weights.data), 0};
+  gradient.tensors[gradient_operands::output] = {args.output, to_float_ptr(call.out), call.out_stride};
+  gradient.tensors[gradient_operands::output_delta] = {out_delta, to_float_ptr(out_delta.data), g.out_delta_stride};
+  gradient.tensors[gradient_operands::input_delta] = {in_delta, to_float_ptr(in_delta.data), g.in_delta_stride};
+  gradient.tensors[gradient_operands::weights_delta] = {weights_delta, to_float_ptr(weights_delta.data), 0};
   for_each_subrange({0, call.batch_size}, precise_weights_delta ? 1024 : call.batch_size, [&](range items) {
     gradient.batch_count = items.end - items.begin;
     compute_reduction_gradient(gradient);
@@ -113,8 +114,8 @@ int reduction_filter_apply_backward_batch(const reduction_filter& filter, const 
 const filter_family reduction_family = {
     .apply = [](const filter_record& f,
                 const filter_call& call) { return reduction_filter_apply_batch(as_reduction(f), call); },
-    .backward = backward,
+    .backward = apply_backward,
     .destroy = [](filter_record* f) { reduction_filter_destroy(static_cast<reduction_filter*>(f)); },
-    .dump = dump};
+    .dump = dump_call};
 
 }  // namespace velt

@@ -19,7 +19,7 @@ bool check_types(const reduction_layer_parameters& layer) {
          refuse<false>("VELT Reduction Create: weight data type does not match input\n");
 }
 
-// Layers need the same layout for all tensors. For direct calls, the same rank is enough.
+// Whether all tensors have the same layout. Direct calls, which don't create a layer, only require the same rank.
 bool check_ranks(const reduction_layer_parameters& layer, bool is_direct, const reduction& args) {
   const auto has_same_rank = [&](const VELTNDArrayDescriptor& descriptor, const view& operand, const char* name) {
     return (is_direct ? operand.rank == args.input.rank : descriptor.layout == layer.i_desc.layout) ||
@@ -30,8 +30,8 @@ bool check_ranks(const reduction_layer_parameters& layer, bool is_direct, const 
          (!layer.w_desc.data || has_same_rank(layer.w_desc, args.weights, "w_desc"));
 }
 
-// Finds the axes along which the output has size 1. If tensors are packed, messages number the axes from the innermost
-// one.
+// Finds the axes that are reduced: those along which only the output has size 1. Returns false after logging an error
+// if sizes don't match. If tensors are packed, error messages number the axes from the innermost one.
 bool find_reduced_axes(reduction& args, bool is_packed, bool is_direct) {
   size_t reduced_count = 0;
   for (size_t i = 0; i < args.input.rank; ++i) {
@@ -64,7 +64,8 @@ bool find_reduced_axes(reduction& args, bool is_packed, bool is_direct) {
          refuse<false>("VELT Reduction %s: %s", call_name, index_type_too_small);
 }
 
-// Sets `args` for a layer or a direct call. Logs an error and returns false if the parameters are invalid.
+// Converts the parameters of a layer or a direct call to `args`. Returns false after logging an error if the parameters
+// are invalid.
 bool prepare_reduction(const reduction_layer_parameters& layer, size_t threads, bool is_direct, reduction& args) {
   args.function = layer.function;
   args.epsilon = layer.epsilon;

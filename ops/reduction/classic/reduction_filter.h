@@ -1,4 +1,4 @@
-// The classic reduction layer.
+// Classic reduction layers.
 #pragma once
 
 #include "foundation/filter.h"
@@ -8,19 +8,20 @@
 
 namespace velt {
 
-// Calls don't modify a filter, so several threads may use it at the same time.
+// A reduction layer. Calls don't modify it, so several threads can use the same layer.
 struct reduction_filter : filter_record {
-  reduction args;                  // shapes, types and weights of the layer; each call adds its data and batch
+  // Shapes, types and weights; each call copies them, and adds data pointers and the batch size.
+  reduction args;
   filter_parameters parameters;
 };
 
 extern const filter_family reduction_family;
 
-// Logs an error and returns null if the parameters are invalid.
+// Returns null after logging an error if the parameters are invalid.
 reduction_filter* reduction_filter_create(const reduction_layer_parameters& layer, const filter_parameters* parameters);
-void reduction_filter_destroy(reduction_filter* filter);   // null is ignored
+void reduction_filter_destroy(reduction_filter* filter);   // null is allowed
 
-// Return 0, or log an error and return a negative value, with nothing written.
+// Return 0. If an argument is invalid, log an error, write nothing and return a negative value.
 int reduction_filter_apply_batch(const reduction_filter& filter, const filter_call& call);
 int reduction_filter_apply_backward_batch(const reduction_filter& filter, const filter_call& call,
                                           const filter_gradients& gradients);

@@ -10,13 +10,13 @@ namespace {
 
 struct kernelpool_shape {
   uint32_t axes;
-  bool has_mean;
+  bool supports_mean;
   size_t rank;
   std::array<size_t, 3> size;
 };
 
-// The index of a shape is the number of its kernel. Sizes begin with the outermost axis.
-constexpr kernelpool_shape shapes[] = {
+// The shape that each kernel supports, by the kernel's number. Sizes are listed from the outermost axis.
+constexpr kernelpool_shape kernel_shapes[] = {
     {4, false, 3, {32, 240, 256}},
     {1, false, 2, {32, 1344}},
     {3, true, 2, {32, 240}},
@@ -24,8 +24,8 @@ constexpr kernelpool_shape shapes[] = {
     {3, false, 3, {32, 240, 224}},
 };
 
-// Whether a tensor is packed and has these sizes, or size 1 along the `reduced_axes`.
-bool is_packed(const reduce_kernelpool_operand& tensor, const kernelpool_shape& shape, uint32_t reduced_axes) {
+// Whether the tensor is packed and has the sizes of the shape, with size 1 for axes in the bit mask `reduced_axes`.
+bool has_packed_shape(const reduce_kernelpool_operand& tensor, const kernelpool_shape& shape, uint32_t reduced_axes) {
   if (tensor.layout != first_major_layout(static_cast<uint32_t>(shape.rank))) return false;
   size_t stride = 1;
   for (size_t k = shape.rank; k-- > 0;) {
@@ -46,14 +46,14 @@ std::optional<reduce_kernelpool_kernel> reduce_kernelpool_choose_kernel(const re
   if (type != parameters.output.data_type || generation < (is_bf16 ? 3 : 1) ||
       (!is_bf16 && type != VELTDataTypeFloat32))
     return std::nullopt;
-  const auto* const shape = std::ranges::find_if(shapes, [&](const kernelpool_shape& s) {
+  const auto* const shape = std::ranges::find_if(kernel_shapes, [&](const kernelpool_shape& s) {
     return parameters.axes == s.axes &&
-           (parameters.function == VELTReductionSum || (s.has_mean && parameters.function == VELTReductionMean)) &&
-           is_packed(parameters.input, s, 0) && is_packed(parameters.output, s, s.axes);
+           (parameters.function == VELTReductionSum || (s.supports_mean && parameters.function == VELTReductionMean)) &&
+           has_packed_shape(parameters.input, s, 0) && has_packed_shape(parameters.output, s, s.axes);
   });
-  if (shape == std::end(shapes)) return std::nullopt;
+  if (shape == std::end(kernel_shapes)) return std::nullopt;
   const uint32_t target_index = is_bf16 ? 2 : generation > 1 ? 1 : 0;
-  const auto kernel_index = static_cast<uint32_t>(shape - shapes);
+  const auto kernel_index = static_cast<uint32_t>(shape - kernel_shapes);
   return reduce_kernelpool_kernel{
       KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL0_VXA1_FP32 + 5 * target_index + kernel_index,
       {512 + 256 * target_index, 0, parameters}};

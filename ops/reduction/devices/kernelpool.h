@@ -1,4 +1,4 @@
-// Reduction kernels for devices with a VXA. Each supports a single shape.
+// Selects reduction kernels for devices with a VXA. Each kernel supports a single shape.
 #pragma once
 
 #include "graph/ir/kernel_row.h"
@@ -25,8 +25,8 @@ enum : uint32_t {
   KERNEL_REDUCE_KERNELPOOL_WAVERNN_REDUCE_BATCH32_KERNEL4_VXA3_BF16
 };
 
-// Has the size and layout of a VELTNDArrayDescriptor, and describes a tensor whose first axis is the outermost. The
-// other fields of the descriptor are 0.
+// A tensor, stored like a VELTNDArrayDescriptor. The first axis is the outermost one. Fields that are missing here are
+// 0 in the descriptor.
 struct reduce_kernelpool_operand {
   uint32_t flags;
   VELTDataLayout layout;
@@ -36,24 +36,24 @@ struct reduce_kernelpool_operand {
 };
 static_assert(sizeof(reduce_kernelpool_operand) == sizeof(VELTNDArrayDescriptor));
 
-// The parameters by which a kernel is chosen.
+// The parameters of a reduction, by which its kernel is selected.
 struct reduce_kernelpool_parameters {
   reduce_kernelpool_operand input, output, weights;
   VELTReductionFunction function;
   float epsilon;
-  uint32_t axes;                         // bit k: axis k is reduced; 0 is the outermost
+  uint32_t axes;                         // bit k is set if axis k is reduced; axis 0 is the outermost
   uint8_t single_thread, reserved[3];
 };
 static_assert(sizeof(reduce_kernelpool_parameters) == 544);
 
-// The record of such a kernel in the serialized graph.
+// Parameters of a kernel in serialized graphs.
 struct reduce_kernelpool_record {
-  uint32_t group, reserved;              // depends on the element type and the generation of the VXA
+  uint32_t group, reserved;              // `group` depends on the element type and the VXA's generation
   reduce_kernelpool_parameters parameters;
 };
 static_assert(sizeof(reduce_kernelpool_record) == 552 && alignof(reduce_kernelpool_record) == 8);
 
-// Returns the kernel and its record, or nullopt if there is none for the shape, the types and the target.
+// Returns the kernel id and its record. Returns nullopt if no kernel supports the shape, the types and the target.
 struct reduce_kernelpool_kernel { uint32_t id; reduce_kernelpool_record record; };
 std::optional<reduce_kernelpool_kernel> reduce_kernelpool_choose_kernel(const reduce_kernelpool_parameters& parameters,
                                                                         int32_t target);

@@ -11,8 +11,8 @@
 namespace velt {
 namespace {
 
-// Whether a result has the input's sizes, except for k elements along the axis. Logs an error otherwise.
-bool check_result(const char* name, const view& result, const view& input, size_t axis, size_t k) {
+// Returns whether a result has the sizes of the input, except for size k along the axis. Logs an error if not.
+bool check_result_shape(const char* name, const view& result, const view& input, size_t axis, size_t k) {
   view expected = input;
   expected.size[axis] = result.size[axis];
   if (!same_sizes(result, expected))
@@ -21,8 +21,8 @@ bool check_result(const char* name, const view& result, const view& input, size_
          log_error("VELT TopK: %s tensor size[%zu]=%zu should be K=%zu\n", name, axis, result.size[axis], k);
 }
 
-// Returns 0, or logs an error and returns its code.
-int check_in_top_k(const view& columns, const view& test_indices, const view& result) {
+// Returns 0 if types and shapes are supported. Otherwise logs an error and returns its code.
+int check_in_top_k_operands(const view& columns, const view& test_indices, const view& result) {
   if (test_indices.data_type != VELTDataTypeInt32)
     return refuse_with_errno(
         "VELT InTopK: Unsupported test_indices data type for this operation (supported data types are: int32)\n");
@@ -63,19 +63,19 @@ int top_k_direct_apply(size_t k, size_t axis, bool ascending, size_t batch_size,
   if (ndarray_to_canonical(*input, in) != 0 || ndarray_to_canonical(*best_values, values) != 0) return -1;
   if (axis >= in.rank)
     return log_error("VELT TopK: invalid axis value %zu (input tensor has %zu dimensions)\n", axis, in.rank), -1;
-  if (!check_result("best_values", values, in, axis, k)) return -3;
+  if (!check_result_shape("best_values", values, in, axis, k)) return -3;
   if (wants_indices && (ndarray_to_canonical(*best_indices, indices) != 0 ||
-                        !check_result("best_indices", indices, in, axis, k)))
+                        !check_result_shape("best_indices", indices, in, axis, k)))
     return -2;
-  if (!has_top_k(in.data_type))
+  if (!supports_top_k(in.data_type))
     return refuse_with_errno(
         "VELT TopK: Unsupported input data type for this operation (supported data types are: fp32, fp16)\n");
   if (!can_search_top_k(in.size[axis], indices.data_type))
     return log_error("VELT TopK: %s\n", index_type_too_small), -1;
   if (element_count(values) != 0 && !(values.data && (in.data || element_count(in) == 0)))
     return refuse_with_errno("VELT TopK: input and best_values must have data");
-  return top_k(with_batch(in, batch_size, input_stride), with_batch(values, batch_size, values_stride),
-               wants_indices ? with_batch(indices, batch_size, indices_stride) : view{}, axis, ascending)
+  return find_top_k(with_batch(in, batch_size, input_stride), with_batch(values, batch_size, values_stride),
+                    wants_indices ? with_batch(indices, batch_size, indices_stride) : view{}, axis, ascending)
              ? 0
              : refuse_with_errno("VELT TopK: out of memory");
 }
@@ -89,22 +89,22 @@ int in_top_k_direct_apply(size_t k, size_t axis, size_t batch_size, const VELTND
     return refuse_with_errno("VELT InTopK: invalid descriptor");
   if (axis >= in.rank)
     return log_error("VELT InTopK: invalid axis value %zu (input tensor has %zu dimensions)\n", axis, in.rank), -1;
-  view columns = in;        // the sizes without the axis, or 1 if the input is a vector
-  if (in.rank == 1) columns.size[0] = 1;
-  else select_index(columns, axis, 0);
-  if (const int status = check_in_top_k(columns, test_view, result)) return status;
-  if (element_count(columns) == 0 || batch_size == 0) return 0;
+  view column_shape = in;   // shape of the input without the axis; a single element if the input is a vector
+  if (in.rank == 1) column_shape.size[0] = 1;
+  else select_index(column_shape, axis, 0);
+  if (const int status = check_in_top_k_operands(column_shape, test_view, result)) return status;
+  if (element_count(column_shape) == 0 || batch_size == 0) return 0;
   if (!in.data || !test_view.data || !result.data) return refuse_with_errno("VELT InTopK: all tensors must have data");
 
-  // If there are fewer than k elements, all except NaNs are among the best.
+  // If a column has fewer than k elements, all its elements except NaNs are among the best.
   const size_t n = in.size[axis];
   if (!can_search_top_k(n, 0)) return log_error("VELT InTopK: %s\n", index_type_too_small), -1;
   const ptrdiff_t stride = in.stride[axis];
   top_k_search search(in.data_type, false, std::max<size_t>(n, 1), std::clamp<size_t>(k, 1, std::max<size_t>(n, 1)));
   if (!search) return refuse_with_errno("VELT InTopK: out of memory");
   loop_nest<3> nest;
-  for (size_t d = 0; d < columns.rank; ++d)
-    nest.add(columns.size[d], {result.stride[d], test_view.stride[d], columns.stride[d]});
+  for (size_t d = 0; d < column_shape.rank; ++d)
+    nest.add(column_shape.size[d], {result.stride[d], test_view.stride[d], column_shape.stride[d]});
   nest.add(batch_size, {static_cast<ptrdiff_t>(output_stride), static_cast<ptrdiff_t>(test_indices_stride),
                         static_cast<ptrdiff_t>(input_stride)});
   for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t) {

@@ -1,4 +1,4 @@
-// Top-k search for classic layers.
+// Top-k search for the C functions of classic layers.
 #pragma once
 
 #include <velt/types.h>
@@ -7,11 +7,10 @@
 
 namespace velt {
 
-// Implement VELTDirectApplyTopK, also for the smallest elements, and VELTDirectApplyInTopK. Return 0, or log an error
-// and return
-// - -1 for an invalid descriptor, an unsupported type, or if there is no memory,
-// - -2 or -3 for shapes that don't fit the input. For the first function, -2 stands for the indices, and -3 for the
-//   values.
+// Implement VELTDirectApplyTopK, with `ascending` also for the smallest elements, and VELTDirectApplyInTopK. Return 0
+// on success. Otherwise log an error and return a code:
+// - -1: a descriptor is invalid, a type isn't supported, or an allocation fails.
+// - -2 or -3: a shape doesn't match the input. `top_k_direct_apply` returns -2 for the indices and -3 for the values.
 int top_k_direct_apply(size_t k, size_t axis, bool ascending, size_t batch_size, const VELTNDArrayDescriptor* input,
                        size_t input_stride, const VELTNDArrayDescriptor* best_values, size_t values_stride,
                        const VELTNDArrayDescriptor* best_indices, size_t indices_stride);

@@ -63,7 +63,7 @@ bool check_layer(const layer_parameters& layer) {
   return check_fused_activation(layer.activation, layer.o_desc);
 }
 
-void reorder_4x4_blocks(size_t block_count, const half* in, half* out) {
+void transpose_4x4_blocks(size_t block_count, const half* in, half* out) {
   for (size_t k = 0; k < block_count; ++k, in += values_per_block, out += values_per_block)
     for (size_t r = 0; r < 4; ++r)
       for (size_t c = 0; c < 4; ++c) out[4 * c + r] = in[4 * r + c];
@@ -88,7 +88,7 @@ block_sparse_filter* create_block_sparse_filter(const layer_parameters& layer, c
     filter_free(parameters, memory);
     return fail_allocation();
   }
-  reorder_4x4_blocks(block_count, static_cast<const half*>(layer.weights.data), filter->transposed_blocks);
+  transpose_4x4_blocks(block_count, static_cast<const half*>(layer.weights.data), filter->transposed_blocks);
   return filter;
 }
 
@@ -101,7 +101,7 @@ matrix batch_matrix(const VELTNDArrayDescriptor& d, const void* data, size_t str
           static_cast<ptrdiff_t>(stride)};
 }
 
-// Computes the outputs of some block rows for all batch items.
+// Computes the outputs that belong to some rows of blocks, for all batch items.
 void compute_block_rows(const block_sparse_filter& filter, const filter_call& call, range rows) {
   const layer_parameters& layer = filter.layer;
   const block_sparse_matrix& w = layer.weights;
@@ -123,11 +123,11 @@ void compute_block_rows(const block_sparse_filter& filter, const filter_call& ca
   }
 }
 
-int apply(const filter_record& record, const filter_call& call) {
+int apply_layer(const filter_record& record, const filter_call& call) {
   const block_sparse_filter& filter = as_block_sparse(record);
   if (!call.in) return refuse("VELT Sparse Fully Connected: input pointer is NULL");
   const size_t row_count = filter.block_row_count();
-  // Waking another thread takes longer than fewer multiply-accumulates than the square of this.
+  // With fewer multiply-accumulates than the square of this value, starting another thread takes longer than it saves.
   const size_t min_parallel_size = get_global_config().fp32_fully_connected.base;
   const size_t mac_count = filter.layer.weights.row_offsets[row_count] * values_per_block * call.batch_size;
   const size_t task_count =
@@ -149,7 +149,7 @@ int apply(const filter_record& record, const filter_call& call) {
                                 with_batch(output, call.batch_size, call.out_stride), filter.parameters);
 }
 
-void dump(const filter_record& record, const filter_call&, const char* about) {
+void dump_call(const filter_record& record, const filter_call&, const char* call_description) {
   const block_sparse_filter& filter = as_block_sparse(record);
   const layer_parameters& layer = filter.layer;
   const auto name = [](VELTDataType type) { return element_name(type).data(); };
@@ -158,10 +158,10 @@ void dump(const filter_record& record, const filter_call&, const char* about) {
                              filter.parameters.flags >> 20 & 3, static_cast<uint32_t>(layer.activation.function),
                              name(layer.i_desc.data_type), name(layer.o_desc.data_type), name(layer.weights.data_type),
                              describe_bias(layer.bias).c_str());
-  dump_line("VELT SPARSE FULLY CONNECTED PARAMETERS: ", details.c_str(), about, &filter.parameters);
+  dump_line("VELT SPARSE FULLY CONNECTED PARAMETERS: ", details.c_str(), call_description, &filter.parameters);
 }
 
-void destroy(filter_record* record) {
+void destroy_filter(filter_record* record) {
   auto* const filter = static_cast<block_sparse_filter*>(record);
   filter_free(&filter->parameters, filter->transposed_blocks);
   free_filter<block_sparse_filter>(filter);
@@ -169,6 +169,6 @@ void destroy(filter_record* record) {
 
 }  // namespace
 
-const filter_family block_sparse_family = {.apply = apply, .destroy = destroy, .dump = dump};
+const filter_family block_sparse_family = {.apply = apply_layer, .destroy = destroy_filter, .dump = dump_call};
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// A fully connected layer with a block-sparse weight matrix, which the caller owns.
+// Classic fully connected layers with a block-sparse weight matrix. The matrix is owned by the caller.
 #pragma once
 
 #include "foundation/filter.h"
@@ -8,19 +8,19 @@
 
 namespace velt {
 
-// Calls don't modify the filter, so several threads can use it at the same time.
+// A layer. Calls don't modify it, so several threads can use the same layer.
 struct block_sparse_filter : filter_record {
   sparse_fully_connected_layer_parameters layer;
   filter_parameters parameters;
-  half* transposed_blocks;                   // 4 x 4 blocks, converted to column-major; null for 16 x 1 blocks, which
-                                             // are read in place
+  // 4 x 4 blocks, converted to column-major order. Null for 16 x 1 blocks, which are read from the caller's matrix.
+  half* transposed_blocks;
 
   size_t block_row_count() const { return layer.weights.rows / layer.weights.block_rows; }
 };
 
 extern const filter_family block_sparse_family;
 
-// Logs an error and returns null if the layer is invalid or memory is exhausted.
+// Returns null after logging an error if the layer is invalid or an allocation fails.
 block_sparse_filter* create_block_sparse_filter(const sparse_fully_connected_layer_parameters& layer,
                                                 const filter_parameters* parameters);
 

@@ -19,18 +19,18 @@
 namespace velt {
 namespace {
 
-const sparse_convolution_filter& as_sparse(const filter_record& record) {
+const sparse_convolution_filter& as_sparse_convolution(const filter_record& record) {
   return static_cast<const sparse_convolution_filter&>(record);
 }
 
 // --- Creation ------------------------------------------------------------------------------------------------
 
-bool complete_layer(conv_layer_parameters& layer) {
+bool check_and_complete_layer(conv_layer_parameters& layer) {
   if (layer.groups > 1)
     return refuse<false>("VELT Sparse Convolution Create: groups for Sparse Convolution is not supported");
   if (layer.x_stride > 1 || layer.y_stride > 1)
     return refuse<false>("VELT Sparse Convolution Create: stride > 1 for Sparse Convolution is not supported");
-  // Check the layer as if it had dense weights of this size.
+  // The checks only support dense weights, so describe dense weights of the same size during the checks.
   const VELTNDArrayDescriptor encoded_weights = layer.w_desc;
   layer.w_desc.layout = VELTDataLayoutConvolutionWeightsOIHW;
   std::fill_n(layer.w_desc.stride, 4, 0);
@@ -38,7 +38,7 @@ bool complete_layer(conv_layer_parameters& layer) {
   layer.w_desc = encoded_weights;
   if (!is_valid || !check_fused_activation(layer.activation, layer.o_desc)) return false;
   layer.activation = with_single_slope(layer.activation);
-  // Softmax ignores the bias, as with dense weights.
+  // Layers with a softmax ignore the bias. This is the same for dense weights.
   if (is_softmax(layer.activation.function)) layer.bias.data = nullptr;
   return is_floating(layer.o_desc.data_type) ||
          refuse<false>("VELT Sparse Convolution Create: only floating-point outputs are supported");
@@ -48,7 +48,8 @@ bool reads_bias_in_place(const filter_parameters* parameters) {
   return parameters && parameters->flags & VELTFlagsUseClientPtr && !std::getenv("SOLVANE_DB267B4233C11");
 }
 
-// Allocates one buffer for the filter, its weights and a copy of its bias.
+// Allocates a single buffer for the layer, its decoded weights, and a copy of its bias. The bias isn't copied if the
+// caller promises to keep it.
 sparse_convolution_filter* allocate_filter(const conv_layer_parameters& layer, const filter_parameters* parameters,
                                            const decoded_convolution& decoded) {
   const std::span weights(decoded.weights.weights);
@@ -83,26 +84,26 @@ view batch_view(const VELTNDArrayDescriptor& d, const void* data, const filter_c
   return with_batch(v, call.batch_size, stride);
 }
 
-view packed_view(view v, VELTDataType type) {
+view with_packed_strides(view v, VELTDataType type) {
   v.data_type = type;
   ptrdiff_t stride = 1;
   for (size_t k = 0; k < v.rank; stride *= static_cast<ptrdiff_t>(v.size[k++])) v.stride[k] = stride;
   return v;
 }
 
-// Converts images to the type of the convolution, if theirs is different, and its output back.
+// Images in the type that the convolution computes. Converts the caller's images to a buffer if they have another type.
 class converted_images {
  public:
   converted_images(const view& images, VELTDataType type) : images_(images) {
     if (images.data_type == type) return;
-    converted_ = packed_view(images, type);
+    converted_ = with_packed_strides(images, type);
     memory_.resize(element_count(images) * element_bytes(type));
     converted_.data = memory_.data();
   }
-  void convert_input() const {
+  void convert_to_computed_type() const {
     if (converted_.rank) copy(converted_, images_);
   }
-  void convert_output() const {
+  void convert_from_computed_type() const {
     if (converted_.rank) copy(images_, converted_);
   }
   image_planes planes() const {
@@ -119,21 +120,22 @@ class converted_images {
   std::vector<std::byte> memory_;
 };
 
-int compute(const sparse_convolution_filter& filter, const filter_call& call) {
+int compute_convolution(const sparse_convolution_filter& filter, const filter_call& call) {
   const conv_layer_parameters& layer = filter.layer;
   const VELTDataType type = filter.encoding->is_fp16 ? VELTDataTypeFloat16 : VELTDataTypeFloat32;
-  const bool is_fp32 = type == VELTDataTypeFloat32;           // then `convolve` converts input and output itself
+  // If the type is fp32, `convolve` converts floating-point images itself.
+  const bool is_fp32 = type == VELTDataTypeFloat32;
   const size_t threads = thread_count_of(filter.parameters);
   view input = batch_view(layer.i_desc, call.in, call, call.in_stride);
-  contiguous_fp32 dequantized;                                // the values of integer inputs
+  contiguous_fp32 dequantized;                                    // fp32 values of integer images
   if (!is_floating(input.data_type)) {
     dequantized = images_as_fp32(layer.i_desc, call.in, call.in_stride, call.batch_size, threads);
-    input = packed_view(input, VELTDataTypeFloat32);
+    input = with_packed_strides(input, VELTDataTypeFloat32);
     input.data = const_cast<float*>(dequantized.data);
   }
   const converted_images in(input, is_fp32 ? input.data_type : type),
       out(batch_view(layer.o_desc, call.out, call, call.out_stride), is_fp32 ? layer.o_desc.data_type : type);
-  in.convert_input();
+  in.convert_to_computed_type();
   const size_t outputs = layer.o_desc.size[2];
   std::vector<float> bias(layer.bias.data ? outputs : 0);
   for (size_t i = 0; i < bias.size(); ++i) {
@@ -153,18 +155,18 @@ int compute(const sparse_convolution_filter& filter, const filter_call& call) {
                                .activation = has_softmax ? VELTActivation{} : layer.activation,
                                .threads = threads});
   if (status != 0) return status;
-  out.convert_output();
+  out.convert_from_computed_type();
   if (!has_softmax) return 0;
   const view results = batch_view(layer.o_desc, call.out, call, call.out_stride);
   return apply_softmax(layer.activation, 0b11, {results, results}, filter.parameters, threads);
 }
 
 int apply_sparse_convolution(const filter_record& record, const filter_call& call) {
-  const sparse_convolution_filter& filter = as_sparse(record);
+  const sparse_convolution_filter& filter = as_sparse_convolution(record);
   if (!call.in) return refuse("invalid argument");
   if (!filter.encoding) return -1;
   try {
-    if (compute(filter, call) == 0) return 0;
+    if (compute_convolution(filter, call) == 0) return 0;
   } catch (const std::bad_alloc&) {
   }
   return refuse_with_errno("VELT Convolution Apply: failed to allocate memory");
@@ -176,15 +178,15 @@ const filter_family sparse_convolution_family = {
     .apply = apply_sparse_convolution,
     .destroy = free_filter<sparse_convolution_filter>,
     .dump = [](const filter_record& f, const filter_call&, const char* about) {
-      dump_ordinary_convolution(f.type, as_sparse(f).layer, about, as_sparse(f).parameters);
+      dump_ordinary_convolution(f.type, as_sparse_convolution(f).layer, about, as_sparse_convolution(f).parameters);
     },
     .summarize = [](const filter_record& f,
-                    text<200>& summary) { summarize_convolution(as_sparse(f).layer, summary); }};
+                    text<200>& summary) { summarize_convolution(as_sparse_convolution(f).layer, summary); }};
 
 sparse_convolution_filter* sparse_convolution_filter_create(const conv_layer_parameters& parameters_of_layer,
                                                             const filter_parameters* parameters) {
   conv_layer_parameters layer = parameters_of_layer;
-  if (!complete_layer(layer)) return nullptr;
+  if (!check_and_complete_layer(layer)) return nullptr;
   try {
     const decoded_convolution decoded =
         decode_convolution(encoded_convolution_span(layer.w_desc.data), sparse_convolution_traits_of(layer));

@@ -1,4 +1,4 @@
-// A convolution layer with encoded sparse weights.
+// Classic convolution layers with encoded sparse weights.
 #pragma once
 
 #include "foundation/filter.h"
@@ -8,19 +8,18 @@
 
 namespace velt {
 
-// The weights are decoded when the filter is created. Calls don't modify the filter, so several threads can use it at
-// the same time.
+// A layer. Its weights are decoded when it is created. Calls don't modify the layer, so several threads can use it.
 struct sparse_convolution_filter : filter_record {
-  conv_layer_parameters layer;               // with all strides set; the bias may be a copy
+  conv_layer_parameters layer;               // all strides are set; the bias may be a copy
   filter_parameters parameters;
-  const convolution_encoding* encoding;      // null if the encoded weights are invalid or don't fit the layer: then
-                                             // every call fails
+  // Null if the encoded weights are invalid or don't match the layer. In this case, all calls fail.
+  const convolution_encoding* encoding;
   sparse_weight_list weights;
 };
 
 extern const filter_family sparse_convolution_family;
 
-// Logs an error and returns null if the layer is invalid or memory is exhausted.
+// Returns null after logging an error if the layer is invalid or an allocation fails.
 sparse_convolution_filter* sparse_convolution_filter_create(const conv_layer_parameters& layer,
                                                             const filter_parameters* parameters);
 

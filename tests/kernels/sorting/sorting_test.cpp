@@ -143,8 +143,9 @@ TEST(TopK, ThreadsKeepColumnsTogether) {
     };
     const auto find_indices = [&](bool single_thread) {
       std::vector<int32_t> indices(planes * k * columns);
-      EXPECT_TRUE(top_k(make_view(n, x.data(), VELTDataTypeFloat32), make_view(k, values.data(), VELTDataTypeFloat32),
-                        make_view(k, indices.data(), VELTDataTypeInt32), 1, true, single_thread));
+      EXPECT_TRUE(find_top_k(make_view(n, x.data(), VELTDataTypeFloat32),
+                             make_view(k, values.data(), VELTDataTypeFloat32),
+                             make_view(k, indices.data(), VELTDataTypeInt32), 1, true, single_thread));
       return indices;
     };
     EXPECT_EQ(find_indices(false), find_indices(true)) << planes;
