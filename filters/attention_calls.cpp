@@ -6,10 +6,10 @@ using namespace velt;
 
 namespace {
 
-const multihead_attention_filter* find_attention(VELTFilter filter) {
+const multihead_attention_filter* check_attention_filter(VELTFilter filter) {
   if (filter && as_record(filter)->type == filter_type::multihead_attention)
     return static_cast<const multihead_attention_filter*>(as_record(filter));
-  return refuse<nullptr>("Invalid filter");
+  return report_failure<nullptr>("Invalid filter");
 }
 
 }  // namespace
@@ -17,7 +17,7 @@ const multihead_attention_filter* find_attention(VELTFilter filter) {
 VELTFilter VELTFilterCreateLayerMultiheadAttention(const multihead_attention_layer_parameters* layer,
                                                    const filter_parameters* parameters) {
   return layer ? multihead_attention_filter_create(*layer, parameters)
-               : refuse<nullptr>("Layer parameters must not be NULL");
+               : report_failure<nullptr>("Layer parameters must not be NULL");
 }
 
 int VELTApplyMultiheadAttention(VELTFilter filter, size_t batch_size, const void* query, size_t query_stride,
@@ -26,9 +26,10 @@ int VELTApplyMultiheadAttention(VELTFilter filter, size_t batch_size, const void
                                 size_t output_stride, const VELTNDArrayDescriptor* add_to_attention,
                                 size_t* backprop_cache_size, void* backprop_cache, size_t* workspace_size,
                                 void* workspace) {
-  const multihead_attention_filter* const layer = find_attention(filter);
+  const multihead_attention_filter* const layer = check_attention_filter(filter);
   if (!layer) return -1;
-  if (!can_address(batch_size, {query_stride, key_stride, key_mask_stride, value_stride, output_stride})) return -1;
+  if (!check_batch_size(batch_size, {query_stride, key_stride, key_mask_stride, value_stride, output_stride}))
+    return -1;
   log_multihead_attention_parameters(*layer);
   const traced_call trace("MultiheadAttention", layer, "FWD", batch_size);
   return multihead_attention_filter_apply(*layer,
@@ -51,9 +52,9 @@ int VELTApplyMultiheadAttentionBackward(
     const VELTNDArrayDescriptor* key_attn_bias_delta, const VELTNDArrayDescriptor* value_attn_bias_delta,
     const void* output, size_t output_stride, const multihead_attention_projection* output_param_delta,
     size_t backprop_cache_size, const void* backprop_cache, size_t* workspace_size, void* workspace) {
-  const multihead_attention_filter* const layer = find_attention(filter);
+  const multihead_attention_filter* const layer = check_attention_filter(filter);
   if (!layer) return -1;
-  if (!can_address(batch_size, {query_stride, key_stride, value_stride})) return -1;
+  if (!check_batch_size(batch_size, {query_stride, key_stride, value_stride})) return -1;
   log_multihead_attention_parameters(*layer);
   const traced_call trace("MultiheadAttention", layer, "BWD", batch_size);
   return multihead_attention_filter_apply_backward(

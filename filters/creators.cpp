@@ -1,4 +1,5 @@
-// The C functions that create layers. They check for null pointers, and call the functions of the layer's family.
+// The C functions that create classic layers. They reject null pointers, and call the functions in ops/ that create the
+// layers.
 #include "filters/families.h"
 #include "foundation/default_fp_environment.h"
 #include "ops/activation/classic/activation_filter.h"
@@ -21,7 +22,7 @@ using namespace velt;
 
 namespace {
 
-VELTFilter refuse_null_layer() { return refuse<nullptr>("Layer parameters must not be NULL"); }
+VELTFilter report_null_layer() { return report_failure<nullptr>("Layer parameters must not be NULL"); }
 
 }  // namespace
 
@@ -33,7 +34,7 @@ VELTFilter VELTFilterCreateLayerFullyConnected(const fully_connected_layer_param
 VELTFilter VELTFilterCreateBatchLayerFullyConnected(const fully_connected_layer_parameters* layer,
                                                     const filter_parameters* parameters, size_t batch_count) {
   const default_fp_environment arithmetic;
-  return layer ? fully_connected_filter_create(*layer, parameters, batch_count) : refuse_null_layer();
+  return layer ? fully_connected_filter_create(*layer, parameters, batch_count) : report_null_layer();
 }
 
 VELTFilter VELTFilterCreateFullyConnectedLayer(const vector_descriptor* input, const vector_descriptor* output,
@@ -41,39 +42,39 @@ VELTFilter VELTFilterCreateFullyConnectedLayer(const vector_descriptor* input, c
                                                const filter_parameters* parameters) {
   const default_fp_environment arithmetic;
   return input && output && layer ? fully_connected_layer_from_legacy(*input, *output, *layer, parameters)
-                                  : refuse_null_layer();
+                                  : report_null_layer();
 }
 
 VELTFilter VELTFilterCreateLayerSparseFullyConnected(const sparse_fully_connected_layer_parameters* layer,
                                                      const filter_parameters* parameters) {
-  return layer ? create_block_sparse_filter(*layer, parameters) : refuse_null_layer();
+  return layer ? create_block_sparse_filter(*layer, parameters) : report_null_layer();
 }
 
 VELTFilter VELTFilterCreateLayerEmbedding(const embedding_layer_parameters* layer,
                                           const filter_parameters* parameters) {
   const default_fp_environment arithmetic;
-  return layer ? create_embedding_filter(*layer, parameters) : refuse_null_layer();
+  return layer ? create_embedding_filter(*layer, parameters) : report_null_layer();
 }
 
 VELTFilter VELTFilterCreateLayerSparseEmbedding(const embedding_layer_parameters* layer, uint32_t optimizer_function,
                                                 const void* optimizer_fields,
                                                 const sparse_embedding_filter_parameters* parameters) {
   const default_fp_environment arithmetic;
-  if (!layer) return refuse<nullptr>("VELTFilterCreateLayerSparseEmbedding: layer_params must not be NULL");
+  if (!layer) return report_failure<nullptr>("VELTFilterCreateLayerSparseEmbedding: layer_params must not be NULL");
   return create_sparse_embedding(*layer, optimizer_function, optimizer_fields, parameters);
 }
 
 VELTFilter VELTFilterCreateLayerTensorContraction(const tensor_contraction_layer_parameters* layer,
                                                   const filter_parameters* parameters) {
   const default_fp_environment arithmetic;
-  if (!layer || !layer->operation) return refuse_null_layer();
+  if (!layer || !layer->operation) return report_null_layer();
   return tensor_contraction_create(layer->operation, &layer->a_desc, &layer->b_desc, &layer->o_desc, nullptr,
                                    parameters, layer->alpha, layer->beta);
 }
 
 VELTFilter VELTFilterCreateLayerGram(const gram_layer_parameters* layer, const filter_parameters* parameters) {
   const default_fp_environment arithmetic;
-  if (!layer) return refuse_null_layer();
+  if (!layer) return report_null_layer();
   return tensor_contraction_create("x_ijf*, x_ijc* -> G_fc*", &layer->i_desc, &layer->i_desc, &layer->o_desc, nullptr,
                                    parameters, layer->alpha, 0);
 }
@@ -81,7 +82,7 @@ VELTFilter VELTFilterCreateLayerGram(const gram_layer_parameters* layer, const f
 VELTFilter VELTFilterCreateLayerBroadcastMatMul(const broadcast_matmul_layer_parameters* layer,
                                                 const filter_parameters* parameters) {
   const default_fp_environment arithmetic;
-  return layer ? broadcast_matmul_create(*layer, nullptr, parameters) : refuse_null_layer();
+  return layer ? broadcast_matmul_create(*layer, nullptr, parameters) : report_null_layer();
 }
 
 VELTFilter VELTFilterCreateLayerArithmetic(const arithmetic_layer_parameters* layer,
@@ -91,20 +92,20 @@ VELTFilter VELTFilterCreateLayerArithmetic(const arithmetic_layer_parameters* la
 
 VELTFilter VELTFilterCreateLayerActivation(const activation_layer_parameters* layer,
                                            const filter_parameters* parameters) {
-  return layer ? create_activation_filter(*layer, parameters) : refuse_null_layer();
+  return layer ? create_activation_filter(*layer, parameters) : report_null_layer();
 }
 
 VELTFilter VELTFilterCreateVectorActivationLayer(const vector_descriptor* in, const vector_descriptor* out,
                                                  const VELTActivation* activation,
                                                  const filter_parameters* parameters) {
   return in && out && activation ? create_vector_activation_filter(*in, *out, *activation, parameters)
-                                 : refuse_null_layer();
+                                 : report_null_layer();
 }
 
 VELTFilter VELTFilterCreateLayerNormalization(uint32_t type, const normalization_layer_parameters* layer,
                                               const filter_parameters* parameters) {
   if (layer && type == VELTLayerNorm && layer->normalization_axis > 2)
-    return refuse_with_errno<nullptr>("VELT LayerNorm: Error Normalization axis must be 0, 1, or 2.");
+    return report_failure_with_errno<nullptr>("VELT LayerNorm: Error Normalization axis must be 0, 1, or 2.");
   return normalization_filter_create(type, layer, parameters);
 }
 
@@ -114,7 +115,7 @@ VELTFilter VELTFilterCreateLayerPermute(const permute_layer_parameters* layer, c
 
 VELTFilter VELTFilterCreateLayerReduction(const reduction_layer_parameters* layer,
                                           const filter_parameters* parameters) {
-  return layer ? reduction_filter_create(*layer, parameters) : refuse_null_layer();
+  return layer ? reduction_filter_create(*layer, parameters) : report_null_layer();
 }
 
 VELTFilter VELTFilterCreateLayerPooling(const pooling_layer_parameters* layer, const filter_parameters* parameters) {
@@ -125,11 +126,11 @@ VELTFilter VELTFilterCreateLayerPooling(const pooling_layer_parameters* layer, c
 VELTFilter VELTFilterCreatePoolingLayer(const image_stack_descriptor* in, const image_stack_descriptor* out,
                                         const legacy_pooling_parameters* layer, const filter_parameters* parameters) {
   const default_fp_environment arithmetic;
-  return in && out && layer ? pooling_layer_from_legacy(*in, *out, *layer, parameters) : refuse_null_layer();
+  return in && out && layer ? pooling_layer_from_legacy(*in, *out, *layer, parameters) : report_null_layer();
 }
 
 VELTFilter VELTFilterCreateLayerResize(const resize_layer_parameters* layer, const filter_parameters* parameters) {
-  return layer ? resize_filter_create(*layer, parameters) : refuse_null_layer();
+  return layer ? resize_filter_create(*layer, parameters) : report_null_layer();
 }
 
 VELTFilter VELTFilterCreateLayerPadding(const padding_layer_parameters* layer, const filter_parameters* parameters) {
@@ -146,7 +147,7 @@ VELTFilter VELTFilterCreateConvolutionLayer(const image_stack_descriptor* in, co
                                             const legacy_convolution_parameters* layer,
                                             const filter_parameters* parameters) {
   const default_fp_environment arithmetic;
-  return in && out && layer ? convolution_layer_from_legacy(*in, *out, *layer, parameters) : refuse_null_layer();
+  return in && out && layer ? convolution_layer_from_legacy(*in, *out, *layer, parameters) : report_null_layer();
 }
 VELTFilter VELTFilterCreateLayerDepthwiseConvolution(const conv_layer_parameters* layer,
                                                      const filter_parameters* parameters) {

@@ -1,4 +1,4 @@
-// The C functions that need no filter, and their output for traces and parameter dumps.
+// The C functions that compute without a layer object. They also log their parameters and emit trace marks.
 #include "filters/trace/traced_call.h"
 #include "foundation/catch_exceptions.h"
 #include "foundation/config.h"
@@ -32,18 +32,18 @@ namespace {
 
 // --- Matrix products -----------------------------------------------------------------------------------------
 
-constexpr direct_function matmul_function = {"MatMul", "Contraction", [](const void*) {
-                                               return summary_text("<No summary info id %u>",
-                                                                   static_cast<uint32_t>(filter_type::contraction));
-                                             }};
+constexpr direct_call_info matmul_function = {"MatMul", "Contraction", [](const void*) {
+                                                return summary_text("<No summary info id %u>",
+                                                                    static_cast<uint32_t>(filter_type::contraction));
+                                              }};
 
-void dump_matmul(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters) {
+void log_matmul(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters) {
   const text<100> expression("C %s %.2f * %sA%s %s%s%s", layer.beta == 1 ? "+=" : "=", static_cast<double>(layer.alpha),
                              layer.a_is_weights ? "w" : "", layer.transpose_a ? "^T" : "",
                              layer.b_is_weights ? "w" : "", layer.quadratic ? "A" : "B", layer.transpose_b ? "^T" : "");
-  const details_text details("%s -A %s -B %s -C %s", expression.c_str(), list_sizes(layer.a_desc).c_str(),
-                             list_sizes(layer.b_desc).c_str(), list_sizes(layer.c_desc).c_str());
-  dump_line("VELT BroadcastMatMul FWD ", details.c_str(), "", parameters);
+  const details_text details("%s -A %s -B %s -C %s", expression.c_str(), format_sizes(layer.a_desc).c_str(),
+                             format_sizes(layer.b_desc).c_str(), format_sizes(layer.c_desc).c_str());
+  log_dump_line("VELT BroadcastMatMul FWD ", details.c_str(), "", parameters);
 }
 
 // --- Copies --------------------------------------------------------------------------------------------------
@@ -52,7 +52,7 @@ struct copy_operands {
   VELTNDArrayDescriptor source, destination;
 };
 
-constexpr direct_function copy_function = {
+constexpr direct_call_info copy_function = {
     "Copy", "Copysum", [](const void* argument) {
       const auto& [s, d] = *static_cast<const copy_operands*>(argument);
       return summary_text("COPY %zu %zu %zu %zu (%zu %zu %zu %zu) <-- %zu %zu %zu %zu (%zu %zu %zu %zu)", d.size[0],
@@ -61,15 +61,16 @@ constexpr direct_function copy_function = {
                           s.stride[3]);
     }};
 
-void dump_copy(const copy_operands& operands, const filter_parameters* parameters) {
-  const details_text details("DEST %s SRC %s ", describe("-I", operands.destination).c_str(),
-                             describe("-I", operands.source).c_str());
-  dump_line("VELT Copy ", details.c_str(), "", parameters);
+void log_copy(const copy_operands& operands, const filter_parameters* parameters) {
+  const details_text details("DEST %s SRC %s ", describe_tensor("-I", operands.destination).c_str(),
+                             describe_tensor("-I", operands.source).c_str());
+  log_dump_line("VELT Copy ", details.c_str(), "", parameters);
 }
 
 // --- Recurrent layers ----------------------------------------------------------------------------------------
 
-// Returns a bit mask with four bits for each gate. They tell which of its weights are arrays of pointers.
+// Returns which weights of an LSTM are arrays of pointers. Each gate has four bits: 1 for input weights, 2 for
+// recurrent weights, 4 for peephole weights.
 uint32_t get_pointer_weight_mask(const lstm_layer_parameters& layer) {
   const auto is_array = [](const VELTNDArrayDescriptor& w) { return w.layout == VELTDataLayoutMatrixPointerArray; };
   uint32_t mask = 0, shift = 0;
@@ -83,8 +84,8 @@ uint32_t get_pointer_weight_mask(const lstm_layer_parameters& layer) {
   return mask;
 }
 
-void dump_lstm(const char* title, const lstm_layer_parameters& layer, const filter_parameters* parameters,
-               const void* cache, const char* suffix) {
+void log_lstm(const char* title, const lstm_layer_parameters& layer, const filter_parameters* parameters,
+              const void* cache, const char* suffix) {
   details_text details("-I %zu -O %zu -B %zu -seq %zu -stack %zu", size_t{layer.input_size}, size_t{layer.hidden_size},
                        size_t{layer.batch_size}, size_t{layer.seq_len}, size_t{layer.num_layers});
   const struct { bool is_set; const char* option; } options[] = {
@@ -96,18 +97,19 @@ void dump_lstm(const char* title, const lstm_layer_parameters& layer, const filt
       {cache != nullptr, " -train-ptr"}};
   for (const auto& option : options) details.append("%s", option.is_set ? option.option : "");
   if (const uint32_t mask = get_pointer_weight_mask(layer)) details.append(" -pw %u", mask);
-  dump_line(title, details.c_str(), suffix, parameters);
+  log_dump_line(title, details.c_str(), suffix, parameters);
 }
 
 // --- Images --------------------------------------------------------------------------------------------------
 
-constexpr direct_function affine_function = {
+constexpr direct_call_info affine_function = {
     "AffineGridSample", "Fused{Affine Grid, Grid Sample}", [](const void*) {
       return summary_text("<No summary info id %u>", static_cast<uint32_t>(filter_type::affine_grid_sample));
     },
     "FWD"};
 
-// Whether two descriptors are equal. Two matrices with different shapes can have the same data.
+// Whether two descriptors describe the same tensor. Comparing the data pointers isn't enough, because matrices of
+// different shapes can share memory.
 bool is_same_tensor(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
   return a.data == b.data && a.data_type == b.data_type && a.layout == b.layout && std::ranges::equal(a.size, b.size) &&
          std::ranges::equal(a.stride, b.stride);
@@ -121,10 +123,10 @@ using namespace velt;
 int VELTMatMul(bool transpose_a, bool transpose_b, float alpha, const VELTNDArrayDescriptor* a,
                const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* c, void*,
                const filter_parameters* parameters) {
-  if (!a || !b || !c) return refuse("VELT MatMul: descriptors must not be NULL");
+  if (!a || !b || !c) return report_failure("VELT MatMul: descriptors must not be NULL");
   const broadcast_matmul_layer_parameters layer = {alpha, 0,     transpose_a, transpose_b, is_same_tensor(*a, *b),
                                                    false, false, *a,          *b,          *c};
-  if (get_global_config().parameter_dumps) dump_matmul(layer, parameters);
+  if (get_global_config().parameter_dumps) log_matmul(layer, parameters);
   const traced_call trace(matmul_function, &layer);
   return matmul_apply(layer, parameters);
 }
@@ -139,7 +141,7 @@ int64_t VELTMatMulWorkspaceSize(bool transpose_a, bool transpose_b, float alpha,
                                 const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* c,
                                 const filter_parameters* parameters) {
   const default_fp_environment arithmetic;
-  if (!a || !b || !c) return refuse("VELT MatMul: descriptors must not be NULL");
+  if (!a || !b || !c) return report_failure("VELT MatMul: descriptors must not be NULL");
   return matmul_workspace_size({alpha, 0, transpose_a, transpose_b, false, false, false, *a, *b, *c}, parameters);
 }
 
@@ -152,7 +154,7 @@ int VELTCompareTensor(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescrip
 int VELTCopy(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, const filter_parameters* parameters) {
   if (!dest || !src) return copy_ndarray(dest, src, parameters);
   const copy_operands operands = {*src, *dest};
-  if (get_global_config().parameter_dumps) dump_copy(operands, parameters);
+  if (get_global_config().parameter_dumps) log_copy(operands, parameters);
   const traced_call trace(copy_function, &operands);
   return copy_ndarray(dest, src, parameters);
 }
@@ -166,7 +168,7 @@ int VELTTranspose(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor
 int VELTDirectApplyFullyConnectedBatch(const fully_connected_layer_parameters* layer,
                                        const filter_parameters* parameters) {
   const default_fp_environment arithmetic;
-  return layer ? fully_connected_direct_apply(*layer, parameters) : refuse("Layer parameters must not be NULL");
+  return layer ? fully_connected_direct_apply(*layer, parameters) : report_failure("Layer parameters must not be NULL");
 }
 
 int VELTNDArrayConvolutionSparsify(const conv_layer_parameters* layer, VELTNDArrayDescriptor* out, const void* options,
@@ -186,21 +188,21 @@ int VELTNDArrayConvolutionSparsifySparseCOO(const conv_layer_parameters* layer, 
 int VELTDirectApplyReduction(const reduction_layer_parameters* layer, const filter_parameters* parameters) {
   const default_fp_environment arithmetic;
   return layer ? catch_exceptions([&] { return reduction_direct_apply(*layer, parameters); })
-               : refuse("Layer parameters must not be NULL");
+               : report_failure("Layer parameters must not be NULL");
 }
 
 int VELTDirectApplyActivationBatch(const activation_layer_parameters* layer, const filter_parameters* parameters,
                                    size_t batch_size, size_t in_stride, size_t out_stride) {
   const default_fp_environment arithmetic;
-  if (!layer) return refuse("Layer parameters must not be NULL");
-  if (!can_address(batch_size, {in_stride, out_stride})) return -1;
+  if (!layer) return report_failure("Layer parameters must not be NULL");
+  if (!check_batch_size(batch_size, {in_stride, out_stride})) return -1;
   return direct_apply_activation_batch(*layer, parameters, batch_size, in_stride, out_stride);
 }
 
 int VELTDirectApplyQuantizer(const quantization_layer_parameters* layer, const filter_parameters*, size_t batch_size,
                              size_t input_stride, size_t output_stride) {
   const traced_call trace("Quantizer", "DA ", layer);
-  if (!can_address(batch_size, {input_stride, output_stride})) return -1;
+  if (!check_batch_size(batch_size, {input_stride, output_stride})) return -1;
   return catch_exceptions(
       [&] { return quantization_filter_apply(layer, batch_size, input_stride, output_stride, false); });
 }
@@ -226,25 +228,26 @@ int VELTDirectApplyInTopK(size_t K, size_t axis, size_t batch_size, const VELTND
 int VELTCropResize(const crop_resize_parameters* crop, const VELTNDArrayDescriptor* in,
                    const VELTNDArrayDescriptor* regions, const VELTNDArrayDescriptor* out) {
   const default_fp_environment arithmetic;
-  if (!crop || !in || !regions || !out) return refuse("VELT Crop Resize: arguments must not be NULL");
+  if (!crop || !in || !regions || !out) return report_failure("VELT Crop Resize: arguments must not be NULL");
   return catch_exceptions([&] { return crop_resize_forward(*crop, *in, *regions, *out); });
 }
 
 int VELTCropResizeBackward(const crop_resize_parameters* crop, const VELTNDArrayDescriptor* in_delta,
                            const VELTNDArrayDescriptor* regions, const VELTNDArrayDescriptor* out_delta) {
   const default_fp_environment arithmetic;
-  if (!crop || !in_delta || !regions || !out_delta) return refuse("VELT Crop Resize: arguments must not be NULL");
+  if (!crop || !in_delta || !regions || !out_delta)
+    return report_failure("VELT Crop Resize: arguments must not be NULL");
   return catch_exceptions([&] { return crop_resize_backward(*crop, *in_delta, *regions, *out_delta); });
 }
 
 int VELTAffineGridSample(const affine_grid_sample_parameters* sampling, const VELTNDArrayDescriptor* in,
                          const VELTNDArrayDescriptor* transform, const VELTNDArrayDescriptor* out,
                          const filter_parameters* parameters) {
-  if (!sampling || !in || !transform || !out) return refuse("VELT Affine Resize: arguments must not be NULL");
+  if (!sampling || !in || !transform || !out) return report_failure("VELT Affine Resize: arguments must not be NULL");
   if (get_global_config().parameter_dumps) {
-    const details_text details("%s %s %s ", describe("-I", *in).c_str(), describe("-T", *transform).c_str(),
-                               describe("-O", *out).c_str());
-    dump_line("VELT AFFINE GRID SAMPLE ", details.c_str(), "", parameters);
+    const details_text details("%s %s %s ", describe_tensor("-I", *in).c_str(),
+                               describe_tensor("-T", *transform).c_str(), describe_tensor("-O", *out).c_str());
+    log_dump_line("VELT AFFINE GRID SAMPLE ", details.c_str(), "", parameters);
   }
   const traced_call trace(affine_function, sampling);
   return catch_exceptions([&] { return affine_grid_sample(*sampling, *in, *transform, *out); });
@@ -253,14 +256,14 @@ int VELTAffineGridSample(const affine_grid_sample_parameters* sampling, const VE
 // --- Recurrent layers ----------------------------------------------------------------------------------------
 
 size_t VELTComputeLSTMTrainingCacheCapacity(const lstm_layer_parameters* layer) {
-  return layer ? lstm_training_cache_capacity(*layer) : refuse<0>("Layer parameters must not be NULL");
+  return layer ? lstm_training_cache_capacity(*layer) : report_failure<0>("Layer parameters must not be NULL");
 }
 
 int VELTDirectApplyLSTMBatchTrainingCaching(const lstm_layer_parameters* layer, const filter_parameters* parameters,
                                             void* training_cache, size_t capacity) {
   const default_fp_environment arithmetic;
-  if (!layer) return refuse("Layer parameters must not be NULL");
-  if (get_global_config().parameter_dumps) dump_lstm("LSTM FWD ", *layer, parameters, training_cache, "");
+  if (!layer) return report_failure("Layer parameters must not be NULL");
+  if (get_global_config().parameter_dumps) log_lstm("LSTM FWD ", *layer, parameters, training_cache, "");
   return catch_exceptions(
       [&] { return lstm_direct_apply_training_caching(*layer, parameters, training_cache, capacity); });
 }
@@ -268,8 +271,8 @@ int VELTDirectApplyLSTMBatchTrainingCaching(const lstm_layer_parameters* layer, 
 int VELTDirectApplyLSTMBatchBackward(const lstm_layer_parameters* layer, const lstm_layer_parameters* layer_delta,
                                      const filter_parameters* parameters, void* training_cache, size_t capacity) {
   const default_fp_environment arithmetic;
-  if (!layer || !layer_delta) return refuse("Layer parameters must not be NULL");
-  if (get_global_config().parameter_dumps) dump_lstm("LSTM BWD ", *layer, parameters, training_cache, " -grad");
+  if (!layer || !layer_delta) return report_failure("Layer parameters must not be NULL");
+  if (get_global_config().parameter_dumps) log_lstm("LSTM BWD ", *layer, parameters, training_cache, " -grad");
   return catch_exceptions(
       [&] { return lstm_direct_apply_backward(*layer, *layer_delta, parameters, training_cache, capacity); });
 }
@@ -278,7 +281,7 @@ int VELTFunctionGRUFusedGates(const VELTNDArrayDescriptor* output, const VELTNDA
                               const VELTNDArrayDescriptor* input, const VELTNDArrayDescriptor* recurrent) {
   const default_fp_environment arithmetic;
   if (!output || !hidden_input || !input || !recurrent)
-    return refuse("VELT GRU Fused Gates: descriptors must not be NULL");
+    return report_failure("VELT GRU Fused Gates: descriptors must not be NULL");
   return function_gru_fused_gates(*output, *hidden_input, *input, *recurrent);
 }
 
@@ -287,7 +290,7 @@ int VELTFunctionGRUFusedGates(const VELTNDArrayDescriptor* output, const VELTNDA
 namespace {
 
 template <class... Descriptors> bool check_not_null(const Descriptors*... descriptors) {
-  return (descriptors && ...) || refuse<false>("descriptors must not be NULL");
+  return (descriptors && ...) || report_failure<false>("descriptors must not be NULL");
 }
 
 }  // namespace
@@ -346,12 +349,12 @@ VELTNearestNeighbors VELTCreateNearestNeighbors(uint32_t capacity, uint32_t feat
 int VELTNearestNeighborsLoad(VELTNearestNeighbors object, uint32_t count, const void* data) {
   const default_fp_environment arithmetic;
   return object ? reinterpret_cast<neighbor_lists*>(object)->add_samples(count, data)
-                : refuse_with_errno("VELT KNN load: object must not be NULL");
+                : report_failure_with_errno("VELT KNN load: object must not be NULL");
 }
 int VELTNearestNeighborsGetInfo(VELTNearestNeighbors object, int32_t sample_index, int32_t* indices, void* distances) {
   const default_fp_environment arithmetic;
   return object ? reinterpret_cast<neighbor_lists*>(object)->get_neighbors(sample_index, indices, distances)
-                : refuse_with_errno("VELT KNN get indices: object must not be NULL");
+                : report_failure_with_errno("VELT KNN get indices: object must not be NULL");
 }
 void VELTDestroyNearestNeighbors(VELTNearestNeighbors object) {
   neighbor_lists::destroy(reinterpret_cast<neighbor_lists*>(object));
@@ -384,11 +387,11 @@ int VELTNDArrayFullyConnectedSparsifySparseCSR(const VELTNDArrayDescriptor* shap
 }
 
 size_t VELTNDArrayGetDataSize(const VELTNDArrayDescriptor* descriptor) {
-  return descriptor ? ndarray_data_size(*descriptor) : refuse("descriptor must not be NULL");
+  return descriptor ? ndarray_data_size(*descriptor) : report_failure("descriptor must not be NULL");
 }
 
 int64_t VELTTensorGetAllocationSize(const VELTTensor* tensor) {
-  return tensor ? tensor_allocation_size(*tensor) : refuse("tensor must not be NULL");
+  return tensor ? tensor_allocation_size(*tensor) : report_failure("tensor must not be NULL");
 }
 
 size_t VELTDataLayoutGetRank(VELTDataLayout layout) {

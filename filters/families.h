@@ -1,4 +1,4 @@
-// The table of filter families.
+// The table of classic layers, through which the C interface calls the functions of a layer's family.
 #pragma once
 
 #include "foundation/filter.h"
@@ -7,28 +7,29 @@
 
 namespace velt {
 
-// The name of a filter type, and the functions of its family. A type without a family isn't implemented: its filters
-// can't be created, and any call with one is rejected as an invalid filter.
+// The name of a layer type, and the functions of its family. If `family` is null, layers of this type can't be created,
+// and calls with such a filter are rejected.
 struct filter_row {
   const char* name;
   const filter_family* family = nullptr;
-  const char* apply_error = nullptr;         // Error of VELTFilterApplyBatch, for layers that have C functions of their
-                                             // own.
+  // Error message of VELTFilterApplyBatch, for layers that have C functions of their own.
+  const char* apply_error = nullptr;
 };
-// Returns the row of a type, or a row without a family if the value isn't a type.
+// Returns the row of a layer type. For unknown types, returns a row without a family.
 const filter_row& find_filter_row(filter_type type);
 const filter_family& find_family(const filter_record& filter);
 
-// Returns the name of the layer; for a wrapper, that of the inner layer.
+// Returns the name of a layer's type. For a wrapper, returns the name of the inner layer's type.
 const char* filter_type_name(const filter_record* filter);
 
-// Whether every offset inside a batch with these strides can be represented. Otherwise logs an error and returns false.
-bool can_address(size_t batch_size, std::initializer_list<size_t> strides);
+// Returns false and logs an error if a batch with these strides is larger than the address space. Strides are in
+// elements.
+bool check_batch_size(size_t batch_size, std::initializer_list<size_t> strides);
 
-// Sets gradients that are sums over a batch to 0, for an empty batch. Gradients that are accumulated stay unchanged.
-// Null gradients are ignored.
+// Sets gradients to 0, for a batch without items. Accumulated gradients stay unchanged, and null pointers are ignored.
 void zero_gradients(std::initializer_list<const VELTNDArrayDescriptor*> gradients);
-// Does the same for the gradient of a filter's bias. If its descriptor has no size, uses that of the layer.
+// Sets the gradient of a layer's bias to 0, for a batch without items. If the gradient's descriptor has no size, the
+// size of the layer's bias is used.
 void zero_bias_gradient(const filter_record* filter, const VELTNDArrayDescriptor* gradient);
 
 inline const filter_record* as_record(VELTFilter filter) { return static_cast<const filter_record*>(filter); }

@@ -1,4 +1,4 @@
-// The C functions of families whose arguments differ from those of the generic functions in filter_calls.cpp.
+// C functions for layers that need other arguments than the generic functions in filter_calls.cpp.
 #include "filters/composed_filters.h"
 #include "filters/trace/traced_call.h"
 #include "foundation/catch_exceptions.h"
@@ -26,12 +26,12 @@ text<100> describe_batch(const two_input_call& call) {
                              : text<100>();
 }
 
-void dump_two_inputs(const filter_record& filter, const text<100>& call_text) {
-  if (filter.type == filter_type::contraction) return contraction_family.dump(filter, {}, call_text.c_str());
-  refuse("VELT Log Filter: invalid two input filter id %u", static_cast<uint32_t>(filter.type));
+void log_two_input_call(const filter_record& filter, const text<100>& call_text) {
+  if (filter.type == filter_type::contraction) return contraction_family.log_call(filter, {}, call_text.c_str());
+  report_failure("VELT Log Filter: invalid two input filter id %u", static_cast<uint32_t>(filter.type));
 }
 
-int refuse_one_input() { return refuse("Tensor Contraction filter only expects one input"); }
+int report_single_input() { return report_failure("Tensor Contraction filter only expects one input"); }
 
 }  // namespace
 }  // namespace velt
@@ -46,16 +46,16 @@ int VELTFilterApplyTwoInput(VELTFilter filter, const void* inA, const void* inB,
 
 int VELTFilterApplyTwoInputBatch(VELTFilter filter, size_t batch_size, const void* inA, size_t inA_stride,
                                  const void* inB, size_t inB_stride, void* out, size_t out_stride) {
-  if (!filter || !out) return refuse("VELTFilterApplyTwoInputBatch: invalid argument");
+  if (!filter || !out) return report_failure("VELTFilterApplyTwoInputBatch: invalid argument");
   if (batch_size == 0) return 0;
-  if (!can_address(batch_size, {inA_stride, inB_stride, out_stride})) return -1;
-  const filter_record& record = unwrap(*as_record(filter));
+  if (!check_batch_size(batch_size, {inA_stride, inB_stride, out_stride})) return -1;
+  const filter_record& record = unwrap_filter(*as_record(filter));
   if (get_global_config().parameter_dumps)
-    dump_two_inputs(record, describe_batch({batch_size, inA_stride, inB_stride, out_stride}));
+    log_two_input_call(record, describe_batch({batch_size, inA_stride, inB_stride, out_stride}));
   const traced_call trace("Filter", &record, "FWD", batch_size);
-  if (record.type != filter_type::contraction) return refuse("invalid filter or incorrect number of inputs");
+  if (record.type != filter_type::contraction) return report_failure("invalid filter or incorrect number of inputs");
   const auto& contraction = static_cast<const tensor_contraction_filter&>(record);
-  if (tensor_contraction_input_count(contraction) != 2) return refuse_one_input();
+  if (tensor_contraction_input_count(contraction) != 2) return report_single_input();
   return tensor_contraction_apply(contraction, batch_size, inA, inA_stride, inB, inB_stride, out, out_stride);
 }
 
@@ -66,24 +66,25 @@ int VELTFilterApplyBackwardTwoInputBatch(VELTFilter filter, size_t batch_size, c
                                          const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride,
                                          const VELTNDArrayDescriptor* weights_delta,
                                          const VELTNDArrayDescriptor* bias_delta) {
-  if (!filter) return refuse("VELTFilterApplyBackwardTwoInputBatch: invalid argument");
+  if (!filter) return report_failure("VELTFilterApplyBackwardTwoInputBatch: invalid argument");
   if (batch_size == 0) return 0;
-  if (!can_address(batch_size, {inA_stride, inA_delta_stride, inB_stride, inB_delta_stride, out_delta_stride}))
+  if (!check_batch_size(batch_size, {inA_stride, inA_delta_stride, inB_stride, inB_delta_stride, out_delta_stride}))
     return -1;
   const filter_record& record = *as_record(filter);
   if (get_global_config().parameter_dumps)
-    dump_two_inputs(record, describe_batch({batch_size, inA_stride, inB_stride, out_stride})
-                                .append("%s%s%s%s", inA_delta ? "-IAdelta " : "", inB_delta ? "-IBdelta " : "",
-                                        weights_delta ? "-Wdelta " : "", bias_delta ? "-Bdelta " : ""));
+    log_two_input_call(record, describe_batch({batch_size, inA_stride, inB_stride, out_stride})
+                                   .append("%s%s%s%s", inA_delta ? "-IAdelta " : "", inB_delta ? "-IBdelta " : "",
+                                           weights_delta ? "-Wdelta " : "", bias_delta ? "-Bdelta " : ""));
   const traced_call trace("Filter", &record, "BWD", batch_size);
-  if (record.type != filter_type::contraction) return refuse("Invalid filter");
-  if (weights_delta) return refuse("Two-input Tensor Contraction filter has no weights");
-  if (bias_delta) return refuse("Tensor Contraction filter has no bias");
+  if (record.type != filter_type::contraction) return report_failure("Invalid filter");
+  if (weights_delta) return report_failure("Two-input Tensor Contraction filter has no weights");
+  if (bias_delta) return report_failure("Tensor Contraction filter has no bias");
   const auto& contraction = static_cast<const tensor_contraction_filter&>(record);
-  if (tensor_contraction_input_count(contraction) != 2) return refuse_one_input();
+  if (tensor_contraction_input_count(contraction) != 2) return report_single_input();
   return tensor_contraction_apply_backward(
-      contraction, batch_size, {inA, inA_stride, inA_delta, inA_delta_stride, accumulates(inA_delta) ? 1.0f : 0.0f},
-      {inB, inB_stride, inB_delta, inB_delta_stride, accumulates(inB_delta) ? 1.0f : 0.0f}, out_delta,
+      contraction, batch_size,
+      {inA, inA_stride, inA_delta, inA_delta_stride, is_accumulated_gradient(inA_delta) ? 1.0f : 0.0f},
+      {inB, inB_stride, inB_delta, inB_delta_stride, is_accumulated_gradient(inB_delta) ? 1.0f : 0.0f}, out_delta,
       out_delta_stride);
 }
 
@@ -91,24 +92,24 @@ int VELTFilterApplyBackwardTwoInputBatch(VELTFilter filter, size_t batch_size, c
 
 namespace {
 
-// The filter of an arithmetic call. If it is null, the call returns `result`.
+// The layer of an arithmetic call. If `filter` is null, the call must return `result`.
 struct arithmetic_lookup {
   const arithmetic_filter* filter = nullptr;
   int result = 0;
 };
 
-arithmetic_lookup find_arithmetic(VELTFilter filter, size_t batch_size) {
-  if (!filter) return {nullptr, refuse("VELT Arithmetic Filter: Error filter is NULL")};
+arithmetic_lookup check_arithmetic_call(VELTFilter filter, size_t batch_size) {
+  if (!filter) return {nullptr, report_failure("VELT Arithmetic Filter: Error filter is NULL")};
   if (batch_size == 0)
-    return {nullptr, refuse_when_dumping<0>("VELT Arithmetic Filter Warning: Batch size is 0, nothing to do")};
+    return {nullptr, report_failure_when_dumping<0>("VELT Arithmetic Filter Warning: Batch size is 0, nothing to do")};
   if (as_record(filter)->type != filter_type::arithmetic)
-    return {nullptr,
-            refuse_when_dumping("VELT Arithmetic Filter: Error wrong filter, this function should only be used for "
-                                "a filter created with VELTFilterCreateLayerArithmetic")};
+    return {nullptr, report_failure_when_dumping(
+                         "VELT Arithmetic Filter: Error wrong filter, this function should only be used for "
+                         "a filter created with VELTFilterCreateLayerArithmetic")};
   return {static_cast<const arithmetic_filter*>(as_record(filter))};
 }
 
-// Sets the gradients of trainable inputs to 0, for an empty batch.
+// Sets the gradients of trainable inputs to 0, for a batch without items.
 void zero_trainable_gradients(const filter_record* filter, size_t count, const VELTNDArrayDescriptor* const* in_delta) {
   if (!filter || filter->type != filter_type::arithmetic || !in_delta) return;
   const auto& layer = static_cast<const arithmetic_filter&>(*filter);
@@ -116,11 +117,11 @@ void zero_trainable_gradients(const filter_record* filter, size_t count, const V
     if (layer.operands[i].type == VELTTrainable) zero_gradients({in_delta[i]});
 }
 
-// Whether all offsets with these strides can be represented. If the number of inputs is wrong, the strides aren't read,
-// since the call will fail anyway.
-bool can_address_all(const arithmetic_filter& filter, size_t batch_size, size_t count, const size_t* strides) {
+// Calls `check_batch_size` for the strides of all inputs. If `count` isn't the layer's number of inputs, returns true
+// without reading the strides, since the call will fail anyway.
+bool check_input_strides(const arithmetic_filter& filter, size_t batch_size, size_t count, const size_t* strides) {
   for (size_t i = 0; strides && count == filter.input_count() && i < count; ++i)
-    if (!can_address(batch_size, {strides[i]})) return false;
+    if (!check_batch_size(batch_size, {strides[i]})) return false;
   return true;
 }
 
@@ -128,9 +129,10 @@ bool can_address_all(const arithmetic_filter& filter, size_t batch_size, size_t 
 
 int VELTArithmeticFilterApplyBatch(VELTFilter filter, size_t batch_size, size_t number_of_inputs, const void** in,
                                    const size_t* in_stride, void* out, size_t out_stride) {
-  const auto [layer, result] = find_arithmetic(filter, batch_size);
+  const auto [layer, result] = check_arithmetic_call(filter, batch_size);
   if (!layer) return result;
-  if (!can_address(batch_size, {out_stride}) || !can_address_all(*layer, batch_size, number_of_inputs, in_stride))
+  if (!check_batch_size(batch_size, {out_stride}) ||
+      !check_input_strides(*layer, batch_size, number_of_inputs, in_stride))
     return -1;
   const arithmetic_call call{batch_size, number_of_inputs, in, in_stride, out, out_stride};
   if (get_global_config().parameter_dumps) dump_arithmetic(*layer, call, "FWD");
@@ -142,12 +144,12 @@ int VELTArithmeticFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size,
                                            const void** in, const size_t* in_stride, VELTNDArrayDescriptor** in_delta,
                                            const size_t* in_delta_stride, const void* out, size_t out_stride,
                                            const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride) {
-  const auto [layer, result] = find_arithmetic(filter, batch_size);
+  const auto [layer, result] = check_arithmetic_call(filter, batch_size);
   if (batch_size == 0) zero_trainable_gradients(as_record(filter), number_of_inputs, in_delta);
   if (!layer) return result;
-  if (!can_address(batch_size, {out_stride, out_delta_stride}) ||
-      !can_address_all(*layer, batch_size, number_of_inputs, in_stride) ||
-      !can_address_all(*layer, batch_size, number_of_inputs, in_delta_stride))
+  if (!check_batch_size(batch_size, {out_stride, out_delta_stride}) ||
+      !check_input_strides(*layer, batch_size, number_of_inputs, in_stride) ||
+      !check_input_strides(*layer, batch_size, number_of_inputs, in_delta_stride))
     return -1;
   const arithmetic_call call{batch_size, number_of_inputs, in, in_stride, const_cast<void*>(out), out_stride};
   if (get_global_config().parameter_dumps) dump_arithmetic(*layer, call, "BWD");
@@ -167,13 +169,13 @@ bool is_normalization(const filter_record& filter) {
 
 int VELTNormalizationFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, void* out,
                                       size_t out_stride, bool training) {
-  if (!filter) return refuse_with_errno("VELT Normalization: Error filter is NULL");
+  if (!filter) return report_failure_with_errno("VELT Normalization: Error filter is NULL");
   auto& record = *static_cast<filter_record*>(filter);
   if (!is_normalization(record))
-    return refuse_with_errno("VELT Normalization: Error wrong filter type, filter is not normalization");
-  if (!can_address(batch_size, {in_stride, out_stride})) return -1;
+    return report_failure_with_errno("VELT Normalization: Error wrong filter type, filter is not normalization");
+  if (!check_batch_size(batch_size, {in_stride, out_stride})) return -1;
   const filter_call call{batch_size, in, in_stride, out, out_stride};
-  dump_call(record, call, {}, {.training = training});
+  log_call_when_dumping(record, call, {}, {.training = training});
   const traced_call trace("Filter", &record, "FWD", batch_size);
   return normalization_filter_apply_batch(static_cast<normalization_filter&>(record), call, training);
 }
@@ -184,21 +186,21 @@ int VELTNormalizationFilterApplyBackwardBatch(VELTFilter filter, size_t batch_si
                                               const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride,
                                               const VELTNDArrayDescriptor* beta_delta,
                                               const VELTNDArrayDescriptor* gamma_delta) {
-  if (!filter) return refuse("VELT Normalization Backward: Error filter is NULL");
+  if (!filter) return report_failure("VELT Normalization Backward: Error filter is NULL");
   if (batch_size == 0) {
     zero_gradients({beta_delta, gamma_delta});
-    return refuse_when_dumping<0>("VELT Normalization Backward Warning: Batch size is 0, nothing to do");
+    return report_failure_when_dumping<0>("VELT Normalization Backward Warning: Batch size is 0, nothing to do");
   }
-  // Dump the call before the type of the filter is checked, so that traces also contain invalid calls.
+  // Log the call before the layer's type is checked, so that logs also contain invalid calls.
   const filter_record& record = *as_record(filter);
   const filter_call call{batch_size, nullptr, 0, const_cast<void*>(out), out_stride};
-  dump_call(record, call, {in_delta});
+  log_call_when_dumping(record, call, {in_delta});
   const traced_call trace("Normalization", &record, "BWD", batch_size);
   if (!is_normalization(record))
-    return refuse_when_dumping(
+    return report_failure_when_dumping(
         "VELT Normalization Backward: Error wrong filter, this function should only be used for a filter created with "
         "VELTFilterCreateLayerNormalization");
-  if (!can_address(batch_size, {in_delta_stride, out_stride, out_delta_stride})) return -1;
+  if (!check_batch_size(batch_size, {in_delta_stride, out_stride, out_delta_stride})) return -1;
   return normalization_filter_apply_backward_batch(static_cast<const normalization_filter&>(record), call,
                                                    {in_delta, in_delta_stride, out_delta, out_delta_stride}, beta_delta,
                                                    gamma_delta);
@@ -209,17 +211,19 @@ int VELTNormalizationFilterApplyBackwardBatch(VELTFilter filter, size_t batch_si
 int VELTPermuteFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const VELTNDArrayDescriptor* in_delta,
                                         size_t in_delta_stride, const VELTNDArrayDescriptor* out_delta,
                                         size_t out_delta_stride) {
-  if (!filter) return refuse("VELT Permute Filter: filter is NULL");
-  if (batch_size == 0) return refuse_when_dumping<0>("VELT Permute Filter Warning: Batch size is 0, nothing to do");
-  if (!in_delta) return refuse("VELT Permute Filter: input delta is NULL");
-  if (!out_delta) return refuse("VELT Permute Filter: output delta is NULL");
-  if (!in_delta->data) return refuse("VELT Permute Filter: input delta data pointer is NULL");
-  if (!out_delta->data) return refuse("VELT Permute Filter: output delta data pointer is NULL");
-  if (in_delta->data == out_delta->data) return refuse("VELT Permute Filter: inplace gradient is not supported");
+  if (!filter) return report_failure("VELT Permute Filter: filter is NULL");
+  if (batch_size == 0)
+    return report_failure_when_dumping<0>("VELT Permute Filter Warning: Batch size is 0, nothing to do");
+  if (!in_delta) return report_failure("VELT Permute Filter: input delta is NULL");
+  if (!out_delta) return report_failure("VELT Permute Filter: output delta is NULL");
+  if (!in_delta->data) return report_failure("VELT Permute Filter: input delta data pointer is NULL");
+  if (!out_delta->data) return report_failure("VELT Permute Filter: output delta data pointer is NULL");
+  if (in_delta->data == out_delta->data)
+    return report_failure("VELT Permute Filter: inplace gradient is not supported");
   const filter_record& record = *as_record(filter);
-  if (record.type != filter_type::copysum) return refuse("Invalid filter");
-  if (!can_address(batch_size, {in_delta_stride, out_delta_stride})) return -1;
-  dump_call(record, {.batch_size = batch_size}, {in_delta, in_delta_stride, out_delta, out_delta_stride});
+  if (record.type != filter_type::copysum) return report_failure("Invalid filter");
+  if (!check_batch_size(batch_size, {in_delta_stride, out_delta_stride})) return -1;
+  log_call_when_dumping(record, {.batch_size = batch_size}, {in_delta, in_delta_stride, out_delta, out_delta_stride});
   const traced_call trace("Permute", &record, "BWD", batch_size);
   return apply_copysum_backward(static_cast<const copysum_filter&>(record), batch_size, in_delta, in_delta_stride,
                                 out_delta, out_delta_stride);
@@ -232,11 +236,11 @@ int VELTPoolingFilterApplyBatchEx(VELTFilter filter, size_t batch_size, const vo
                                   size_t indices_stride) {
   if (!filter) return -1;
   if (as_record(filter)->type != filter_type::pooling)
-    return refuse_with_errno("VELT Pooling: Error wrong filter type, filter is not pooling");
-  if (!can_address(batch_size, {in_stride, out_stride, indices_stride})) return -1;
+    return report_failure_with_errno("VELT Pooling: Error wrong filter type, filter is not pooling");
+  if (!check_batch_size(batch_size, {in_stride, out_stride, indices_stride})) return -1;
   const auto& layer = static_cast<const pooling_filter&>(*as_record(filter));
   const filter_call call{batch_size, in, in_stride, out, out_stride};
-  dump_call(layer, call);
+  log_call_when_dumping(layer, call);
   const traced_call trace("Pooling", &layer, "FWD", batch_size);
   return catch_exceptions(
       [&] { return pooling_filter_apply_batch(layer, call, {indices_data_type, indices, indices_stride}); });
@@ -254,19 +258,20 @@ int VELTPoolingFilterApplyBackwardBatchEx(VELTFilter filter, size_t batch_size, 
                                           size_t out_delta_stride, VELTNDArrayDescriptor* bias_delta,
                                           VELTDataType indices_data_type, const void* indices, size_t indices_stride) {
   if (batch_size == 0) return zero_bias_gradient(as_record(filter), bias_delta), 0;
-  if (!filter) return refuse("filter is NULL");
-  if (!out_delta) return refuse("out_delta is NULL");
-  if (!out_delta->data) return refuse("out_delta->data is NULL");
+  if (!filter) return report_failure("filter is NULL");
+  if (!out_delta) return report_failure("out_delta is NULL");
+  if (!out_delta->data) return report_failure("out_delta->data is NULL");
   if (as_record(filter)->type != filter_type::pooling) return -1;
-  if (!can_address(batch_size, {in_stride, in_delta_stride, out_stride, out_delta_stride, indices_stride})) return -1;
+  if (!check_batch_size(batch_size, {in_stride, in_delta_stride, out_stride, out_delta_stride, indices_stride}))
+    return -1;
   const auto& layer = static_cast<const pooling_filter&>(*as_record(filter));
   const filter_call call{batch_size, in, in_stride, const_cast<void*>(out), out_stride};
   const filter_gradients gradients{in_delta, in_delta_stride, out_delta, out_delta_stride, nullptr, bias_delta};
-  dump_call(layer, call, gradients);
+  log_call_when_dumping(layer, call, gradients);
   const traced_call trace("Pooling", &layer, "BWD", batch_size);
-  const pool_indices places{indices_data_type, const_cast<void*>(indices), indices_stride};
+  const pool_indices index_buffer{indices_data_type, const_cast<void*>(indices), indices_stride};
   return catch_exceptions(
-      [&] { return pooling_filter_apply_backward_batch(layer, call, gradients, places, bias_delta); });
+      [&] { return pooling_filter_apply_backward_batch(layer, call, gradients, index_buffer, bias_delta); });
 }
 
 int VELTPoolingFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
@@ -282,7 +287,7 @@ int VELTPoolingFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, co
 void velt::zero_bias_gradient(const filter_record* filter, const VELTNDArrayDescriptor* gradient) {
   if (!filter || !gradient) return;
   VELTNDArrayDescriptor bias = *gradient;
-  if (filter->type == filter_type::pooling) {                  // the size in the descriptor isn't used
+  if (filter->type == filter_type::pooling) {                  // the size in the descriptor is ignored
     bias.layout = VELTDataLayoutVector, bias.size[0] = static_cast<const pooling_filter&>(*filter).channels();
   } else if (filter->type == filter_type::fully_connected && bias.size[0] == 0) {
     const fully_connected_layer_parameters& layer = static_cast<const fully_connected_filter&>(*filter).layer;
@@ -300,8 +305,8 @@ sparse_embedding_filter* as_sparse_embedding(VELTFilter filter) {
   return is_sparse_embedding ? static_cast<sparse_embedding_filter*>(static_cast<filter_record*>(filter)) : nullptr;
 }
 
-int refuse_filter(VELTFilter filter, const char* function) {
-  return refuse_with_errno("%s: %s", function, filter ? "Invalid filter" : "filter must not be NULL");
+int report_invalid_filter(VELTFilter filter, const char* function) {
+  return report_failure_with_errno("%s: %s", function, filter ? "Invalid filter" : "filter must not be NULL");
 }
 
 }  // namespace
@@ -310,9 +315,9 @@ int VELTSparseEmbeddingApplyBackward(VELTFilter filter, size_t batch_size, const
                                      const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride,
                                      sparse_tensor* dictionary_delta) {
   const sparse_embedding_filter* const layer = as_sparse_embedding(filter);
-  if (!layer) return refuse("Invalid filter");
-  if (!out_delta || !dictionary_delta) return refuse_with_errno("%s: a gradient is NULL", __func__);
-  if (!can_address(batch_size, {in_stride, out_delta_stride})) return -1;
+  if (!layer) return report_failure("Invalid filter");
+  if (!out_delta || !dictionary_delta) return report_failure_with_errno("%s: a gradient is NULL", __func__);
+  if (!check_batch_size(batch_size, {in_stride, out_delta_stride})) return -1;
   const traced_call trace("SparseEmbedding", layer, "BWD", batch_size);
   return sparse_embedding_backward(*layer, {.batch_size = batch_size, .in = in, .in_stride = in_stride}, *out_delta,
                                    out_delta_stride, *dictionary_delta);
@@ -321,8 +326,8 @@ int VELTSparseEmbeddingApplyBackward(VELTFilter filter, size_t batch_size, const
 int VELTSparseEmbeddingOptimizerStep(VELTFilter filter, const sparse_tensor* dictionary_delta,
                                      const void* new_optimizer_fields) {
   sparse_embedding_filter* const layer = as_sparse_embedding(filter);
-  if (!layer) return refuse("Invalid filter");
-  if (!dictionary_delta) return refuse_with_errno("%s: the gradient is NULL", __func__);
+  if (!layer) return report_failure("Invalid filter");
+  if (!dictionary_delta) return report_failure_with_errno("%s: the gradient is NULL", __func__);
   const traced_call trace("SparseEmbeddingOptimzierStep", "DA ", layer);
   return sparse_embedding_optimizer_step(*layer, *dictionary_delta, new_optimizer_fields);
 }
@@ -332,7 +337,7 @@ int VELTSparseGetRepresentation(VELTFilter filter, uint64_t num_accumulators, sp
                                 const uint64_t** opt_field_changes_indices, const void** opt_field_changes) {
   const default_fp_environment arithmetic;
   sparse_embedding_filter* const layer = as_sparse_embedding(filter);
-  if (!layer) return refuse_filter(filter, __func__);
+  if (!layer) return report_invalid_filter(filter, __func__);
   return sparse_embedding_get_representation(*layer, num_accumulators, accumulators, time_step, num_opt_field_changes,
                                              opt_field_changes_indices, opt_field_changes)
              ? 0
@@ -344,7 +349,7 @@ int VELTSparseSetRepresentation(VELTFilter filter, uint64_t num_accumulators, co
                                 const uint64_t* opt_field_changes_indices, const void* opt_field_changes) {
   const default_fp_environment arithmetic;
   sparse_embedding_filter* const layer = as_sparse_embedding(filter);
-  if (!layer) return refuse_filter(filter, __func__);
+  if (!layer) return report_invalid_filter(filter, __func__);
   const field_changes changes = {num_opt_field_changes, opt_field_changes_indices, opt_field_changes};
   return sparse_embedding_set_representation(*layer, num_accumulators, values, time_step, changes) ? 0 : -1;
 }
@@ -353,6 +358,6 @@ int VELTSparseEmbeddingGetDense(VELTFilter filter, const VELTNDArrayDescriptor* 
                                 const VELTNDArrayDescriptor** accumulators) {
   const default_fp_environment arithmetic;
   sparse_embedding_filter* const layer = as_sparse_embedding(filter);
-  if (!layer) return refuse_filter(filter, __func__);
+  if (!layer) return report_invalid_filter(filter, __func__);
   return sparse_embedding_get_dense(*layer, dictionary, num_accumulators, accumulators) ? 0 : -1;
 }

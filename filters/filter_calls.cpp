@@ -1,4 +1,4 @@
-// The generic C functions, which accept filters of all types.
+// The C functions that accept all types of layers.
 #include "filters/composed_filters.h"
 #include "filters/trace/traced_call.h"
 #include "foundation/catch_exceptions.h"
@@ -10,20 +10,20 @@
 
 namespace velt {
 
-bool can_address(size_t batch_size, std::initializer_list<size_t> strides) {
-  constexpr size_t max_elements = size_t{1} << 47;  // larger than any address space
+bool check_batch_size(size_t batch_size, std::initializer_list<size_t> strides) {
+  constexpr size_t max_elements = size_t{1} << 47;  // No address space has more elements.
   const auto is_addressable = [&](size_t stride) {
     const auto extent = checked_mul(batch_size - 1, stride);
     return extent && *extent <= max_elements;
   };
   if (batch_size == 0 || (batch_size <= max_elements && std::ranges::all_of(strides, is_addressable))) return true;
-  return refuse<false>("VELT Apply: invalid batch size");
+  return report_failure<false>("VELT Apply: invalid batch size");
 }
 
 void zero_gradients(std::initializer_list<const VELTNDArrayDescriptor*> gradients) {
   for (const VELTNDArrayDescriptor* gradient : gradients)
-    if (view gradient_view;
-        gradient && gradient->data && !accumulates(gradient) && ndarray_to_canonical(*gradient, gradient_view) == 0)
+    if (view gradient_view; gradient && gradient->data && !is_accumulated_gradient(gradient) &&
+                            ndarray_to_canonical(*gradient, gradient_view) == 0)
       canonical_zero_fill(gradient_view, gradient_view.data);
 }
 
@@ -31,8 +31,8 @@ namespace {
 
 int apply_filter(const filter_record& filter, const filter_call& call) {
   const filter_row& row = find_filter_row(filter.type);
-  if (row.apply_error) return refuse(row.apply_error);
-  if (!row.family || !row.family->apply) return refuse("VELT Apply: invalid filter");
+  if (row.apply_error) return report_failure(row.apply_error);
+  if (!row.family || !row.family->apply) return report_failure("VELT Apply: invalid filter");
   return catch_exceptions([&] { return row.family->apply(filter, call); });
 }
 
@@ -48,13 +48,13 @@ int VELTFilterApply(VELTFilter filter, const void* in, void* out) {
 int VELTFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, void* out,
                          size_t out_stride) {
   const filter_record* const record = as_record(filter);
-  if (!record || !out) return refuse("VELT Apply: filter or output can't be null");
+  if (!record || !out) return report_failure("VELT Apply: filter or output can't be null");
   if (batch_size == 0) return 0;
-  if (!can_address(batch_size, {in_stride, out_stride})) return -1;
+  if (!check_batch_size(batch_size, {in_stride, out_stride})) return -1;
   const filter_call call{batch_size, in, in_stride, out, out_stride};
-  dump_call(*record, call);
+  log_call_when_dumping(*record, call);
   const traced_call trace("Filter", record, "FWD", batch_size);
-  return apply_filter(unwrap(*record), call);
+  return apply_filter(unwrap_filter(*record), call);
 }
 
 int VELTFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride,
@@ -66,16 +66,16 @@ int VELTFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const voi
     if (record) zero_gradients({weights_delta});
     return zero_bias_gradient(record, bias_delta), 0;
   }
-  if (!record) return refuse("filter is NULL");
-  if (!out_delta) return refuse("out_delta is NULL");
-  if (!out_delta->data) return refuse("out_delta->data is NULL");
-  if (!can_address(batch_size, {in_stride, in_delta_stride, out_stride, out_delta_stride})) return -1;
+  if (!record) return report_failure("filter is NULL");
+  if (!out_delta) return report_failure("out_delta is NULL");
+  if (!out_delta->data) return report_failure("out_delta->data is NULL");
+  if (!check_batch_size(batch_size, {in_stride, in_delta_stride, out_stride, out_delta_stride})) return -1;
   const filter_call call{batch_size, in, in_stride, const_cast<void*>(out), out_stride};
   const filter_gradients gradients{in_delta, in_delta_stride, out_delta, out_delta_stride, weights_delta, bias_delta};
-  dump_call(*record, call, gradients);
+  log_call_when_dumping(*record, call, gradients);
   const traced_call trace("Filter", record, "BWD", batch_size);
   const auto backward = find_family(*record).backward;
-  if (!backward) return refuse("Invalid filter");
+  if (!backward) return report_failure("Invalid filter");
   return catch_exceptions([&] { return backward(*record, call, gradients); });
 }
 

@@ -1,4 +1,4 @@
-// The layers that can be the second one of a fused filter.
+// The two types of layers that can be the second layer of a fused filter: normalizations and the quantizer.
 #include "filters/fused_filter.h"
 #include "ops/normalization/classic/normalization_filter.h"
 #include "ops/quantization/classic/quantizer.h"
@@ -16,7 +16,7 @@ const normalization_filter& as_normalization(const void* layer) {
   return *static_cast<const normalization_filter*>(layer);
 }
 
-constexpr following_layer normalization_layer = {
+constexpr second_layer_type normalization_type = {
     .dump_title = "VELT => NORM ",
     .input = [](const void* d) -> const VELTNDArrayDescriptor& { return as_normalization_parameters(d).i_desc; },
     .output = [](const void* d) -> const VELTNDArrayDescriptor& { return as_normalization_parameters(d).o_desc; },
@@ -46,7 +46,8 @@ constexpr following_layer normalization_layer = {
     .describe = [](const void* layer,
                    text<400>& details) { describe_normalization(as_normalization(layer), details); }};
 
-// A quantizer has no filter of its own, so its parameters are stored, and the allocator of this memory.
+// The second layer of a fused quantization. Quantizers have no layer objects, so their parameters are stored, together
+// with the allocation functions that free this struct.
 struct stored_quantizer {
   quantization_layer_parameters description;
   filter_parameters parameters;
@@ -71,7 +72,7 @@ int apply_quantizer(void* layer, const filter_call& call, bool) {
   return VELTDirectApplyQuantizer(&quantizer, &parameters, call.batch_size, call.in_stride, call.out_stride);
 }
 
-constexpr following_layer quantizer_layer = {
+constexpr second_layer_type quantizer_type = {
     .dump_title = "VELT FIRST FILTER => QUANT ",
     .input = [](const void* d) -> const VELTNDArrayDescriptor& { return as_quantizer_parameters(d).i_desc; },
     .output = [](const void* d) -> const VELTNDArrayDescriptor& { return as_quantizer_parameters(d).o_desc; },
@@ -94,8 +95,8 @@ constexpr following_layer quantizer_layer = {
 
 }  // namespace
 
-const following_layer& find_following_layer(fused_layer_kind kind) {
-  return kind == VELTQuantization ? quantizer_layer : normalization_layer;
+const second_layer_type& find_second_layer_type(fused_layer_kind kind) {
+  return kind == VELTQuantization ? quantizer_type : normalization_type;
 }
 
 }  // namespace velt

@@ -13,14 +13,14 @@
 namespace velt {
 namespace {
 
-// One of the C functions for fused filters. `name` is a part of its messages.
+// A C function for fused filters. Its messages contain `name`.
 struct entry_point {
   const char* name;
-  int refuse(const char* reason) const { return velt::refuse("VELT Fused Filter%s%s", name, reason); }
-  template <class... T> int refuse_when_dumping(format_for<T...> reason, T... values) const {
-    return velt::refuse_when_dumping("VELT Fused Filter%s%s", name, reason.with(values...).c_str());
+  int report_error(const char* reason) const { return velt::report_failure("VELT Fused Filter%s%s", name, reason); }
+  template <class... T> int report_when_dumping(format_for<T...> reason, T... values) const {
+    return velt::report_failure_when_dumping("VELT Fused Filter%s%s", name, reason.to_text(values...).c_str());
   }
-  int skip_empty_batch() const { return refuse_when_dumping(" Warning: Batch size is 0, nothing to do"), 0; }
+  int report_empty_batch() const { return report_when_dumping(" Warning: Batch size is 0, nothing to do"), 0; }
 };
 constexpr entry_point forward{""}, backward{" Backward"}, forward_multi{" Multi-Input"},
     backward_multi{" Backward Multi-Input"};
@@ -34,7 +34,7 @@ bool is_fused(const filter_record& filter) {
          filter.type == filter_type::fused_arithmetic;
 }
 
-// The inputs of the first layer. Only arithmetic layers can have several.
+// The inputs of the first layer. Only arithmetic layers can have more than one.
 struct fused_inputs {
   size_t count;
   const void** data;
@@ -49,12 +49,12 @@ int apply_first_layer(const fused_filter& filter, size_t batch_size, const fused
 
 int apply_fused_filter(const fused_filter& filter, size_t batch_size, const fused_inputs& in, void* out,
                        size_t out_stride, bool training) {
-  if (!can_address(batch_size, {out_stride})) return -1;
+  if (!check_batch_size(batch_size, {out_stride})) return -1;
   const bool is_arithmetic = filter.type == filter_type::fused_arithmetic;
   const auto run_first_layer = [&](void* first_out, size_t stride) {
     if (apply_first_layer(filter, batch_size, in, first_out, stride) == 0) return true;
-    is_arithmetic ? forward_multi.refuse_when_dumping(": Error arithmetic filter apply failed")
-                  : forward.refuse_when_dumping(": Error first filter apply failed");
+    is_arithmetic ? forward_multi.report_when_dumping(": Error arithmetic filter apply failed")
+                  : forward.report_when_dumping(": Error first filter apply failed");
     return false;
   };
   if (filter.is_in_place) {
@@ -62,29 +62,30 @@ int apply_fused_filter(const fused_filter& filter, size_t batch_size, const fuse
     return filter.second_type->apply(filter.second_layer, {batch_size, out, out_stride, out, out_stride}, training);
   }
   const size_t stride = filter.intermediate_stride;
-  const call_memory intermediate(filter.parameters, checked_mul(batch_size, stride),
-                                 get_data_size(filter.intermediate.data_type));
-  if (!intermediate.data) return forward.refuse_when_dumping(": Error malloc failed");
+  const call_scratch intermediate(filter.parameters, checked_mul(batch_size, stride),
+                                  get_data_size(filter.intermediate.data_type));
+  if (!intermediate.data) return forward.report_when_dumping(": Error malloc failed");
   if (!run_first_layer(intermediate.data, stride)) return -1;
   return filter.second_type->apply(filter.second_layer, {batch_size, intermediate.data, stride, out, out_stride},
                                    training);
 }
 
-// Returns a data type for gradients of the intermediate tensor that the first layer supports. Fully connected layers
-// support all types except fp16, and others only the type of their output.
+// Returns the data type for the gradient of the intermediate tensor. It is that of the output gradient if the first
+// layer supports it, otherwise that of the intermediate tensor. Only fully connected layers support other types, except
+// fp16.
 VELTDataType get_intermediate_delta_type(const fused_filter& filter, VELTDataType out_delta_type) {
   const bool is_supported =
       filter.first_layer->type == filter_type::fully_connected && out_delta_type != VELTDataTypeFloat16;
   return is_supported ? out_delta_type : filter.intermediate.data_type;
 }
 
-// The gradient of the tensor between the two layers. Its memory is valid during the call.
+// The gradient of the intermediate tensor, between the first and the second layer.
 struct intermediate_delta {
   std::optional<size_t> stride;
-  call_memory memory;
+  call_scratch memory;
   VELTNDArrayDescriptor descriptor;
   intermediate_delta(const fused_filter& filter, size_t batch_size, const VELTNDArrayDescriptor& out_delta)
-      : stride(item_stride(out_delta)),
+      : stride(packed_item_stride(out_delta)),
         memory(filter.parameters, checked_mul(stride, batch_size),
                get_data_size(get_intermediate_delta_type(filter, out_delta.data_type))),
         descriptor(out_delta) {
@@ -95,9 +96,10 @@ struct intermediate_delta {
   }
 };
 
-// The output of the first layer. It is computed again, since the gradient of an activation depends on it.
+// The output of the first layer, which the gradient of its activation needs. The forward call doesn't keep it, so it is
+// computed again.
 struct intermediate_output {
-  std::optional<call_memory> memory;     // only allocated if there is an activation
+  std::optional<call_scratch> memory;    // only allocated if the first layer has an activation
   const void* data = nullptr;
   size_t stride = 0;
   bool is_valid = true;
@@ -110,7 +112,7 @@ struct intermediate_output {
   }
 };
 
-// Whether the gradient needs an input that an arithmetic layer has overwritten, because the forward pass was in place.
+// Whether the gradient of an arithmetic layer needs an input that the forward call has overwritten with its output.
 // With an activation, the gradient needs all inputs.
 bool has_overwritten_input(const fused_filter& filter, const fused_inputs& in, const void* out) {
   const auto& arithmetic = static_cast<const arithmetic_filter&>(*filter.first_layer);
@@ -119,13 +121,13 @@ bool has_overwritten_input(const fused_filter& filter, const fused_inputs& in, c
   return false;
 }
 
-// Gradients of the second layer's parameters, or null.
+// The gradients of the second layer's parameters. Null if the caller doesn't provide them.
 struct second_layer_deltas {
   const VELTNDArrayDescriptor *beta = nullptr, *gamma = nullptr;
 };
 
-int refuse_missing_delta(const entry_point& call, const char* name) {
-  return call.refuse_when_dumping(
+int report_missing_delta(const entry_point& call, const char* name) {
+  return call.report_when_dumping(
       ": Error %s delta pointer is NULL. backward computation of all active "
       "parameters must be done in a single function call. ",
       name);
@@ -133,13 +135,13 @@ int refuse_missing_delta(const entry_point& call, const char* name) {
 
 int check_deltas(const entry_point& call, const fused_filter& filter, const second_layer_deltas& deltas) {
   if (!deltas.beta && filter.second_type->has_beta(filter.second_layer))
-    return refuse_missing_delta(call, "normalization beta");
+    return report_missing_delta(call, "normalization beta");
   if (!deltas.gamma && filter.second_type->has_gamma(filter.second_layer))
-    return refuse_missing_delta(call, "normalization gamma");
+    return report_missing_delta(call, "normalization gamma");
   return 0;
 }
 
-// Sets the gradients of all parameters to 0, for an empty batch.
+// Sets the gradients of all parameters to 0, for a batch without items.
 void zero_parameter_gradients(const filter_record& record, size_t input_count, VELTNDArrayDescriptor** in_delta,
                               const VELTNDArrayDescriptor* const* delta_parameters) {
   const bool is_arithmetic = record.type == filter_type::fused_arithmetic;
@@ -153,15 +155,15 @@ void zero_parameter_gradients(const filter_record& record, size_t input_count, V
                                            nullptr, nullptr, in_delta, nullptr, nullptr, 0, nullptr, 0);
 }
 
-int apply_second_backward(const entry_point& call, const fused_filter& filter, size_t batch_size, const void* out,
-                          size_t out_stride, const VELTNDArrayDescriptor& out_delta, size_t out_delta_stride,
-                          const second_layer_deltas& deltas, const intermediate_delta& delta) {
-  if (!can_address(batch_size, {out_stride, out_delta_stride})) return -1;
+int apply_second_layer_backward(const entry_point& call, const fused_filter& filter, size_t batch_size, const void* out,
+                                size_t out_stride, const VELTNDArrayDescriptor& out_delta, size_t out_delta_stride,
+                                const second_layer_deltas& deltas, const intermediate_delta& delta) {
+  if (!check_batch_size(batch_size, {out_stride, out_delta_stride})) return -1;
   const filter_call second_call{batch_size, nullptr, 0, const_cast<void*>(out), out_stride};
   const filter_gradients gradients{&delta.descriptor, *delta.stride, &out_delta, out_delta_stride, nullptr, nullptr};
   if (filter.second_type->backward(filter.second_layer, second_call, gradients, deltas.beta, deltas.gamma) == 0)
     return 0;
-  return call.refuse_when_dumping(": Error normalization backward failed");
+  return call.report_when_dumping(": Error normalization backward failed");
 }
 
 }  // namespace
@@ -171,11 +173,11 @@ using namespace velt;
 
 int VELTFusedFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, void* out,
                               size_t out_stride, bool training) {
-  if (!filter) return forward.refuse(": Error filter is NULL");
-  if (batch_size == 0) return forward.skip_empty_batch();
+  if (!filter) return forward.report_error(": Error filter is NULL");
+  if (batch_size == 0) return forward.report_empty_batch();
   const filter_record& record = *as_record(filter);
-  if (!is_fused(record)) return forward.refuse_when_dumping(wrong_filter_error);
-  dump_call(record, {batch_size, in, in_stride, out, out_stride}, {}, {.training = training});
+  if (!is_fused(record)) return forward.report_when_dumping(wrong_filter_error);
+  log_call_when_dumping(record, {batch_size, in, in_stride, out, out_stride}, {}, {.training = training});
   const traced_call trace("Filter", &record, "FWD", batch_size);
   if (record.type == filter_type::fused_arithmetic)
     return VELTFusedFilterApplyMultiInputBatch(filter, batch_size, 1, &in, &in_stride, out, out_stride, training);
@@ -185,11 +187,11 @@ int VELTFusedFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* 
 
 int VELTFusedFilterApplyMultiInputBatch(VELTFilter filter, size_t batch_size, size_t number_of_inputs, const void** in,
                                         const size_t* in_stride, void* out, size_t out_stride, bool training) {
-  if (!filter) return forward_multi.refuse(": Error filter is NULL");
+  if (!filter) return forward_multi.report_error(": Error filter is NULL");
   const filter_record& record = *as_record(filter);
   const traced_call trace("Filter", &record, "FWD", batch_size);
-  if (batch_size == 0) return forward_multi.skip_empty_batch();
-  if (record.type != filter_type::fused_arithmetic) return forward_multi.refuse_when_dumping(only_arithmetic_error);
+  if (batch_size == 0) return forward_multi.report_empty_batch();
+  if (record.type != filter_type::fused_arithmetic) return forward_multi.report_when_dumping(only_arithmetic_error);
   return apply_fused_filter(static_cast<const fused_filter&>(record), batch_size, {number_of_inputs, in, in_stride},
                             out, out_stride, training);
 }
@@ -198,31 +200,31 @@ int VELTFusedFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, cons
                                       VELTNDArrayDescriptor* in_delta, size_t in_delta_stride, const void* out,
                                       size_t out_stride, const VELTNDArrayDescriptor* out_delta,
                                       size_t out_delta_stride, VELTNDArrayDescriptor** delta_parameters) {
-  if (!filter) return backward.refuse(": Error filter is NULL");
+  if (!filter) return backward.report_error(": Error filter is NULL");
   const filter_record& record = *as_record(filter);
   if (batch_size == 0)
-    return zero_parameter_gradients(record, 1, &in_delta, delta_parameters), backward.skip_empty_batch();
-  if (!out_delta) return backward.refuse(": output delta is NULL");
-  if (!delta_parameters) return backward.refuse(": Error delta_parameters is NULL");
+    return zero_parameter_gradients(record, 1, &in_delta, delta_parameters), backward.report_empty_batch();
+  if (!out_delta) return backward.report_error(": output delta is NULL");
+  if (!delta_parameters) return backward.report_error(": Error delta_parameters is NULL");
   if (record.type == filter_type::fused_quantization)
-    return backward.refuse_when_dumping(": Error - fused compute and quantization gradient is not support ");
+    return backward.report_when_dumping(": Error - fused compute and quantization gradient is not support ");
   if (record.type == filter_type::fused_arithmetic)
     return VELTFusedFilterApplyBackwardMultiInputBatch(filter, batch_size, 1, &in, &in_stride, &in_delta,
                                                        &in_delta_stride, out, out_stride, out_delta, out_delta_stride,
                                                        delta_parameters);
-  if (record.type != filter_type::fused_normalization) return backward.refuse_when_dumping(wrong_filter_error);
-  dump_call(record, {batch_size, in, in_stride, const_cast<void*>(out), out_stride}, {in_delta});
+  if (record.type != filter_type::fused_normalization) return backward.report_when_dumping(wrong_filter_error);
+  log_call_when_dumping(record, {batch_size, in, in_stride, const_cast<void*>(out), out_stride}, {in_delta});
   const traced_call trace("FusedFilter", &record, "BWD", batch_size);
 
   const auto& fused = static_cast<const fused_filter&>(record);
   VELTNDArrayDescriptor *const weights_delta = delta_parameters[0], *const bias_delta = delta_parameters[1];
   const second_layer_deltas deltas{delta_parameters[2], delta_parameters[3]};
-  if (!weights_delta) return refuse_missing_delta(backward, "Weight");
-  if (!bias_delta && fused.has_bias) return refuse_missing_delta(backward, "bias");
+  if (!weights_delta) return report_missing_delta(backward, "Weight");
+  if (!bias_delta && fused.has_bias) return report_missing_delta(backward, "bias");
   if (check_deltas(backward, fused, deltas) != 0) return -1;
   const intermediate_delta delta(fused, batch_size, *out_delta);
-  if (!delta.memory.data || apply_second_backward(backward, fused, batch_size, out, out_stride, *out_delta,
-                                                  out_delta_stride, deltas, delta) != 0)
+  if (!delta.memory.data || apply_second_layer_backward(backward, fused, batch_size, out, out_stride, *out_delta,
+                                                        out_delta_stride, deltas, delta) != 0)
     return -1;
   const intermediate_output intermediate(fused, batch_size, {1, &in, &in_stride});
   if (!intermediate.is_valid) return -1;
@@ -237,25 +239,25 @@ int VELTFusedFilterApplyBackwardMultiInputBatch(VELTFilter filter, size_t batch_
                                                 const void* out, size_t out_stride,
                                                 const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride,
                                                 VELTNDArrayDescriptor** delta_parameters) {
-  if (!filter) return backward_multi.refuse(": Error filter is NULL");
+  if (!filter) return backward_multi.report_error(": Error filter is NULL");
   const filter_record& record = *as_record(filter);
   const traced_call trace("Filter", &record, "BWD", batch_size);
   if (batch_size == 0)
     return zero_parameter_gradients(record, number_of_inputs, in_delta, delta_parameters),
-           backward_multi.skip_empty_batch();
-  if (!out_delta) return backward_multi.refuse(": output delta is NULL");
-  if (record.type != filter_type::fused_arithmetic) return backward_multi.refuse_when_dumping(only_arithmetic_error);
+           backward_multi.report_empty_batch();
+  if (!out_delta) return backward_multi.report_error(": output delta is NULL");
+  if (record.type != filter_type::fused_arithmetic) return backward_multi.report_when_dumping(only_arithmetic_error);
 
   const auto& fused = static_cast<const fused_filter&>(record);
   second_layer_deltas deltas;
   if (delta_parameters) deltas = {delta_parameters[0], delta_parameters[1]};
   if (check_deltas(backward_multi, fused, deltas) != 0) return -1;
   if (has_overwritten_input(fused, {number_of_inputs, in, in_stride}, out))
-    return backward_multi.refuse(": the gradient needs an input which the output has replaced");
+    return backward_multi.report_error(": the gradient needs an input which the output has replaced");
   const intermediate_delta delta(fused, batch_size, *out_delta);
-  if (!delta.memory.data) return refuse("VELT Arithmetic Backward Multi-Input: failed to allocate memory");
-  if (apply_second_backward(backward_multi, fused, batch_size, out, out_stride, *out_delta, out_delta_stride, deltas,
-                            delta) != 0)
+  if (!delta.memory.data) return report_failure("VELT Arithmetic Backward Multi-Input: failed to allocate memory");
+  if (apply_second_layer_backward(backward_multi, fused, batch_size, out, out_stride, *out_delta, out_delta_stride,
+                                  deltas, delta) != 0)
     return -1;
   const intermediate_output intermediate(fused, batch_size, {number_of_inputs, in, in_stride});
   if (!intermediate.is_valid) return -1;

@@ -13,9 +13,9 @@
 namespace velt {
 namespace {
 
-// Properties of the first layer of a fused filter.
+// Properties of the first layer in a fused filter, for checks and error messages.
 struct first_layer_info {
-  const char* error_title;  // begins the messages of fusions with a normalization
+  const char* error_title;  // beginning of error messages if the second layer is a normalization
   const char* name;
   const char* quantized_name;
   const VELTNDArrayDescriptor* output;
@@ -29,29 +29,29 @@ VELTFilter create_layer(const void* description, const filter_parameters* parame
 }
 
 template <class Layer, VELTFilter (*create)(const Layer*, const filter_parameters*)>
-first_layer_info describe_weighted_layer(const void* description, const char* title, const char* name,
-                                         const char* quantized_name) {
+first_layer_info make_weighted_layer_info(const void* description, const char* title, const char* name,
+                                          const char* quantized_name) {
   const auto& d = *static_cast<const Layer*>(description);
   return {title, name, quantized_name, &d.o_desc, d.bias.data != nullptr,
           d.activation.function != VELTActivationFunctionIdentity, create_layer<Layer, create>};
 }
 
 template <VELTFilter (*create)(const conv_layer_parameters*, const filter_parameters*)>
-first_layer_info describe_convolution(const void* description) {
-  return describe_weighted_layer<conv_layer_parameters, create>(description, "VELT Fused Convolution and Normalization",
-                                                                "convolution", "Convolution");
+first_layer_info make_convolution_info(const void* description) {
+  return make_weighted_layer_info<conv_layer_parameters, create>(
+      description, "VELT Fused Convolution and Normalization", "convolution", "Convolution");
 }
 
-bool describe_first_layer(fused_layer_kind kind, const void* description, first_layer_info& info) {
+bool get_first_layer_info(fused_layer_kind kind, const void* description, first_layer_info& info) {
   switch (kind) {
     case VELTConvolution:
-      info = describe_convolution<VELTFilterCreateLayerConvolution>(description);
+      info = make_convolution_info<VELTFilterCreateLayerConvolution>(description);
       return true;
     case VELTTransposedConvolution:
-      info = describe_convolution<VELTFilterCreateLayerTransposedConvolution>(description);
+      info = make_convolution_info<VELTFilterCreateLayerTransposedConvolution>(description);
       return true;
     case VELTFullyConnected:
-      info = describe_weighted_layer<fully_connected_layer_parameters, VELTFilterCreateLayerFullyConnected>(
+      info = make_weighted_layer_info<fully_connected_layer_parameters, VELTFilterCreateLayerFullyConnected>(
           description, "VELT Fused Fully Connected and Normalization", "fully connected", "Fully Connected");
       return true;
   }
@@ -92,10 +92,10 @@ void destroy_fused_filter(filter_record* record) {
 
 void dump_fused_filter(const filter_record& record, const filter_call& call, const char* call_text) {
   const auto& filter = static_cast<const fused_filter&>(record);
-  dump_line("VELT FUSED ", "", call_text, &filter.parameters);
+  log_dump_line("VELT FUSED ", "", call_text, &filter.parameters);
   if (filter.type == filter_type::fused_quantization) {
     platform::log("VELT FIRST FILTER:");
-    dump_filter(*filter.first_layer, call, call_text);
+    log_filter_call(*filter.first_layer, call, call_text);
   }
   details_text details;
   filter.second_type->describe(filter.second_layer, details);
@@ -116,11 +116,11 @@ const filter_family fused_normalization_family = {
           auto& filter = static_cast<fused_filter&>(record);
           return filter.second_type->set_state(filter.second_layer, state);
         },
-    .dump = dump_fused_filter};
+    .log_call = dump_fused_filter};
 
-const filter_family fused_quantization_family = {.destroy = destroy_fused_filter, .dump = dump_fused_filter};
+const filter_family fused_quantization_family = {.destroy = destroy_fused_filter, .log_call = dump_fused_filter};
 
-std::optional<size_t> item_stride(const VELTNDArrayDescriptor& descriptor) {
+std::optional<size_t> packed_item_stride(const VELTNDArrayDescriptor& descriptor) {
   view v;
   if (ndarray_to_canonical(descriptor, v) != 0) return std::nullopt;
   std::optional<size_t> stride = 1;
@@ -133,13 +133,13 @@ std::optional<size_t> item_stride(const VELTNDArrayDescriptor& descriptor) {
 
 fused_filter* create_fused_filter(fused_layer_kind first_kind, const void* first_description,
                                   fused_layer_kind second_kind, const void* second_description,
-                                  const following_layer& second_type, const filter_parameters* parameters) {
+                                  const second_layer_type& second_type, const filter_parameters* parameters) {
   first_layer_info info;
-  if (!describe_first_layer(first_kind, first_description, info)) return nullptr;
+  if (!get_first_layer_info(first_kind, first_description, info)) return nullptr;
   const bool is_quantization = second_kind == VELTQuantization;
   const char* const title = is_quantization ? "VELT Fused Compute and Quantization" : info.error_title;
-  const auto fail = [&]<class... T>(format_for<T...> reason, T... values) {
-    return refuse_with_errno<nullptr>("%s%s", title, reason.with(values...).c_str());
+  const auto report_error = [&]<class... T>(format_for<T...> reason, T... values) {
+    return report_failure_with_errno<nullptr>("%s%s", title, reason.to_text(values...).c_str());
   };
 
   const VELTNDArrayDescriptor intermediate = ndarray_with_strides(*info.output),
@@ -148,14 +148,14 @@ fused_filter* create_fused_filter(fused_layer_kind first_kind, const void* first
   if (is_quantization) {
     if (!check_quantizer_input(info, intermediate, input)) return nullptr;
   } else if (intermediate.data_type != input.data_type || !ndarray_shapes_compatible(intermediate, input)) {
-    return fail(
+    return report_error(
         ": Error %s output descriptor and normalization input descriptor must have the same sizes and "
         "strides",
         info.name);
   }
-  const auto stride = item_stride(intermediate);
+  const auto stride = packed_item_stride(intermediate);
   void* const memory = stride ? filter_alloc(parameters, sizeof(fused_filter)) : nullptr;
-  if (!memory) return fail(": Error memory allocation failed");
+  if (!memory) return report_error(": Error memory allocation failed");
 
   auto* const filter = new (memory) fused_filter{};
   filter->type = is_quantization                ? filter_type::fused_quantization
@@ -175,8 +175,8 @@ fused_filter* create_fused_filter(fused_layer_kind first_kind, const void* first
   const bool has_first = filter->first_layer != nullptr;
   VELTFilterDestroy(filter->first_layer);
   filter_free(parameters, filter);
-  if (is_quantization && has_first) return refuse_with_errno<nullptr>("VELT Quantization filter failed");
-  return fail(" create filter failed");
+  if (is_quantization && has_first) return report_failure_with_errno<nullptr>("VELT Quantization filter failed");
+  return report_error(" create filter failed");
 }
 
 }  // namespace velt
@@ -186,24 +186,26 @@ using namespace velt;
 VELTFilter VELTFilterCreateFusedLayer(uint64_t number_of_fused_filters, const fused_layer_kind* filter_type,
                                       const void** layer_params, const filter_parameters* filter_params) {
   const default_fp_environment arithmetic;
-  const auto fail = [](const char* reason) { return refuse<nullptr>("VELT Fused Filter: Error %s", reason); };
+  const auto report_error = [](const char* reason) {
+    return report_failure<nullptr>("VELT Fused Filter: Error %s", reason);
+  };
   if (number_of_fused_filters != 2)
-    return fail("number_of_fused_filters is not 2. currently supporting only 2 fused filters");
-  if (!filter_type) return fail("filter_type is NULL");
-  if (!layer_params) return fail("layer_params is NULL");
+    return report_error("number_of_fused_filters is not 2. currently supporting only 2 fused filters");
+  if (!filter_type) return report_error("filter_type is NULL");
+  if (!layer_params) return report_error("layer_params is NULL");
   const fused_layer_kind first = filter_type[0], second = filter_type[1];
   if (first != VELTConvolution && first != VELTFullyConnected && first != VELTTransposedConvolution &&
       first != VELTArithmetic)
-    return fail(
+    return report_error(
         "currently supporting first filter of VELTConvolution, VELTFullyConnected, VELTTransposedConvolution, or "
         "VELTArithmetic type only");
   if (second != VELTQuantization && (second < VELTBatchNorm || second > VELTGroupNorm))
-    return fail(
+    return report_error(
         "currently supporting second filter of VELTBatchNorm, VELTInstanceNorm, VELTLayerNorm, VELTGroupNorm and "
         "VELTQuantization types only");
-  if (!layer_params[0]) return fail("layer_params[0] is NULL");
-  if (!layer_params[1]) return fail("layer_params[1] is NULL");
-  if (first == VELTArithmetic && second == VELTQuantization) return fail("unknown fused filter type");
-  return create_fused_filter(first, layer_params[0], second, layer_params[1], find_following_layer(second),
+  if (!layer_params[0]) return report_error("layer_params[0] is NULL");
+  if (!layer_params[1]) return report_error("layer_params[1] is NULL");
+  if (first == VELTArithmetic && second == VELTQuantization) return report_error("unknown fused filter type");
+  return create_fused_filter(first, layer_params[0], second, layer_params[1], find_second_layer_type(second),
                              filter_params);
 }

@@ -1,4 +1,4 @@
-// Fused filters: two layers, of which the second one processes the output of the first one.
+// Fused filters: a first layer, and a second layer that processes its output.
 #pragma once
 
 #include "foundation/filter.h"
@@ -9,19 +9,20 @@
 
 namespace velt {
 
-// The functions of a layer type that can be the second layer.
-struct following_layer {
+// The functions of a layer type that can be the second layer of a fused filter.
+struct second_layer_type {
   const char* dump_title;
   const VELTNDArrayDescriptor& (*input)(const void* description);
   const VELTNDArrayDescriptor& (*output)(const void* description);
 
-  // Creates a layer, which keeps no pointer to the description. If the description is invalid, logs an error and
-  // returns null.
+  // Creates a layer. The layer doesn't refer to the description after the call. If the description is invalid, logs an
+  // error and returns null.
   void* (*create)(fused_layer_kind kind, const void* description, const filter_parameters* parameters);
   void (*destroy)(void* layer);
   int (*apply)(void* layer, const filter_call& call, bool training);
 
-  // The following functions are null for layers without a gradient. `call.out` is the output of this layer.
+  // All functions from here to `set_state` are null for layers without a gradient. In `backward`, `call.out` is the
+  // output of the second layer.
   int (*backward)(void* layer, const filter_call& call, const filter_gradients& gradients,
                   const VELTNDArrayDescriptor* beta_delta, const VELTNDArrayDescriptor* gamma_delta);
   bool (*has_beta)(const void* layer);
@@ -32,30 +33,30 @@ struct following_layer {
   void (*describe)(const void* layer, text<400>& details);
 };
 
-// Returns the functions of a normalization or of the quantizer.
-const following_layer& find_following_layer(fused_layer_kind kind);
+// Returns the functions for this kind of layer: a normalization or the quantizer.
+const second_layer_type& find_second_layer_type(fused_layer_kind kind);
 
 struct fused_filter : filter_record {
   filter_record* first_layer;
-  const following_layer* second_type;
+  const second_layer_type* second_type;
   void* second_layer;
-  VELTNDArrayDescriptor intermediate;        // descriptor of the first layer's output
-  size_t intermediate_stride;                // between batch items of the intermediate tensor, in elements
+  VELTNDArrayDescriptor intermediate;        // output of the first layer, without data
+  size_t intermediate_stride;                // distance between batch items of the intermediate tensor, in elements
   bool is_in_place;                          // both layers write to the caller's output
   bool has_bias;
-  bool has_activation;                       // of the first layer, so its gradient needs its output
+  bool has_activation;                       // whether the first layer has an activation
   filter_parameters parameters;
 };
 
 extern const filter_family fused_normalization_family, fused_quantization_family;
 
-// Returns the distance between packed batch items in elements, or nullopt if it overflows.
-std::optional<size_t> item_stride(const VELTNDArrayDescriptor& descriptor);
+// Returns the number of elements from one packed batch item to the next, or nullopt after an overflow.
+std::optional<size_t> packed_item_stride(const VELTNDArrayDescriptor& descriptor);
 
-// Creates a fused filter. The descriptions must not be null, and the kinds must be supported. Logs an error and returns
-// null on failure.
+// Creates a fused filter. The descriptions must not be null, and the fusion must support both kinds of layers. If this
+// fails, logs an error and returns null.
 fused_filter* create_fused_filter(fused_layer_kind first_kind, const void* first_description,
                                   fused_layer_kind second_kind, const void* second_description,
-                                  const following_layer& second_type, const filter_parameters* parameters);
+                                  const second_layer_type& second_type, const filter_parameters* parameters);
 
 }  // namespace velt

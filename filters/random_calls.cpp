@@ -1,4 +1,4 @@
-// The C functions for random generators, and the one that creates dropout layers.
+// The C functions for random generators and dropout layers.
 #include "filters/trace/traced_call.h"
 #include "kernels/random/gumbel.h"
 #include "ops/random/classic/dropout_filter.h"
@@ -13,13 +13,13 @@ namespace {
 
 random_generator* as_generator(VELTRandomGenerator generator) { return static_cast<random_generator*>(generator); }
 
-int refuse_null_generator() { return refuse("Generators and descriptors must not be NULL"); }
+int report_null_generator() { return report_failure("Generators and descriptors must not be NULL"); }
 
 }  // namespace
 
 VELTRandomGenerator VELTCreateRandomGenerator(VELTRandomGeneratorMethod method, const filter_parameters* parameters) {
-  std::random_device secure;
-  return create_random_generator(method, uint64_t{secure()} << 32 | secure(), parameters);
+  std::random_device entropy_source;
+  return create_random_generator(method, uint64_t{entropy_source()} << 32 | entropy_source(), parameters);
 }
 VELTRandomGenerator VELTCreateRandomGeneratorWithSeed(VELTRandomGeneratorMethod method, uint64_t seed,
                                                       const filter_parameters* parameters) {
@@ -41,27 +41,27 @@ int VELTRandomFillUniformFloat(VELTRandomGenerator generator, const VELTNDArrayD
   const traced_call trace("RandomFill", "DA ", out);
   return generator && out
              ? random_fill_float(*as_generator(generator), *out, {random_distribution::uniform, low, high})
-             : refuse_null_generator();
+             : report_null_generator();
 }
 int VELTRandomFillNormalFloat(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out, float mean,
                               float standard_deviation) {
   const traced_call trace("RandomFill", "DA ", out);
   return generator && out ? random_fill_float(*as_generator(generator), *out,
                                               {random_distribution::normal, mean, standard_deviation})
-                          : refuse_null_generator();
+                          : report_null_generator();
 }
 int VELTRandomFillUniformInt(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out, int64_t low,
                              int64_t high) {
   const traced_call trace("RandomFill", "DA ", out);
   return generator && out ? random_fill_uniform_int(*as_generator(generator), *out, low, high)
-                          : refuse_null_generator();
+                          : report_null_generator();
 }
 int VELTRandomFillCategoricalFloat(VELTRandomGenerator generator, const VELTNDArrayDescriptor* out,
                                    const VELTNDArrayDescriptor* probabilities, bool are_logits) {
   const traced_call trace("RandomFill", "DA ", out);
   return generator && out && probabilities
              ? random_fill_categorical(*as_generator(generator), *out, *probabilities, are_logits)
-             : refuse_null_generator();
+             : report_null_generator();
 }
 
 VELTFilter VELTFilterCreateLayerDropout(const dropout_layer_parameters* layer, const filter_parameters* parameters) {
@@ -73,8 +73,8 @@ int VELTGumbelMax(float* output, size_t S, const float* input, size_t K, float* 
   const default_fp_environment arithmetic;
   if (!noise || !counter) return gumbel_max_rows(output, S, input, K, {}, alpha, beta), 0;
   if (noise_size < 16 || !std::has_single_bit(noise_size))
-    return refuse("VELT Activation Gumbel Max: noise buffer size (%zu) isn't power of 2 or smaller than 16",
-                  noise_size);
+    return report_failure("VELT Activation Gumbel Max: noise buffer size (%zu) isn't power of 2 or smaller than 16",
+                          noise_size);
   gumbel_max_rows(output, S, input, K, {noise, counter, noise_size}, alpha, beta);
   return 0;
 }

@@ -10,29 +10,29 @@ using namespace velt;
 
 namespace {
 
-int refuse_null_tensor() { return refuse("Tensor descriptors must not be NULL"); }
+int report_null_tensor() { return report_failure("Tensor descriptors must not be NULL"); }
 
-const loss_filter* as_loss(VELTFilter filter, const char* caller) {
+const loss_filter* check_loss_filter(VELTFilter filter, const char* caller) {
   const filter_record* const record = as_record(filter);
   if (record && record->type == filter_type::loss) return static_cast<const loss_filter*>(record);
-  return refuse_with_errno<nullptr>("%s: Error %s", caller,
-                                    record ? "wrong filter type, filter is not loss" : "filter is NULL");
+  return report_failure_with_errno<nullptr>("%s: Error %s", caller,
+                                            record ? "wrong filter type, filter is not loss" : "filter is NULL");
 }
 
 }  // namespace
 
 VELTFilter VELTFilterCreateLayerLoss(const loss_layer_parameters* layer, const filter_parameters* parameters) {
-  return layer ? create_loss_filter(*layer, parameters) : refuse<nullptr>("Layer parameters must not be NULL");
+  return layer ? create_loss_filter(*layer, parameters) : report_failure<nullptr>("Layer parameters must not be NULL");
 }
 
 int VELTLossFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, const void* labels,
                              size_t labels_stride, const void* weights, size_t weights_size, void* out,
                              const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride) {
-  const loss_filter* const loss = as_loss(filter, "VELT Loss");
+  const loss_filter* const loss = check_loss_filter(filter, "VELT Loss");
   if (!loss) return -1;
-  if (!can_address(batch_size, {in_stride, labels_stride, in_delta_stride})) return -1;
+  if (!check_batch_size(batch_size, {in_stride, labels_stride, in_delta_stride})) return -1;
   const filter_call call = {batch_size, in, in_stride, out, 1};
-  dump_call(*loss, call, {in_delta});
+  log_call_when_dumping(*loss, call, {in_delta});
   const traced_call trace("Loss", loss, in_delta ? "COM" : "FWD", batch_size);
   return catch_exceptions([&] {
     return loss_filter_apply_batch(*loss, call, labels, labels_stride, {weights, weights_size}, in_delta,
@@ -44,12 +44,12 @@ int VELTLossFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const
                                      const VELTNDArrayDescriptor* in_delta, size_t in_delta_stride, const void* labels,
                                      size_t labels_stride, const void* weights, size_t weights_size,
                                      const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride) {
-  const loss_filter* const loss = as_loss(filter, "VELT Loss Backward");
+  const loss_filter* const loss = check_loss_filter(filter, "VELT Loss Backward");
   if (!loss) return -1;
-  if (!can_address(batch_size, {in_stride, labels_stride, in_delta_stride, out_delta_stride})) return -1;
+  if (!check_batch_size(batch_size, {in_stride, labels_stride, in_delta_stride, out_delta_stride})) return -1;
   const filter_call call = {batch_size, in, in_stride};
   const filter_gradients gradients = {in_delta, in_delta_stride, out_delta, out_delta_stride};
-  dump_call(*loss, call, gradients);
+  log_call_when_dumping(*loss, call, gradients);
   const traced_call trace("Loss", loss, "BWD", batch_size);
   return catch_exceptions([&] {
     return loss_filter_apply_backward_batch(*loss, call, gradients, labels, labels_stride, {weights, weights_size});
@@ -66,29 +66,29 @@ int VELTOptimizerStep(uint32_t function, const void* fields, size_t number_of_pa
 int VELTClipByValue(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, float min_value,
                     float max_value) {
   const traced_call trace("ClipByValue", "DA ", dest);
-  return dest && src ? clip_by_value(*dest, *src, min_value, max_value) : refuse_null_tensor();
+  return dest && src ? clip_by_value(*dest, *src, min_value, max_value) : report_null_tensor();
 }
 
 int VELTClipByNorm(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, uint32_t axis_flags,
                    float max_norm) {
   const traced_call trace("ClipByNorm", "DA ", dest);
-  return dest && src ? clip_by_norm(*dest, *src, axis_flags, max_norm) : refuse_null_tensor();
+  return dest && src ? clip_by_norm(*dest, *src, axis_flags, max_norm) : report_null_tensor();
 }
 
 int VELTClipByGlobalNorm(VELTNDArrayDescriptor** dest, const VELTNDArrayDescriptor** src, size_t count, float max_norm,
                          float global_norm) {
   const traced_call trace("ClipByGlobalNorm", "DA ", dest);
   if (count == 0) return 0;
-  if (!dest || !src) return refuse_null_tensor();
+  if (!dest || !src) return report_null_tensor();
   for (size_t i = 0; i < count; ++i)
-    if (!dest[i] || !src[i]) return refuse_null_tensor();
+    if (!dest[i] || !src[i]) return report_null_tensor();
   return clip_by_global_norm(dest, src, count, max_norm, global_norm);
 }
 
 int VELTComputeNorm(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, int norm_type,
                     uint32_t axis_flags) {
   const traced_call trace("ComputeNorm", "FWD", dest);
-  return dest && src ? compute_norm(*dest, *src, norm_type, axis_flags) : refuse_null_tensor();
+  return dest && src ? compute_norm(*dest, *src, norm_type, axis_flags) : report_null_tensor();
 }
 
 int VELTComputeNormBackward(const void* in, const VELTNDArrayDescriptor* in_delta, const void* out,
@@ -96,5 +96,5 @@ int VELTComputeNormBackward(const void* in, const VELTNDArrayDescriptor* in_delt
   const traced_call trace("ComputeNorm", "BWD", out);
   return in && in_delta && out && out_delta
              ? compute_norm_backward(in, *in_delta, out, *out_delta, norm_type, axis_flags)
-             : refuse_null_tensor();
+             : report_null_tensor();
 }

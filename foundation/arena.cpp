@@ -12,11 +12,13 @@
 namespace velt {
 namespace {
 
-constexpr size_t block_size = platform::large_page, max_object_size = size_t{1} << 14;
+constexpr size_t block_size = platform::large_page_size, max_object_size = size_t{1} << 14;
 
-// The header of a block. Blocks are aligned to their size, so the address of an object gives that of its block.
+// The header of a block of arena memory. Blocks are aligned to `block_size`, so rounding an object's address down gives
+// its block.
 struct alignas(16) block {
-  std::atomic<size_t> reference_count;         // live objects, plus the thread that allocates from the block
+  // The number of unreleased objects, plus 1 while a thread allocates from the block.
+  std::atomic<size_t> reference_count;
   size_t used_bytes;
 
   void drop_reference() {
@@ -24,12 +26,12 @@ struct alignas(16) block {
   }
 };
 
-// The block from which this thread allocates, and a gap that a released object left in it. The next objects are placed
-// into the gap.
+// The block from which this thread allocates. `freed_memory` is the memory of a released object in that block; new
+// objects reuse it first.
 struct thread_arena {
   block* open_block = nullptr;
-  std::byte* gap = nullptr;
-  size_t gap_size = 0;
+  std::byte* freed_memory = nullptr;
+  size_t freed_size = 0;
   void release() {
     if (open_block) open_block->drop_reference();
   }
@@ -37,31 +39,32 @@ struct thread_arena {
 
 }  // namespace
 
-#ifdef __SANITIZE_ADDRESS__                    // so that the sanitizer checks each object by itself
+// The address sanitizer can only check objects that have allocations of their own.
+#ifdef __SANITIZE_ADDRESS__
 void* arena_allocate(size_t size) { return ::operator new(size); }
 void arena_release(void* memory, size_t) noexcept { ::operator delete(memory); }
-bool arena_resize(void*, size_t, size_t) noexcept { return false; }
+bool arena_resize_in_place(void*, size_t, size_t) noexcept { return false; }
 #else
 void* arena_allocate(size_t size) {
   size = align_up(size, size_t{16});
   if (size > max_object_size) return ::operator new(size);
   thread_arena& arena = per_thread<thread_arena>();
   block*& open_block = arena.open_block;
-  // If all objects of the open block have been released, its memory is used from the start again.
+  // If all objects of the open block have been released, the block is filled from its start again.
   if (open_block && open_block->reference_count.load(std::memory_order_acquire) == 1)
-    open_block->used_bytes = sizeof(block), arena.gap_size = 0;
-  if (arena.gap_size != 0 && size <= arena.gap_size) {
+    open_block->used_bytes = sizeof(block), arena.freed_size = 0;
+  if (arena.freed_size != 0 && size <= arena.freed_size) {
     open_block->reference_count.fetch_add(1, std::memory_order_relaxed);
-    arena.gap_size -= size;
-    return std::exchange(arena.gap, arena.gap + size);
+    arena.freed_size -= size;
+    return std::exchange(arena.freed_memory, arena.freed_memory + size);
   }
   if (!open_block || open_block->used_bytes + size > block_size) {
-    // The first block of a thread isn't mapped in a large page, since the thread may never fill it.
+    // A thread's first block isn't mapped as a large page, since the thread may use only a small part of it.
     void* memory = platform::map_memory(block_size, open_block != nullptr);
     if (!memory) throw std::bad_alloc();
     if (open_block) open_block->drop_reference();
     open_block = new (memory) block{1, sizeof(block)};
-    arena.gap_size = 0;
+    arena.freed_size = 0;
   }
   void* memory = reinterpret_cast<std::byte*>(open_block) + open_block->used_bytes;
   open_block->used_bytes += size;
@@ -73,16 +76,16 @@ void arena_release(void* memory, size_t size) noexcept {
   if (!memory) return;
   size = align_up(size, size_t{16});
   if (size > max_object_size) return ::operator delete(memory);
-  auto* const owner = reinterpret_cast<block*>(reinterpret_cast<uintptr_t>(memory) & ~(block_size - 1));
+  auto* const containing_block = reinterpret_cast<block*>(reinterpret_cast<uintptr_t>(memory) & ~(block_size - 1));
   thread_arena& arena = per_thread<thread_arena>();
-  if (owner == arena.open_block && size > arena.gap_size) {
-    arena.gap = static_cast<std::byte*>(memory);
-    arena.gap_size = size;
+  if (containing_block == arena.open_block && size > arena.freed_size) {
+    arena.freed_memory = static_cast<std::byte*>(memory);
+    arena.freed_size = size;
   }
-  owner->drop_reference();
+  containing_block->drop_reference();
 }
 
-bool arena_resize(void* memory, size_t size, size_t new_size) noexcept {
+bool arena_resize_in_place(void* memory, size_t size, size_t new_size) noexcept {
   size = align_up(size, size_t{16}), new_size = align_up(new_size, size_t{16});
   block* const open_block = per_thread<thread_arena>().open_block;
   const auto end = reinterpret_cast<std::byte*>(open_block) + (open_block ? open_block->used_bytes : 0);

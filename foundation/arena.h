@@ -1,6 +1,6 @@
-// An arena for many small objects that are allocated one after another and released together, such as those of a
-// compilation. Objects are placed into blocks in the order of their allocation. A block is returned to the system when
-// its last object has been released. Another thread may release an object than the one that allocated it.
+// An arena allocator for many small objects that are released at about the same time, such as those of a compilation.
+// Each thread fills blocks of memory one after another. A block is unmapped when its last object has been released. Any
+// thread may release an object.
 #pragma once
 
 #include <cstddef>
@@ -11,12 +11,13 @@
 
 namespace velt {
 
-void* arena_allocate(size_t size);             // aligned to 16 bytes; throws std::bad_alloc
+void* arena_allocate(size_t size);             // Allocates memory that is aligned to 16 bytes. Throws std::bad_alloc.
 void arena_release(void* memory, size_t size) noexcept;
-// Resizes memory in place. Returns false and changes nothing if other memory follows it.
-bool arena_resize(void* memory, size_t size, size_t new_size) noexcept;
+// Resizes the object that the calling thread allocated last, without moving it. Returns false and changes nothing if
+// another object follows it, or its block is full.
+bool arena_resize_in_place(void* memory, size_t size, size_t new_size) noexcept;
 
-// An allocator for standard containers.
+// An allocator for standard containers that allocates in the arena.
 template <class T> struct arena_allocator {
   using value_type = T;
   arena_allocator() = default;
@@ -26,7 +27,7 @@ template <class T> struct arena_allocator {
   template <class U> bool operator==(const arena_allocator<U>&) const { return true; }
 };
 
-// Hash tables whose entries are released together, such as those of a compiler pass.
+// Hash tables in the arena, for tables that are released as a whole, such as those of a compiler pass.
 template <class Key, class Value>
 using arena_map =
     std::unordered_map<Key, Value, std::hash<Key>, std::equal_to<Key>, arena_allocator<std::pair<const Key, Value>>>;

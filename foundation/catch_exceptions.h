@@ -1,4 +1,4 @@
-// Exceptions must not leave the library: many of its callers are written in C.
+// Converts exceptions to return values. No exception may leave the library, since many callers are written in C.
 #pragma once
 
 #include "foundation/message.h"
@@ -9,26 +9,26 @@
 
 namespace velt {
 
-// Returns work(), or fail() if there is not enough memory (std::bad_alloc). If `fail` takes an exception, it is called
-// for every exception.
-template <class Work, class Fail> auto catch_exceptions(Work&& work, Fail&& fail) -> decltype(work()) {
-  constexpr bool takes_all = std::is_invocable_v<Fail, const std::exception&>;
+// Returns work(), or on_failure() if work() throws std::bad_alloc. If `on_failure` has an exception as its parameter,
+// all exceptions are caught and passed to it.
+template <class Work, class Fail> auto catch_exceptions(Work&& work, Fail&& on_failure) -> decltype(work()) {
+  constexpr bool handles_all_exceptions = std::is_invocable_v<Fail, const std::exception&>;
   try {
     return work();
-  } catch (const std::conditional_t<takes_all, std::exception, std::bad_alloc>& exception) {
-    if constexpr (takes_all) return fail(exception);
-    else return fail();
+  } catch (const std::conditional_t<handles_all_exceptions, std::exception, std::bad_alloc>& exception) {
+    if constexpr (handles_all_exceptions) return on_failure(exception);
+    else return on_failure();
   }
 }
 
-// Returns work(). If there is not enough memory, logs an error and returns -1, or an empty value if the result is no
-// number.
+// Returns work(). If there is not enough memory, logs an error and returns -1 for numbers, or a value-initialized
+// result for other types and bool.
 template <class Work> auto catch_exceptions(Work&& work) {
-  using answer = decltype(work());
+  using result_type = decltype(work());
   return catch_exceptions(work, [] {
-    if constexpr (std::is_arithmetic_v<answer> && !std::is_same_v<answer, bool>)
-      return refuse("VELT: out of memory"), answer(-1);
-    else return refuse("VELT: out of memory"), answer();
+    if constexpr (std::is_arithmetic_v<result_type> && !std::is_same_v<result_type, bool>)
+      return report_failure("VELT: out of memory"), result_type(-1);
+    else return report_failure("VELT: out of memory"), result_type();
   });
 }
 

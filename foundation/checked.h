@@ -1,4 +1,5 @@
-// Arithmetic that detects overflows. Sizes from callers and files are added and multiplied with these functions only.
+// Arithmetic that detects overflows. Sizes from callers and files must only be added and multiplied with these
+// functions.
 #pragma once
 
 #include <concepts>
@@ -7,8 +8,8 @@
 
 namespace velt {
 
-// Return the exact result, or nullopt after an overflow. If an argument is nullopt, so is the result: calls can be
-// nested.
+// Return the exact result, or nullopt after an overflow. If an argument is nullopt, the result is nullopt, so that
+// calls can be nested.
 template <std::integral T> constexpr std::optional<T> checked_mul(T a, T b) {
   T result;
   if (__builtin_mul_overflow(a, b, &result)) return std::nullopt;

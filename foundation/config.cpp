@@ -9,21 +9,21 @@
 namespace velt {
 namespace {
 
-bool is_set(const char* variable) { return std::getenv(variable) != nullptr; }
+bool is_environment_variable_set(const char* variable) { return std::getenv(variable) != nullptr; }
 
-// Called once, by `get_global_config`. Must not call anything that reads the configuration.
+// Reads the configuration. Must not call functions that use `get_global_config`, which is still initializing.
 global_config make_global_config() {
   global_config config;
   config.processor.performance_cores = platform::physical_core_count();
   config.processor.performance_clusters = 1;
-  config.avx = __builtin_cpu_supports("avx");
-  config.half_conversion = config.avx && __builtin_cpu_supports("f16c");
-  config.parameter_dumps = is_set("SOLVANE_EA2CA13D378A");
-  config.auto_sparsify = is_set("SOLVANE_B4EB444453EC");
-  if (is_set("SOLVANE_7B09D8C42EF4")) config.processor.performance_cores = 1;
+  config.has_avx = __builtin_cpu_supports("avx");
+  config.has_f16c = config.has_avx && __builtin_cpu_supports("f16c");
+  config.parameter_dumps = is_environment_variable_set("SOLVANE_EA2CA13D378A");
+  config.auto_sparsify = is_environment_variable_set("SOLVANE_B4EB444453EC");
+  if (is_environment_variable_set("SOLVANE_7B09D8C42EF4")) config.processor.performance_cores = 1;
   config.default_thread_count = config.processor.performance_cores;
   platform::log(platform::default_log(), platform::log_level::debug,
-                platform::marks_enabled() ? "VELT Signposts Enabled=T" : "VELT Signposts Enabled=F");
+                platform::are_marks_enabled() ? "VELT Signposts Enabled=T" : "VELT Signposts Enabled=F");
   return config;
 }
 

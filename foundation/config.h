@@ -1,4 +1,4 @@
-// Properties of the machine, and settings from the environment. They are read at first use and never change.
+// Properties of the processor, and settings from environment variables. Both are read at first use and never change.
 #pragma once
 
 #include <cstddef>
@@ -9,30 +9,33 @@ namespace velt {
 struct processor_record {
   uint32_t performance_cores = 0, efficiency_cores = 0;
   uint32_t performance_clusters = 0, efficiency_clusters = 0;
-  uint64_t first_cache_size = 0, second_cache_size = 0;   // 0: unknown
+  uint64_t first_cache_size = 0, second_cache_size = 0;   // in bytes; 0 if unknown
 };
 
-// Fully connected layers with less than base * base weights run on one thread. Each doubling of the number of rows
-// lowers the base by one step, or by two steps up to `knee` rows.
-struct threading_sizes { size_t base = 0, knee = 0; };
+// A fully connected layer runs on several threads if it has at least base * base weights. Each doubling of the batch
+// size lowers the required `base` by a fixed step, or by two steps up to a batch size of `knee`.
+struct threading_thresholds { size_t base = 0, knee = 0; };
 
 struct global_config {
-  bool avx = false;                // the processor has AVX
-  bool half_conversion = false;    // ... and F16C
-  bool parameter_dumps = false;    // SOLVANE_EA2CA13D378A: each call of a classic layer logs its parameters
-  bool auto_sparsify = false;      // SOLVANE_B4EB444453EC: dense weights are tried as sparse ones
-  size_t default_thread_count = 1; // physical cores; 1 with SOLVANE_7B09D8C42EF4
-  threading_sizes fp32_fully_connected = {448, 64}, int16_fully_connected = {640, 4}, int8_fully_connected = {640, 4};
+  bool has_avx = false;            // the processor has AVX
+  bool has_f16c = false;           // the processor has F16C, the instructions that convert between fp16 and fp32
+  bool parameter_dumps = false;    // set by SOLVANE_EA2CA13D378A: each call of a classic layer logs its parameters
+  bool auto_sparsify = false;      // SOLVANE_B4EB444453EC: try to convert dense weights to sparse ones
+  size_t default_thread_count = 1; // the number of physical cores, or 1 if SOLVANE_7B09D8C42EF4 is set
+  threading_thresholds fp32_fully_connected = {448, 64}, int16_fully_connected = {640, 4},
+                       int8_fully_connected = {640, 4};
   processor_record processor;
 };
 
 const global_config& get_global_config();
 
-// Returns the number of threads for a caller that asks for `wanted`; 0 means one per core. No machine has more than the
-// limit: larger numbers would only overflow when work is split.
-inline size_t thread_count_for(size_t wanted) {
-  constexpr size_t most = 1 << 16;
-  return wanted == 0 ? get_global_config().default_thread_count : wanted < most ? wanted : most;
+// Returns the number of threads for a caller's request: 0 means one thread per core. Requests are limited to 2^16
+// threads, so that later arithmetic can't overflow.
+inline size_t resolve_thread_count(size_t requested_count) {
+  constexpr size_t max_threads = 1 << 16;
+  return requested_count == 0            ? get_global_config().default_thread_count
+         : requested_count < max_threads ? requested_count
+                                         : max_threads;
 }
 
 }  // namespace velt

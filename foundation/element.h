@@ -1,4 +1,4 @@
-// The element types, their codes, and every conversion of one element.
+// Element types, their codes, and conversions of single elements.
 #pragma once
 
 #include "foundation/checked.h"
@@ -57,15 +57,15 @@ inline constexpr element_info element_table[] = {
     {VELTDataTypeBoolean, "bool", element_class::boolean},
 };
 
-constexpr const element_info* find_element(VELTDataType code) {
+constexpr const element_info* find_element_info(VELTDataType code) {
   for (const element_info& row : element_table)
     if (row.code == code) return &row;
   return nullptr;
 }
 
-// "fp32", "int8", ...; "unknown" for a code that is no element type.
+// Returns "fp32", "int8", ..., or "unknown" if the code isn't an element type.
 constexpr std::string_view element_name(VELTDataType code) {
-  const element_info* row = find_element(code);
+  const element_info* row = find_element_info(code);
   return row ? row->name : "unknown";
 }
 
@@ -77,24 +77,24 @@ constexpr bool is_fp16_or_bf16(VELTDataType code) {
 }
 
 constexpr bool is_one_of(VELTDataType type, std::initializer_list<VELTDataType> types) {
-  for (const VELTDataType each : types)
-    if (each == type) return true;
+  for (const VELTDataType listed_type : types)
+    if (listed_type == type) return true;
   return false;
 }
 
-// Whether elements are palette indices, that is, indices into a table of values.
+// Whether elements are indices into a palette, that is, a table of values.
 constexpr bool is_indexed(VELTDataType code) {
   return is_one_of(code, {VELTDataTypeIndexed1, VELTDataTypeIndexed2, VELTDataTypeIndexed4, VELTDataTypeIndexed8});
 }
 
-// Returns the width of an element in bits. Type code 1 is an opaque byte.
+// Returns the size of an element in bits. Type code 1 stands for opaque bytes.
 constexpr unsigned element_bits(VELTDataType code) { return code == 1 ? 8 : code & 0xfff; }
 
-// Returns the width of an element in bytes: 0 for types of less than 8 bits.
+// Returns the size of an element in bytes, or 0 for types of less than 8 bits.
 constexpr size_t element_bytes(VELTDataType code) { return code == 1 ? 1 : (code >> 3) & 0xfff; }
 
-// Returns a pointer to element i, for types of whole bytes. It is writable even if `data` is constant, as in views: the
-// caller has to know whether it may write.
+// Returns a pointer to element i, for types of at least 8 bits. The pointer isn't const even if `data` is: the caller
+// has to know whether the memory may be written.
 inline std::byte* element_ptr(const void* data, VELTDataType type, std::integral auto i) {
   return static_cast<std::byte*>(const_cast<void*>(data)) +
          static_cast<ptrdiff_t>(i) * static_cast<ptrdiff_t>(element_bytes(type));
@@ -104,11 +104,11 @@ template <class Tensor> std::byte* element_ptr(const Tensor& tensor, std::integr
   return element_ptr(tensor.data, tensor.data_type, i);
 }
 
-// Returns the size of n contiguous elements in bytes, or nullopt after an overflow. Elements of less than 8 bits are
-// packed.
+// Returns the size in bytes of n contiguous elements, or nullopt after an overflow. Elements of less than 8 bits share
+// bytes.
 constexpr std::optional<size_t> packed_bytes(VELTDataType code, size_t n) {
   if (const size_t bytes = element_bytes(code)) return checked_mul(n, bytes);
-  const size_t bits = find_element(code) ? element_bits(code) : 0;
+  const size_t bits = find_element_info(code) ? element_bits(code) : 0;
   return n / 8 * bits + (n % 8 * bits + 7) / 8;
 }
 
@@ -130,34 +130,34 @@ template <class T> inline constexpr VELTDataType data_type_of = element_code<T>:
 template <class... T> struct type_list {
   static constexpr size_t size = sizeof...(T);
   // Returns the index of a type in the list, or `size` if it isn't in the list.
-  static constexpr size_t index(VELTDataType code) {
+  static constexpr size_t index_of(VELTDataType code) {
     constexpr VELTDataType codes[] = {data_type_of<T>...};
     size_t i = 0;
     while (i < size && codes[i] != code) ++i;
     return i;
   }
 };
-// The types of 8 bits and more. Tables that are indexed by type have this order.
+// The element types of at least 8 bits. Tables that are indexed by type have the same order.
 using whole_byte_types = type_list<half, float, bf16, int8_t, int16_t, int32_t, int64_t, uint8_t, uint16_t, uint32_t,
                                    uint64_t, boolean>;
 
-// Calls f(std::type_identity<T>{}) with the C++ type T for a data type of 8 bits or more. Returns false, without a
-// call, for any other data type. Use it once, at the outermost level: everything inside is a template over T.
+// Calls f(std::type_identity<T>{}), where T is the C++ type for a data type of at least 8 bits. Returns false, without
+// a call, for other data types. Use it once, at the outermost level, since all code in `f` is compiled for each type.
 template <class F> constexpr bool with_type(VELTDataType code, F&& f) {
-  const auto call = [&]<class T>(std::type_identity<T> type) { f(type); return true; };
+  const auto call_with_type = [&]<class T>(std::type_identity<T> type) { f(type); return true; };
   switch (code) {
-    case VELTDataTypeFloat16: return call(std::type_identity<half>{});
-    case VELTDataTypeFloat32: return call(std::type_identity<float>{});
-    case VELTDataTypeBFloat16: return call(std::type_identity<bf16>{});
-    case VELTDataTypeInt8: return call(std::type_identity<int8_t>{});
-    case VELTDataTypeInt16: return call(std::type_identity<int16_t>{});
-    case VELTDataTypeInt32: return call(std::type_identity<int32_t>{});
-    case VELTDataTypeInt64: return call(std::type_identity<int64_t>{});
-    case VELTDataTypeUInt8: return call(std::type_identity<uint8_t>{});
-    case VELTDataTypeUInt16: return call(std::type_identity<uint16_t>{});
-    case VELTDataTypeUInt32: return call(std::type_identity<uint32_t>{});
-    case VELTDataTypeUInt64: return call(std::type_identity<uint64_t>{});
-    case VELTDataTypeBoolean: return call(std::type_identity<boolean>{});
+    case VELTDataTypeFloat16: return call_with_type(std::type_identity<half>{});
+    case VELTDataTypeFloat32: return call_with_type(std::type_identity<float>{});
+    case VELTDataTypeBFloat16: return call_with_type(std::type_identity<bf16>{});
+    case VELTDataTypeInt8: return call_with_type(std::type_identity<int8_t>{});
+    case VELTDataTypeInt16: return call_with_type(std::type_identity<int16_t>{});
+    case VELTDataTypeInt32: return call_with_type(std::type_identity<int32_t>{});
+    case VELTDataTypeInt64: return call_with_type(std::type_identity<int64_t>{});
+    case VELTDataTypeUInt8: return call_with_type(std::type_identity<uint8_t>{});
+    case VELTDataTypeUInt16: return call_with_type(std::type_identity<uint16_t>{});
+    case VELTDataTypeUInt32: return call_with_type(std::type_identity<uint32_t>{});
+    case VELTDataTypeUInt64: return call_with_type(std::type_identity<uint64_t>{});
+    case VELTDataTypeBoolean: return call_with_type(std::type_identity<boolean>{});
     default: return false;
   }
 }
@@ -168,7 +168,7 @@ constexpr float to_float(float x) { return x; }
 constexpr float to_float(bf16 x) { return std::bit_cast<float>(uint32_t{x.bits} << 16); }
 constexpr float to_float(boolean x) { return x.value ? 1.0f : 0.0f; }
 
-// Exact. A signalling NaN becomes a quiet one, as it does with the processor's own instruction.
+// Converts exactly. A signalling NaN becomes a quiet NaN, as with the instruction vcvtph2ps.
 constexpr float to_float(half x) {
   const uint32_t sign = uint32_t{x.bits & 0x8000u} << 16, m = x.bits & 0x7fffu;
   uint32_t bits;
@@ -178,7 +178,7 @@ constexpr float to_float(half x) {
   return std::bit_cast<float>(bits | sign);
 }
 
-// Rounds to nearest even. Overflow gives infinity, results may be subnormal, and a NaN stays a (quiet) NaN.
+// Rounds to nearest even. Overflow gives infinity, small results are denormal, and a NaN becomes a quiet NaN.
 constexpr half to_half(float x) {
   const uint32_t bits = std::bit_cast<uint32_t>(x), m = bits & 0x7fffffffu;
   uint32_t r;
@@ -189,8 +189,8 @@ constexpr half to_half(float x) {
   return {static_cast<uint16_t>(r | (bits >> 16 & 0x8000u))};
 }
 
-// Rounds to nearest even, to the upper half of a float. A NaN keeps its upper half; if its mantissa there is 0, the
-// lowest bit is set, so that it stays a NaN.
+// Rounds to nearest even. A NaN is truncated to its upper 16 bits. If no mantissa bit is left, the lowest bit is set,
+// so that the result is still a NaN.
 constexpr bf16 to_bf16(float x) {
   const uint32_t bits = std::bit_cast<uint32_t>(x);
   if ((bits & 0x7fffffffu) > 0x7f800000u)
@@ -198,47 +198,47 @@ constexpr bf16 to_bf16(float x) {
   return {static_cast<uint16_t>((bits + 0x7fffu + (bits >> 16 & 1u)) >> 16)};
 }
 
-// Rounds to a floating-point type.
+// Converts a float to T, rounding to nearest even.
 template <class T> constexpr T from_float(float x) {
   if constexpr (std::is_same_v<T, half>) return to_half(x);
   else if constexpr (std::is_same_v<T, bf16>) return to_bf16(x);
   else return x;
 }
 
-// Rounds a double to fp16 or fp32, once. On the way to fp16, the last bit of the float records whether bits were lost
-// (round to odd), so that the second rounding can't go wrong.
+// Rounds a double to fp16 or fp32 without double rounding. Before the conversion to fp16, the double is rounded to an
+// odd fp32 value if it isn't exact, so that no false tie can occur.
 template <class T> inline T from_double(double x) {
-  float near = static_cast<float>(x);
+  float rounded = static_cast<float>(x);
   if constexpr (std::is_same_v<T, half>) {
-    if (std::isfinite(near) && static_cast<double>(near) != x && !(std::bit_cast<uint32_t>(near) & 1))
-      near = std::nextafter(near, static_cast<double>(near) < x ? INFINITY : -INFINITY);
-    return to_half(near);
+    if (std::isfinite(rounded) && static_cast<double>(rounded) != x && !(std::bit_cast<uint32_t>(rounded) & 1))
+      rounded = std::nextafter(rounded, static_cast<double>(rounded) < x ? INFINITY : -INFINITY);
+    return to_half(rounded);
   } else {
     static_assert(std::is_same_v<T, float>);
-    return near;
+    return rounded;
   }
 }
 
-// Rounds to nearest even, and saturates to the range of T. A NaN gives 0.
+// Rounds to nearest even, and saturates to the range of T. Returns 0 for a NaN.
 template <std::integral T> inline T round_to(float x) {
   if (x != x) return 0;
   const double r = std::nearbyint(static_cast<double>(x));
-  // The first double above T's range is exact for every T, the range's own end may not be.
-  constexpr double end = 2.0 * static_cast<double>(std::numeric_limits<T>::max() / 2 + 1);
-  if (r >= end) return std::numeric_limits<T>::max();
+  // The first integer above the range of T. It is exact as a double for every T, unlike the maximum of T.
+  constexpr double range_end = 2.0 * static_cast<double>(std::numeric_limits<T>::max() / 2 + 1);
+  if (r >= range_end) return std::numeric_limits<T>::max();
   if (r <= static_cast<double>(std::numeric_limits<T>::min())) return std::numeric_limits<T>::min();
   return static_cast<T>(r);
 }
 
-// Truncates toward zero as the processor does: values out of range and NaN give the most negative integer.
+// Truncate toward zero as the instructions cvttss2si do: a NaN or a value out of range gives the most negative integer.
 constexpr int32_t truncate_to_int32(float x) {
   return x >= -0x1p31f && x < 0x1p31f ? static_cast<int32_t>(x) : std::numeric_limits<int32_t>::min();
 }
 constexpr int64_t truncate_to_int64(float x) {
   return x >= -0x1p63f && x < 0x1p63f ? static_cast<int64_t>(x) : std::numeric_limits<int64_t>::min();
 }
-// Truncates to any integer type. Types of less than 32 bits keep the low bits of the 32-bit result, and uint32 those of
-// the 64-bit result. uint64 has its whole range.
+// Truncates toward zero. Values out of range give the low bits of `truncate_to_int64` for uint32 and 64-bit types, and
+// of `truncate_to_int32` for other types. For uint64, all of its range is supported.
 template <std::integral T> constexpr T truncate_to(float x) {
   constexpr float half_range = 0x1p63f;
   if constexpr (std::is_same_v<T, uint64_t>)

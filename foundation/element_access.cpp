@@ -17,16 +17,16 @@ template <class T> T read_element(const void* data, size_t index) {
   return element;
 }
 
-// Reads an element of less than 8 bits. Elements are packed from the lowest bit of a byte on. The width divides 8, so
-// no element straddles bytes.
-unsigned read_bits(const void* data, size_t index, unsigned width) {
+// Reads an element of less than 8 bits. The element with the lowest index is in the lowest bits of a byte. `width` must
+// divide 8, so that no element spans two bytes.
+unsigned read_sub_byte_element(const void* data, size_t index, unsigned width) {
   return read_element<uint8_t>(data, index * width / 8) >> (index * width % 8) & ((1u << width) - 1);
 }
 
-template <class T> T log_unsupported_type() { return refuse<0>("VELT: Data type not supprted, fail"); }
+template <class T> T log_unsupported_type() { return report_failure<0>("VELT: Data type not supprted, fail"); }
 
-// Whether the descriptor has a palette of 8-bit integers or of one of these floating-point types.
-bool has_palette(const VELTNDArrayDescriptor& descriptor, std::initializer_list<VELTDataType> float_types) {
+// Whether the descriptor has a palette whose values are 8-bit integers or one of the given floating-point types.
+bool has_supported_palette(const VELTNDArrayDescriptor& descriptor, std::initializer_list<VELTDataType> float_types) {
   const VELTDataType type = descriptor.table_data_type;
   return descriptor.table_data &&
          (type == VELTDataTypeInt8 || type == VELTDataTypeUInt8 || std::ranges::count(float_types, type) > 0);
@@ -34,15 +34,16 @@ bool has_palette(const VELTNDArrayDescriptor& descriptor, std::initializer_list<
 constexpr std::initializer_list<VELTDataType> all_float_types = {VELTDataTypeFloat16, VELTDataTypeFloat32,
                                                                  VELTDataTypeBFloat16};
 
-// Where the value of an element is stored: in the palette for indexed types, otherwise in the data.
+// The location of an element's value: in the palette if the tensor has palette indices, otherwise in the tensor's data.
 struct element_location { const void* data; VELTDataType type; size_t index; };
 std::optional<element_location> locate_element(const VELTNDArrayDescriptor& descriptor, size_t index,
                                                std::initializer_list<VELTDataType> float_types) {
   if (!descriptor.data) return std::nullopt;
   if (!is_indexed(descriptor.data_type)) return element_location{descriptor.data, descriptor.data_type, index};
-  if (!has_palette(descriptor, float_types)) return refuse("VELT: unexpected data type, failing\n"), std::nullopt;
+  if (!has_supported_palette(descriptor, float_types))
+    return report_failure("VELT: unexpected data type, failing\n"), std::nullopt;
   return element_location{descriptor.table_data, descriptor.table_data_type,
-                          read_bits(descriptor.data, index, descriptor.data_type & 0xf)};
+                          read_sub_byte_element(descriptor.data, index, descriptor.data_type & 0xf)};
 }
 
 float scale_or_one(const VELTNDArrayDescriptor& descriptor) {
@@ -58,7 +59,7 @@ template <class T> float dequantize(const VELTNDArrayDescriptor& descriptor, T e
 }  // namespace
 
 bool has_element_access(const VELTNDArrayDescriptor& descriptor) {
-  return is_indexed(descriptor.data_type) ? has_palette(descriptor, all_float_types)
+  return is_indexed(descriptor.data_type) ? has_supported_palette(descriptor, all_float_types)
                                           : with_type(descriptor.data_type, [](auto) {});
 }
 
@@ -77,10 +78,10 @@ int64_t ndarray_get_int(const VELTNDArrayDescriptor& descriptor, size_t index) {
   if (!location) return 0;
   switch (location->type) {
     case VELTDataTypeUInt2:
-    case VELTDataTypeUInt4: return read_bits(location->data, location->index, element_bits(location->type));
+    case VELTDataTypeUInt4: return read_sub_byte_element(location->data, location->index, element_bits(location->type));
     case VELTDataTypeInt2: case VELTDataTypeInt4: {
-      const unsigned width = element_bits(location->type), sign = 1u << (width - 1);
-      return int64_t{read_bits(location->data, location->index, width) ^ sign} - sign;
+      const unsigned width = element_bits(location->type), sign_bit = 1u << (width - 1);
+      return int64_t{read_sub_byte_element(location->data, location->index, width) ^ sign_bit} - sign_bit;
     }
     case VELTDataTypeBFloat16: case VELTDataTypeBoolean: return log_unsupported_type<int64_t>();
   }

@@ -1,8 +1,7 @@
-// Reads and writes single elements of a descriptor, which are numbered in order whatever the strides are. These
-// functions are for rare types and shapes; kernels/conversion/ converts contiguous elements.
+// Reads and writes single elements of a tensor, given by their index in memory; strides are ignored. These functions
+// are slow, and meant for rare types and shapes; kernels/conversion/ converts contiguous elements.
 //
-// If there is no data, reading returns 0 and writing does nothing. The same happens, after a message, for types without
-// element access.
+// Without data, reading returns 0 and writing does nothing. The same holds for unsupported types, after a message.
 #pragma once
 
 #include <velt/types.h>
@@ -12,16 +11,16 @@
 
 namespace velt {
 
-// Whether single elements of this type can be accessed. Palette indices can be read, but not written.
+// Whether the elements of this tensor can be read. Palette indices can be read, but not written.
 bool has_element_access(const VELTNDArrayDescriptor& descriptor);
 
-// Returns an element as a float. Integers stand for data_scale * stored value + data_bias.
+// Returns an element as a float. Integers are dequantized: data_scale * element + data_bias.
 float ndarray_get_float(const VELTNDArrayDescriptor& descriptor, size_t index);
 
-// Returns an element as an integer: integers as they are stored, and floats rounded to nearest even.
+// Returns an element as an integer. Integers aren't dequantized, and floats are rounded to nearest even.
 int64_t ndarray_get_int(const VELTNDArrayDescriptor& descriptor, size_t index);
 
-// Stores a value. Integer types round it to nearest even and saturate; a NaN becomes 0.
+// Stores a value. For integer types, the value is quantized, rounded to nearest even and saturated; a NaN becomes 0.
 void ndarray_set_float(const VELTNDArrayDescriptor& descriptor, size_t index, float value);
 
 }  // namespace velt

@@ -1,6 +1,6 @@
-// What all classic layers have in common. Each layer is a struct that begins with its type (`filter_record`). Each
-// family of layers has a table of functions (`filter_family`), through which the interface's entry points call its
-// layers. `filters/families.cpp` lists the families.
+// The common part of all classic layers. The struct of each layer begins with a `filter_record`, which holds the
+// layer's type. Each family of layers has a `filter_family`, a table of functions through which the C interface calls
+// the layers. `filters/families.cpp` lists the families.
 #pragma once
 
 #include "foundation/config.h"
@@ -14,7 +14,8 @@
 
 namespace velt {
 
-// The types of layers. `lstm` and `affine_grid_sample` have no layer objects, only functions that are called directly.
+// The types of classic layers. `lstm` and `affine_grid_sample` have no layer objects: their C functions compute
+// directly.
 enum class filter_type : uint32_t {
   specialized_convolution = 1,
   fully_connected,
@@ -58,16 +59,16 @@ enum class filter_type : uint32_t {
 
 struct filter_record { filter_type type; };
 
-// The arguments of a call. Strides are the distances between the batch items, in elements.
+// The arguments of a call to a layer. Strides are the distances between batch items, in elements.
 struct filter_call {
   size_t batch_size = 0;
   const void* in = nullptr;
   size_t in_stride = 0;
-  void* out = nullptr;                       // in a backward call, the output of the forward call
+  void* out = nullptr;                       // in a backward call: the output of the forward call
   size_t out_stride = 0;
 };
 
-// The further arguments of a backward call.
+// The gradients that a backward call reads and writes.
 struct filter_gradients {
   const VELTNDArrayDescriptor* in_delta = nullptr;
   size_t in_delta_stride = 0;
@@ -77,49 +78,50 @@ struct filter_gradients {
   const VELTNDArrayDescriptor* bias_delta = nullptr;
 };
 
-// Whether a gradient is accumulated, that is, added to the content of its buffer.
-inline bool accumulates(const VELTNDArrayDescriptor* delta) {
+// Whether a gradient is added to the previous contents of its buffer.
+inline bool is_accumulated_gradient(const VELTNDArrayDescriptor* delta) {
   return delta && delta->flags & VELTNDArrayFlagBackpropAccumulate;
 }
 
-// Frees a layer that `filter_alloc` has allocated, with the functions in the layer's own parameters. Null is ignored.
+// Frees a layer that `filter_alloc` has allocated, using the allocation functions in the layer's parameters. Null is
+// ignored.
 template <class Filter> void free_filter(filter_record* filter) {
   if (!filter) return;
   const auto parameters = static_cast<Filter*>(filter)->parameters;
   filter_free(&parameters, filter);
 }
 
-// Returns how many threads a layer may use: as many as its parameters say, or one per core.
-inline size_t thread_count_of(const filter_parameters& parameters) {
-  return thread_count_for(parameters.thread_count);
+// Returns the number of threads that a layer may use: the one in its parameters, or one per core if that is 0.
+inline size_t layer_thread_count(const filter_parameters& parameters) {
+  return resolve_thread_count(parameters.thread_count);
 }
 
-// Sums of 16-bit elements are accumulated in 16 bits only if both of these flags are set.
-constexpr VELTFlags narrow_sums = 0x300000;
-inline bool keeps_narrow_sums(const filter_parameters& parameters) {
-  return (parameters.flags & narrow_sums) == narrow_sums;
+// The two flags that together allow a layer to accumulate sums of 16-bit elements in 16 bits.
+constexpr VELTFlags narrow_accumulation_flags = 0x300000;
+inline bool accumulates_in_16_bits(const filter_parameters& parameters) {
+  return (parameters.flags & narrow_accumulation_flags) == narrow_accumulation_flags;
 }
 
-// The functions of a family of layers. Null means that the family doesn't have the function: calls are rejected, and
-// traces leave it out.
+// The functions of a family of layers. If a function is null, the family doesn't support it: calls are rejected, and
+// traces omit it.
 struct filter_family {
-  // Return 0, or the family's own failure value after a message. The entry points have already handled null filters,
-  // null outputs, null output gradients and empty batches.
+  // Compute the layer or its gradients. Return 0, or log an error and return the family's failure value. Callers have
+  // already handled null filters, null outputs, null output gradients and empty batches.
   int (*apply)(const filter_record&, const filter_call&) = nullptr;
   int (*backward)(const filter_record&, const filter_call&, const filter_gradients&) = nullptr;
   void (*destroy)(filter_record*) = nullptr;
 
-  // Access to the state that a layer keeps between its calls.
+  // Access the state that a layer keeps between its calls.
   size_t (*state_size)(const filter_record&) = nullptr;
   int (*get_state)(const filter_record&, void* state) = nullptr;
   int (*set_state)(filter_record&, const void* state) = nullptr;
-  VELTNDArrayDescriptor (*pointer)(filter_record&, VELTPointerTarget) = nullptr;
+  VELTNDArrayDescriptor (*get_pointer)(filter_record&, VELTPointerTarget) = nullptr;
 
-  // `dump` logs one line about a call, if parameter dumps are on. `about` describes the call and is written before the
-  // parameters, which end the line (see foundation/filter_text.h). `summarize` writes a few words about the layer, for
-  // trace marks.
-  void (*dump)(const filter_record&, const filter_call&, const char* about) = nullptr;
-  void (*summarize)(const filter_record&, text<200>&) = nullptr;
+  // `log_call` logs one line about a call, if parameter dumps are on: a description of the layer, then `call_text`,
+  // which describes the call, and the parameters (see foundation/filter_text.h). `append_summary` writes a short
+  // description of the layer for trace marks.
+  void (*log_call)(const filter_record&, const filter_call&, const char* call_text) = nullptr;
+  void (*append_summary)(const filter_record&, text<200>&) = nullptr;
 };
 
 }  // namespace velt

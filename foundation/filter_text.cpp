@@ -15,15 +15,15 @@ template <class T> void append_values(details_text& line, const char* format, co
 
 }  // namespace
 
-details_text describe(const char* prefix, const VELTNDArrayDescriptor& descriptor) {
+details_text describe_tensor(const char* prefix, const VELTNDArrayDescriptor& descriptor) {
   const size_t rank = listed_rank(descriptor.layout);
   details_text line("%s ", prefix);
   append_values(line, "%zu ", descriptor.size, rank);
-  VELTNDArrayDescriptor packed = descriptor, with_defaults = descriptor;
-  std::fill_n(packed.stride, max_rank, 0);
-  ndarray_fill_default_strides(packed);
+  VELTNDArrayDescriptor packed_descriptor = descriptor, with_defaults = descriptor;
+  std::fill_n(packed_descriptor.stride, max_rank, 0);
+  ndarray_fill_default_strides(packed_descriptor);
   ndarray_fill_default_strides(with_defaults);
-  if (!std::equal(with_defaults.stride, with_defaults.stride + rank, packed.stride)) {
+  if (!std::equal(with_defaults.stride, with_defaults.stride + rank, packed_descriptor.stride)) {
     line.append("%sS ", prefix);
     append_values(line, "%zu ", descriptor.stride, rank);
   }
@@ -32,7 +32,7 @@ details_text describe(const char* prefix, const VELTNDArrayDescriptor& descripto
   return line;
 }
 
-details_text describe(const char* prefix, const view& tensor) {
+details_text describe_tensor(const char* prefix, const view& tensor) {
   details_text line("%s ", prefix);
   append_values(line, "%zu ", tensor.size, tensor.rank);
   bool has_strides = false;
@@ -45,7 +45,7 @@ details_text describe(const char* prefix, const view& tensor) {
   return line;
 }
 
-details_text describe_planes(const char* prefix, const VELTNDArrayDescriptor& image, size_t size_count) {
+details_text describe_image_planes(const char* prefix, const VELTNDArrayDescriptor& image, size_t size_count) {
   details_text line("%s ", prefix);
   append_values(line, "%zu ", image.size, size_count);
   if (image.stride[1] != image.size[0]) line.append("%sRS %zu ", prefix, static_cast<size_t>(image.stride[1]));
@@ -54,7 +54,7 @@ details_text describe_planes(const char* prefix, const VELTNDArrayDescriptor& im
   return line;
 }
 
-details_text describe_record(const view& tensor) {
+details_text describe_fields(const view& tensor) {
   details_text line("{ .ndim = %zu, .size = {", tensor.rank);
   append_values(line, " %zu", tensor.size, tensor.rank);
   line.append(" }, .stride = {");
@@ -62,7 +62,7 @@ details_text describe_record(const view& tensor) {
   return line.append(" }, .data_type = %d } ", static_cast<int>(tensor.data_type));
 }
 
-details_text list_sizes(const VELTNDArrayDescriptor& descriptor) {
+details_text format_sizes(const VELTNDArrayDescriptor& descriptor) {
   details_text line;
   append_values(line, " %zu", descriptor.size, listed_rank(descriptor.layout));
   return line;
@@ -84,7 +84,7 @@ text<100> describe_parameters(const filter_parameters* parameters) {
   return line;
 }
 
-text<100> describe_call(const filter_call& call, const filter_gradients& gradients, call_marks marks) {
+text<100> describe_call(const filter_call& call, const filter_gradients& gradients, call_properties properties) {
   text<100> line;
   if (call.batch_size > 1) line.append(" -B %zu -IS %zu -OS %zu", call.batch_size, call.in_stride, call.out_stride);
   if (call.in && call.in == call.out) line.append(" -inplace");
@@ -94,13 +94,13 @@ text<100> describe_call(const filter_call& call, const filter_gradients& gradien
   }
   if (gradients.weights_delta) line.append(" -Wdelta");
   if (gradients.bias_delta) line.append(" -Bdelta");
-  if (marks.training) line.append(" -training");
-  if (marks.direct) line.append(" -CDS 2");
+  if (properties.training) line.append(" -training");
+  if (properties.direct) line.append(" -CDS 2");
   return line;
 }
 
-void dump_line(const char* title, const char* details, const char* about, const filter_parameters* parameters) {
-  platform::log(text<256>("%s%s%s%s", title, details, about, describe_parameters(parameters).c_str()).c_str());
+void log_dump_line(const char* title, const char* details, const char* call_text, const filter_parameters* parameters) {
+  platform::log(text<256>("%s%s%s%s", title, details, call_text, describe_parameters(parameters).c_str()).c_str());
 }
 
 }  // namespace velt

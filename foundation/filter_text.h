@@ -1,5 +1,4 @@
-// Texts about classic layers and their calls, for parameter dumps and trace marks. Texts that are too long are
-// truncated.
+// Describes classic layers and their calls, for parameter dumps and trace marks. Long descriptions are truncated.
 #pragma once
 
 #include "foundation/filter.h"
@@ -9,28 +8,30 @@ namespace velt {
 
 using details_text = text<400>;
 
-// Returns a text like "-I 3 4 -IS 1 8 -ID fp16 ": the sizes, the strides if the tensor isn't packed, and the type if it
-// isn't fp32.
-details_text describe(const char* prefix, const VELTNDArrayDescriptor& descriptor);
-// Returns the same text for a view, with all strides. There is no blank between "-ID" and the type.
-details_text describe(const char* prefix, const view& tensor);
-// Returns a text like "-I 8 6 3 -IRS 9 -IIS 60 ": the first sizes of an image, and the strides of its rows and planes
-// if these are padded. The strides must not be left to default values.
-details_text describe_planes(const char* prefix, const VELTNDArrayDescriptor& image, size_t size_count = 3);
-// "{ .ndim = 2, .size = { 3 4 }, .stride = { 1 3 }, .data_type = 65568 } "
-details_text describe_record(const view& tensor);
-// " 3 4"
-details_text list_sizes(const VELTNDArrayDescriptor& descriptor);
-// " -bias -BD fp32", or nothing without data.
+// Returns the sizes of a tensor, its strides if it isn't packed, and its type if that isn't fp32: "-I 3 4 -IS 1 8 -ID
+// fp16 " for the prefix "-I".
+details_text describe_tensor(const char* prefix, const VELTNDArrayDescriptor& descriptor);
+// Returns the same description of a view, except that strides are always included, and no blank precedes the type:
+// "-IDfp16 ".
+details_text describe_tensor(const char* prefix, const view& tensor);
+// Returns the first sizes of an image, and the strides of its rows and planes if these are padded: "-I 8 6 3 -IRS 9
+// -IIS 60 ". All strides must be set, because a stride of 0 isn't replaced by its default.
+details_text describe_image_planes(const char* prefix, const VELTNDArrayDescriptor& image, size_t size_count = 3);
+// Returns a text such as "{ .ndim = 2, .size = { 3 4 }, .stride = { 1 3 }, .data_type = 65568 } ".
+details_text describe_fields(const view& tensor);
+// Returns a text such as " 3 4".
+details_text format_sizes(const VELTNDArrayDescriptor& descriptor);
+// Returns a text such as " -bias -BD fp32", or an empty text if the layer has no bias.
 text<100> describe_bias(const VELTNDArrayDescriptor& bias);
 
-// Describes the parameters of a layer. Returns an empty text for null.
+// Returns the parameters of a layer as command-line options, or an empty text for null.
 text<100> describe_parameters(const filter_parameters* parameters);
 
-struct call_marks { bool training = false, direct = false; };
-text<100> describe_call(const filter_call& call, const filter_gradients& gradients = {}, call_marks marks = {});
+struct call_properties { bool training = false, direct = false; };
+text<100> describe_call(const filter_call& call, const filter_gradients& gradients = {},
+                        call_properties properties = {});
 
-// Logs title, details, `about` and the parameters as one line.
-void dump_line(const char* title, const char* details, const char* about, const filter_parameters* parameters);
+// Logs the title, the details, the description of the call and the layer's parameters as one line.
+void log_dump_line(const char* title, const char* details, const char* call_text, const filter_parameters* parameters);
 
 }  // namespace velt

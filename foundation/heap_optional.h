@@ -1,5 +1,5 @@
-// A member that is empty in nearly all objects. Its value is allocated when it is first set, and until then the member
-// takes the size of a pointer.
+// A member that nearly always has its default value. Any other value is allocated on the heap, so that the member has
+// the size of a pointer.
 #pragma once
 
 #include "platform/process_lock.h"
@@ -17,24 +17,24 @@ template <class T> class heap_optional {
   heap_optional(heap_optional&&) = default;
   heap_optional& operator=(T value) {
     if (value == T()) value_ = nullptr;
-    else edit() = std::move(value);
+    else get_or_create() = std::move(value);
     return *this;
   }
   heap_optional& operator=(const heap_optional& other) { return *this = *other; }
   heap_optional& operator=(heap_optional&&) = default;
 
   const T& operator*() const {
-    return value_ ? *value_ : platform::lazy_static<make_nothing>();
+    return value_ ? *value_ : platform::lazy_static<make_default>();
   }
   const T* operator->() const { return &**this; }
   operator const T&() const { return **this; }
-  T* get() { return value_.get(); }            // null while it is empty
-  T& edit() { return value_ ? *value_ : *(value_ = std::make_unique<T>()); }
+  T* get() { return value_.get(); }            // Returns null if the member has its default value.
+  T& get_or_create() { return value_ ? *value_ : *(value_ = std::make_unique<T>()); }
 
   friend bool operator==(const heap_optional& a, const T& b) { return *a == b; }
 
  private:
-  static const T make_nothing() { return T(); }
+  static const T make_default() { return T(); }
   std::unique_ptr<T> value_;
 };
 

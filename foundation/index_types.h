@@ -1,4 +1,4 @@
-// The types of results that are indices along an axis.
+// Checks the data types of results that are indices along an axis, such as those of argmax.
 #pragma once
 
 #include <velt/types.h>
@@ -7,8 +7,8 @@
 
 namespace velt {
 
-// Whether a type can hold all indices along an axis. An unknown size is negative. uint16 and fp32 are always accepted,
-// and keep what fits.
+// Whether the type can hold all indices along an axis of this size. A negative size is unknown and accepted. uint16 and
+// fp32 are always accepted, even if large indices don't fit.
 constexpr bool can_hold_indices(VELTDataType type, int64_t size) {
   return size <= int64_t{1} << (type == VELTDataTypeInt32 ? 31 : type == VELTDataTypeUInt32 ? 32 : 62);
 }

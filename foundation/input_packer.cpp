@@ -6,8 +6,8 @@
 namespace velt {
 namespace {
 
-// Copies `run_count` runs to contiguous memory. Run i begins at in[i * in_stride]. A run that is broadcast repeats this
-// single element.
+// Copies `run_count` runs to contiguous memory. Run i begins at in[i * in_stride]. If `is_broadcast`, the run repeats
+// the element there.
 template <class T, size_t run_length>
 void copy_runs(const T* __restrict in, ptrdiff_t in_stride, bool is_broadcast, T* __restrict out, size_t run_count) {
   if (is_broadcast && in_stride == 1)
@@ -21,7 +21,8 @@ void copy_runs(const T* __restrict in, ptrdiff_t in_stride, bool is_broadcast, T
       std::memcpy(out + i * run_length, in, run_length * sizeof(T));
 }
 
-// Writes whole vectors, and so up to 15 bytes after the run, which the next run overwrites.
+// Fills a run with one value. Writes whole vectors, and so up to 15 bytes after the end of the run. The next run
+// overwrites these bytes.
 template <class T> void fill_with_overrun(T value, T* out, size_t run_length) {
   constexpr size_t vector_size = 16 / sizeof(T);
   for (size_t i = 0; i < run_length; i += vector_size) std::fill_n(out + i, vector_size, value);
@@ -45,8 +46,8 @@ void copy_runs(const T* in, ptrdiff_t in_stride, bool is_broadcast, T* out, size
   }
 }
 
-// Returns the number of elements after which the input repeats, counted in the order of operand 0, or 0 if the input is
-// contiguous in this order.
+// Returns the number of elements after which the packed input repeats, or 0 if the input is already packed in the order
+// of the output.
 size_t find_period(const loop_nest<1>& nest, bool is_broadcast) {
   size_t elements = nest.run_length, period = elements;
   bool is_packed = !is_broadcast;
@@ -64,7 +65,7 @@ bool is_packed_in_each_call(const loop_nest<1>& nest, bool is_broadcast) {
   return find_period(nest, is_broadcast) > input_packer::max_elements;
 }
 
-void input_packer::prepare() {
+void input_packer::pack_repeating_input() {
   period_ = find_period(nest_, is_broadcast_);
   is_contiguous_ = period_ == 0;
   if (is_contiguous_) return;
@@ -94,7 +95,7 @@ void input_packer::pack_runs(range runs) {
   });
 }
 
-const void* input_packer::at(size_t first, size_t count) {
+const void* input_packer::packed_elements(size_t first, size_t count) {
   if (is_contiguous_) return data_ + first * element_size_;
   if (period_ != 0) return buffer_ + first % period_ * element_size_;
   pack_runs({first / nest_.run_length, (first + count - 1) / nest_.run_length + 1});

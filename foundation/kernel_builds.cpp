@@ -5,8 +5,8 @@
 namespace velt {
 namespace {
 
-// __builtin_cpu_supports also checks that the operating system saves the vector registers.
-instruction_set find_instruction_set() {
+// __builtin_cpu_supports also checks that the operating system saves the wide vector registers.
+instruction_set detect_instruction_set() {
   if (!__builtin_cpu_supports("avx") || !__builtin_cpu_supports("f16c")) return instruction_set::sse;
   const bool has_avx512 = __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512bw") &&
                           __builtin_cpu_supports("avx512dq") && __builtin_cpu_supports("avx512vl");
@@ -15,6 +15,6 @@ instruction_set find_instruction_set() {
 
 }  // namespace
 
-instruction_set get_instruction_set() { return platform::lazy_static<find_instruction_set>(); }
+instruction_set get_instruction_set() { return platform::lazy_static<detect_instruction_set>(); }
 
 }  // namespace velt

@@ -1,5 +1,6 @@
-// Kernels are compiled once for each instruction set, with the same results. A header declares a table of kernels,
-// which each build defines in a namespace of its own, and callers take the fastest one:
+// Selects kernels for the current processor. Kernels are compiled once for each instruction set, and all builds give
+// the same results. A header declares a table of kernels, which each build defines in its own namespace. Callers get
+// the fastest table that the processor supports:
 //
 //   VELT_BUILDS(gemm_kernels, gemm_table);
 //
@@ -8,17 +9,17 @@
 
 namespace velt {
 
-// The instruction sets for which kernels are compiled. A processor that has one also has those before it.
+// The instruction sets for which kernels are compiled. Each includes the previous ones.
 enum class instruction_set { sse, avx, avx512 };
 
-// Returns the last instruction set that this processor has.
+// Returns the newest of these instruction sets that the current processor supports.
 instruction_set get_instruction_set();
 
 template <class Table> struct builds {
   const Table &sse, &avx, &avx512;
 };
 
-// Declares a table of kernels, in the namespace `velt`. The size of an array follows its name:
+// Declares a table of kernels, in the namespace `velt`. If the table is an array, its size follows the name:
 //   VELT_BUILDS(gru_kernels, gru_gates, [4]);
 #define VELT_BUILDS(table, name, ...)                         \
   namespace sse { extern const table name __VA_ARGS__; }      \
@@ -26,7 +27,7 @@ template <class Table> struct builds {
   namespace avx512 { extern const table name __VA_ARGS__; }   \
   inline constexpr builds name{sse::name, avx::name, avx512::name}
 
-// Returns the fastest build of a table that this processor can run.
+// Returns the fastest build of a table that the current processor supports.
 template <class Table> const Table& for_this_processor(const builds<Table>& tables) {
   switch (get_instruction_set()) {
     case instruction_set::avx512: return tables.avx512;

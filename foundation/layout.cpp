@@ -17,15 +17,16 @@ namespace {
 
 enum class layout_kind : uint8_t {
   unknown,
-  vector,              // one contiguous dimension
+  vector,              // one dimension with stride 1
   last_major,          // dimension 0 is the innermost one
-  first_major,         // the last dimension is the innermost one, but its stride is listed first
-  row_major_matrix,    // last-major, but the view has the two dimensions in reverse order
-  rotated,             // for views only: the dimensions 1, 2, 0, from the innermost one on
-  weights,             // last-major
-  unsized_weights,     // last-major; only their kernels know the size of the data
-  packed_weights,      // panels of output channels, with strides that are copied unchanged
-  opaque,              // data that begins with a header, which describes it
+  first_major,         // the last dimension is the innermost one; strides are listed from the innermost dimension on
+  row_major_matrix,    // like last_major, but views have the two dimensions in reverse order
+  rotated,             // only supported for views; dimensions from the innermost to the outermost one: 1, 2, 0
+  weights,             // convolution weights, stored like last_major
+  unsized_weights,     // convolution weights, stored like last_major; only the kernels that use them know the size of
+                       // their data
+  packed_weights,      // convolution weights in panels of output channels; views get the descriptor's strides unchanged
+  opaque,              // sparse weights, whose data begins with a header that contains its size
 };
 
 constexpr layout_kind get_layout_kind(VELTDataLayout layout) {
@@ -61,13 +62,13 @@ constexpr bool is_weights(layout_kind kind) {
 constexpr size_t size_overflow = ~size_t{0};
 constexpr size_t saturating_mul(size_t a, size_t b) { return checked_mul(a, b).value_or(size_overflow); }
 
-// The dimensions in the order in which a descriptor lists their strides, from the innermost one on.
+// The dimensions of a tensor from the innermost one on, which is the order of the strides in a descriptor.
 struct dimension_order {
   struct dimension {
     size_t size;
-    size_t packed_stride; // the smallest stride without overlaps, and the default
+    size_t packed_stride; // the stride if the tensor is packed: the default, and the minimum without overlaps
     size_t stride;
-    size_t view_index;    // number of the dimension in the view
+    size_t view_index;    // index of the dimension in the view
   };
   size_t rank;
   std::array<dimension, max_rank> dimensions;
@@ -94,19 +95,21 @@ constexpr uint32_t sparse_encodings[] = {0x1ACC1790, 0xEDA2A0FD, 0x348EA970, 0x2
                                          0x74E57760, 0x84B56FC1, 0xF28D7EEE, 0xDD778FBE, 0x9F7728B9,
                                          0x0B30D0C8, 0x788872FE, 0x83A3227E, 0xBEB79BBA, 0x25CDCF10};
 
-// Returns the size in bytes that the header of sparse weights contains. Logs an error and returns 0 if the descriptor
-// has another size.
-uint64_t opaque_data_size(const VELTNDArrayDescriptor& descriptor) {
+// Returns the size in bytes that the header of sparse weights contains. Logs an error and returns 0 if it differs from
+// the size in the descriptor.
+uint64_t read_sparse_data_size(const VELTNDArrayDescriptor& descriptor) {
   uint32_t header[3] = {};
   const bool is_convolution = descriptor.layout == VELTDataLayoutConvolutionWeightsSparse;
   const size_t header_words = is_convolution ? 3 : 2;
   if (descriptor.data) std::memcpy(header, descriptor.data, header_words * sizeof(uint32_t));
   const bool is_known_encoding =
       is_convolution ? header[0] <= 8 : is_sparse_weights_encoding(header[0]);
-  if (!descriptor.data || !is_known_encoding) return refuse<0>("VELT: Opaque data structure has incorrect information");
+  if (!descriptor.data || !is_known_encoding)
+    return report_failure<0>("VELT: Opaque data structure has incorrect information");
   const uint64_t size = header[header_words - 1];
-  return size == descriptor.stride[0] ? size
-                                      : refuse<0>("VELT: Opaque data structure doesn't match descriptor information");
+  return size == descriptor.stride[0]
+             ? size
+             : report_failure<0>("VELT: Opaque data structure doesn't match descriptor information");
 }
 
 size_t count_packed_weights_elements(const VELTNDArrayDescriptor& descriptor) {
@@ -115,7 +118,7 @@ size_t count_packed_weights_elements(const VELTNDArrayDescriptor& descriptor) {
   return saturating_mul(saturating_mul(size[0], panel_width), saturating_mul(saturating_mul(size[1], size[2]), panels));
 }
 
-// Returns the number of elements from the first to the last one, or `size_overflow`.
+// Returns the number of elements between the first and the last one, both included, or `size_overflow`.
 size_t spanned_elements(const dimension_order& order) {
   std::optional<size_t> span = 1;
   for (const auto& dimension : order)
@@ -125,7 +128,7 @@ size_t spanned_elements(const dimension_order& order) {
   return span.value_or(size_overflow);
 }
 
-// Clears elements of less than 8 bits. Bits of the same bytes that belong to other elements keep their values.
+// Sets `count` bits to 0, beginning with bit number `first`. Other bits keep their values.
 void clear_bits(std::byte* base, size_t first, size_t count) {
   for (; count > 0 && (first % 8 != 0 || count < 8); ++first, --count) base[first / 8] &= ~(std::byte{1} << first % 8);
   if (count == 0) return;
@@ -135,18 +138,18 @@ void clear_bits(std::byte* base, size_t first, size_t count) {
 
 }  // namespace
 
-int validate_ndarray_descriptor(const VELTNDArrayDescriptor& descriptor, const size_t* other_sizes) {
+int validate_ndarray_descriptor(const VELTNDArrayDescriptor& descriptor, const size_t* fallback_sizes) {
   const layout_kind kind = get_layout_kind(descriptor.layout);
   if (kind == layout_kind::opaque) return 0;
-  if (kind == layout_kind::unknown || kind == layout_kind::rotated) return refuse("VELT: layout not supported");
+  if (kind == layout_kind::unknown || kind == layout_kind::rotated) return report_failure("VELT: layout not supported");
   const size_t rank = descriptor_rank(descriptor.layout);
   for (size_t i = 0; i < rank; ++i)
-    if (descriptor.size[i] == 0 && !(other_sizes && other_sizes[i]))
-      return refuse_with_errno("VELT: active dimension must be greater than 0");
+    if (descriptor.size[i] == 0 && !(fallback_sizes && fallback_sizes[i]))
+      return report_failure_with_errno("VELT: active dimension must be greater than 0");
   const dimension_order order(descriptor, kind, rank);
   for (size_t i = 1; i < rank; ++i) {
     if (order.dimensions[i].stride >= order.dimensions[i].packed_stride) continue;
-    return refuse_with_errno<1>(
+    return report_failure_with_errno<1>(
         "VELT: dimension %zu stride %zu is lower then previous dimension actual size %zu * %zu (size*stride)", i,
         order.dimensions[i].stride, order.dimensions[i - 1].size, order.dimensions[i - 1].stride);
   }
@@ -204,11 +207,11 @@ bool ndarray_shapes_compatible(const VELTNDArrayDescriptor& a, const VELTNDArray
 
 uint64_t ndarray_data_size(const VELTNDArrayDescriptor& descriptor) {
   const layout_kind kind = get_layout_kind(descriptor.layout);
-  if (kind == layout_kind::opaque) return opaque_data_size(descriptor);
+  if (kind == layout_kind::opaque) return read_sparse_data_size(descriptor);
   if (descriptor.size[0] == 0) return 0;
   const size_t rank = listed_rank(descriptor.layout);
   if (std::count(descriptor.size, descriptor.size + rank, size_t{0}) > 0)
-    return refuse<0>(
+    return report_failure<0>(
         "VELTGraphGetDataSize: Attempted to access axis of size 0. Either a dynamic size (?) has not "
         "been set or received an invalid tensor descriptor.");
   size_t elements;
@@ -220,7 +223,7 @@ uint64_t ndarray_data_size(const VELTNDArrayDescriptor& descriptor) {
     case layout_kind::weights: elements = spanned_elements(dimension_order(descriptor, kind, rank)); break;
     case layout_kind::packed_weights: elements = count_packed_weights_elements(descriptor); break;
     default:
-      return refuse_with_errno<0>(
+      return report_failure_with_errno<0>(
           "VELTGraphGetDataSize: Data size computation for the provided layout is not available.");
   }
   return elements == size_overflow ? size_overflow
@@ -233,7 +236,7 @@ int64_t tensor_allocation_size(const VELTTensor& tensor) {
   std::optional<int64_t> elements = 1;
   for (size_t i = tensor.rank; i-- > 0;) {
     if (tensor.size[i] < 0)
-      return refuse(
+      return report_failure(
           "VELTGraphGetDataSize: Attempted to access axis of size < 0. Either a dynamic size (?) has not "
           "been set or received an invalid tensor descriptor.");
     if (tensor.size[i] == 0) is_empty = true;
@@ -249,7 +252,7 @@ int64_t tensor_allocation_size(const VELTTensor& tensor) {
 int ndarray_to_canonical(const VELTNDArrayDescriptor& descriptor, view& result) {
   const layout_kind kind = get_layout_kind(descriptor.layout);
   if (kind == layout_kind::unknown || kind == layout_kind::opaque)
-    return refuse_with_errno<1>("Unsupported layout: %d\n", static_cast<int>(descriptor.layout));
+    return report_failure_with_errno<1>("Unsupported layout: %d\n", static_cast<int>(descriptor.layout));
   result = {};
   result.flags = descriptor.flags;
   result.rank = descriptor_rank(descriptor.layout);
@@ -265,16 +268,17 @@ int ndarray_to_canonical(const VELTNDArrayDescriptor& descriptor, view& result) 
     result.stride[dimension.view_index] = static_cast<ptrdiff_t>(dimension.stride);
   }
   if (kind == layout_kind::packed_weights) std::copy_n(descriptor.stride, max_rank, result.stride);
-  // No memory holds more elements. This limit also rejects negative counts that a caller converted to size_t.
+  // No memory can hold more elements. The limit also rejects negative sizes that a caller has converted to size_t.
   constexpr size_t max_elements = PTRDIFF_MAX / sizeof(uint64_t);
   return checked_element_count(result).value_or(size_overflow) <= max_elements
              ? 0
-             : refuse_with_errno<1>("VELT: a descriptor's sizes are too large");
+             : report_failure_with_errno<1>("VELT: a descriptor's sizes are too large");
 }
 
 int ndarray_to_last_major(const VELTNDArrayDescriptor& descriptor, view& result) {
   const layout_kind kind = get_layout_kind(descriptor.layout);
-  if (is_weights(kind)) return refuse_with_errno<1>("Unsupported layout: %d\n", static_cast<int>(descriptor.layout));
+  if (is_weights(kind))
+    return report_failure_with_errno<1>("Unsupported layout: %d\n", static_cast<int>(descriptor.layout));
   if (const int status = ndarray_to_canonical(descriptor, result); status != 0) return status;
   if (kind == layout_kind::first_major || kind == layout_kind::row_major_matrix) {
     std::reverse(result.size, result.size + result.rank);

@@ -1,5 +1,5 @@
-// Functions on tensor descriptors: they validate them, compute their sizes and strides, and convert them to the views
-// on which kernels work. Failures are logged. A descriptor is changed only where the name of the function says so.
+// Functions for tensor descriptors: they validate descriptors, compute sizes and default strides, and convert
+// descriptors to views, on which kernels work. Errors are logged.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -10,70 +10,70 @@
 
 namespace velt {
 
-// Returns 0 for a valid descriptor, -1 for an unknown layout or a size of 0, and 1 for a stride with which elements
-// overlap. `other_sizes` may be null, or has a size for each dimension: where that isn't 0, the descriptor's own size
-// may be 0.
-int validate_ndarray_descriptor(const VELTNDArrayDescriptor& descriptor, const size_t* other_sizes = nullptr);
+// Returns 0 for a valid descriptor, -1 for an unsupported layout or a size of 0, and 1 for a stride that makes elements
+// overlap. A size may be 0 if `fallback_sizes` isn't null and has a nonzero size for the same dimension.
+int validate_ndarray_descriptor(const VELTNDArrayDescriptor& descriptor, const size_t* fallback_sizes = nullptr);
 
-// Converts the older description of a vector to a descriptor without data.
+// Converts a vector descriptor, which older functions of the C interface use, to a tensor descriptor without data.
 VELTNDArrayDescriptor vector_to_ndarray(const vector_descriptor& vector);
 
-// Replaces strides of 0 by those of packed data, and a scale of 0 by 1.
+// Replaces strides of 0 by the strides of a packed tensor, and a scale of 0 by 1.
 void ndarray_fill_default_strides(VELTNDArrayDescriptor& descriptor);
 
 VELTNDArrayDescriptor ndarray_with_strides(VELTNDArrayDescriptor descriptor);
 
-// Returns the number of elements, or 0 if the tensor isn't packed or its strides exchange dimensions. Strides of 0 are
-// taken literally. The default strides of first-major tensors exchange dimensions, unless the sizes are the same in
-// reverse order.
+// Returns the number of elements if the tensor is packed with dimension 0 as the innermost one, otherwise 0. A stride
+// of 0 isn't replaced by its default. The result for first-major tensors with default strides is 0, unless their sizes
+// are the same in reverse order.
 size_t ndarray_packed_count(const VELTNDArrayDescriptor& descriptor);
-// Whether the layouts are equal, and so are the sizes and strides; or the layouts differ, but both tensors are packed
-// and have the same number of elements.
+// Whether both tensors have the same layout, sizes and strides. If the layouts differ: whether both are packed and have
+// the same number of elements.
 bool ndarray_shapes_compatible(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b);
 bool ndarray_sizes_match(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b);
 
-// Returns the number of bytes from the first element to the last, 0 if the descriptor has no size, or all ones after an
-// overflow.
+// Returns the number of bytes from the first element to the end of the last one. Returns 0 if size[0] is 0 or after an
+// error, and the maximum of uint64_t after an overflow.
 uint64_t ndarray_data_size(const VELTNDArrayDescriptor& descriptor);
-// Returns the same size for a tensor of a graph, or -1 if a size is unknown, a stride is negative, or after an
-// overflow.
+// Returns the number of bytes from the first element of a graph's tensor to the end of the last one. Returns -1 if a
+// size is unknown, a stride is negative, or the result overflows.
 int64_t tensor_allocation_size(const VELTTensor& tensor);
 
-// Converts a descriptor to a view. Returns 0, or 1 if a view can't express the layout, or no memory has these sizes.
+// Converts a descriptor to a view. Returns 0, or 1 if the layout can't be converted or the tensor has more elements
+// than memory can hold.
 int ndarray_to_canonical(const VELTNDArrayDescriptor& descriptor, view& result);
 
-// Converts a descriptor to a view whose first dimension is the contiguous one. Returns 1 also for weights in packed or
-// rotated order.
+// Converts a descriptor to a view whose first dimension is the innermost one. Returns 0, or 1 in the same cases as
+// `ndarray_to_canonical` and for convolution weights.
 int ndarray_to_last_major(const VELTNDArrayDescriptor& descriptor, view& result);
 
-// Returns a loop nest over the contiguous runs of a view. Dimensions outside of the runs keep their order.
+// Returns a loop nest over the contiguous runs of a view. The remaining dimensions keep their order.
 loop_nest<1> canonical_split_contiguous(const view& tensor);
 
-// Sets every element of the view to 0. Offsets are counted from `base`, not from the view's own data.
+// Sets all elements of the view to 0. Uses `base` instead of the view's data pointer.
 void canonical_zero_fill(const view& tensor, void* base);
 
-// Returns `element_bytes`, and logs an error for indexed types of 2 and 4 bits: callers can't handle types of less than
-// 8 bits.
+// Returns the size of an element in bytes. Logs a message for palette indices of 2 and 4 bits, whose size isn't a
+// number of bytes.
 size_t get_data_size(VELTDataType type);
 
 // --- Weights in layouts of their own -----------------------------------------------------------------------
 
-// Whether the data of sparse weights may begin with this word.
+// Whether sparse weights in a known encoding begin with this word.
 bool is_sparse_weights_encoding(uint32_t id);
 
-// Layouts of convolution weights that are packed in panels. The number is that of the output channels in a panel.
+// Layouts of convolution weights that are packed in panels. The name tells the number of output channels per panel.
 enum : VELTDataLayout { panels_of_32 = 0x40010, panels_of_64, panels_of_16 };
-// Returns the number of output channels in a panel, or 0 for other layouts and for null.
+// Returns the number of output channels per panel, or 0 for null and for layouts without panels.
 size_t weights_pack_width(const VELTNDArrayDescriptor* descriptor);
 
 // --- Axes --------------------------------------------------------------------------------------------------
 
-// Writes the indices that sort the values in ascending order. Equal values keep their order. `count` is at most the
-// rank of a tensor.
+// Writes the indices that sort the values in ascending order to `order`. The sort is stable. Takes quadratic time, so
+// `count` should be at most the rank of a tensor.
 void argsort_ascending_small(size_t count, size_t* order, const uint64_t* values);
 
-// Converts a mask of axes to the dimensions of the view: a row-major matrix has its two dimensions in reverse order
-// there.
+// Converts a mask of descriptor dimensions to a mask of view dimensions. They only differ for a row-major matrix, whose
+// two dimensions are exchanged in the view.
 uint32_t swap_matrix_axis_bits(VELTDataLayout layout, uint32_t mask);
 
 }  // namespace velt

@@ -1,11 +1,11 @@
-// Converts the operand descriptions of the interface's first generation to descriptors.
+// Converts the operand structs of the oldest functions in the C interface to tensor descriptors.
 #pragma once
 
 #include <velt/convolution.h>
 
 namespace velt {
 
-inline VELTNDArrayDescriptor describe(const image_stack_descriptor& stack) {
+inline VELTNDArrayDescriptor image_stack_to_ndarray(const image_stack_descriptor& stack) {
   VELTNDArrayDescriptor d{};
   d.layout = VELTDataLayoutImageCHW, d.data_type = stack.data_type;
   d.size[0] = stack.width, d.size[1] = stack.height, d.size[2] = stack.channels;
@@ -14,8 +14,8 @@ inline VELTNDArrayDescriptor describe(const image_stack_descriptor& stack) {
   return d;
 }
 
-// The caller has to fill in the sizes.
-inline VELTNDArrayDescriptor describe(const legacy_layer_data& data, VELTDataLayout layout) {
+// Returns a descriptor without sizes, which the caller has to set.
+inline VELTNDArrayDescriptor legacy_data_to_ndarray(const legacy_layer_data& data, VELTDataLayout layout) {
   VELTNDArrayDescriptor d{};
   d.layout = layout, d.data_type = data.data_type;
   d.data = const_cast<void*>(data.data);

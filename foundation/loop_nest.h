@@ -1,11 +1,11 @@
-// Loop nests over strided tensors. All code that iterates over tensors of any shape describes its operands as a
-// `loop_nest`, simplifies it with the functions below, and visits its runs. A run is a sequence of contiguous elements
-// that one innermost call processes.
+// Loop nests over strided tensors. Code that iterates over tensors of any shape describes its operands as a
+// `loop_nest`, simplifies it with the functions below, and visits its runs. A run is a range of contiguous elements
+// that the innermost loop processes.
 //
 //   loop_nest<2> nest;                          // output [2, 3, 4], input read as if transposed
 //   nest.add(2, {12, 4}); nest.add(3, {4, 8}); nest.add(4, {1, 1});
-//   sort_by_output(nest); merge(nest); split_off_run(nest);
-//   for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t run) { ... });
+//   sort_by_output_stride(nest); merge_dimensions(nest); split_off_run(nest);
+//   for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t run_length) { ... });
 #pragma once
 
 #include <array>
@@ -16,12 +16,12 @@ namespace velt {
 
 struct range { size_t begin = 0, end = 0; };
 
-// Returns chunk i of [0, all), which is split into n chunks whose sizes differ by one at the most.
-constexpr range even_chunk(size_t all, size_t i, size_t n) { return {all * i / n, all * (i + 1) / n}; }
+// Splits [0, total) into n chunks whose sizes differ by at most one, and returns chunk i.
+constexpr range even_chunk(size_t total, size_t i, size_t n) { return {total * i / n, total * (i + 1) / n}; }
 
-// A loop nest over N operands, of which operand 0 is the output. Strides are in elements. They may be negative, or 0
-// for a broadcast. Dimension 0 is the innermost loop. It iterates over runs of `run_length` elements; a run length of 0
-// marks an empty nest.
+// A loop nest over N operands. Operand 0 is the output. Each iteration processes one run of `run_length` elements; a
+// run length of 0 marks an empty nest. Dimension 0 is the innermost loop. Strides are in elements, and may be negative,
+// or 0 for a broadcast.
 template <size_t N, size_t Capacity = 9> struct loop_nest {
   static constexpr size_t capacity = Capacity;
 
@@ -30,14 +30,14 @@ template <size_t N, size_t Capacity = 9> struct loop_nest {
   std::array<size_t, capacity> size{};
   std::array<std::array<ptrdiff_t, capacity>, N> stride{};
 
-  // Adds a dimension as the new outermost loop.
+  // Adds a dimension as the new outermost loop. `strides` has the stride of each operand.
   constexpr void add(size_t n, const std::array<ptrdiff_t, N>& strides) {
     size[rank] = n;
     for (size_t i = 0; i < N; ++i) stride[i][rank] = strides[i];
     ++rank;
   }
 
-  constexpr void remove(size_t k) {
+  constexpr void remove_dimension(size_t k) {
     for (; k + 1 < rank; ++k) {
       size[k] = size[k + 1];
       for (auto& s : stride) s[k] = s[k + 1];
@@ -47,7 +47,7 @@ template <size_t N, size_t Capacity = 9> struct loop_nest {
     for (auto& s : stride) s[rank] = 0;
   }
 
-  // Returns the number of runs, which is that of all iterations.
+  // Returns the number of runs: the product of all sizes, or 0 if the nest is empty.
   constexpr size_t run_count() const {
     size_t n = run_length == 0 ? 0 : 1;
     for (size_t k = 0; k < rank; ++k) n *= size[k];
@@ -58,16 +58,16 @@ template <size_t N, size_t Capacity = 9> struct loop_nest {
 };
 
 // Removes dimensions of size 1. If a dimension has size 0, the nest becomes empty.
-template <size_t N, size_t C> constexpr void drop_units(loop_nest<N, C>& nest) {
+template <size_t N, size_t C> constexpr void remove_unit_dimensions(loop_nest<N, C>& nest) {
   for (size_t k = nest.rank; k-- > 0;) {
     if (nest.size[k] == 0) { nest = {}; nest.run_length = 0; return; }
-    if (nest.size[k] == 1) nest.remove(k);
+    if (nest.size[k] == 1) nest.remove_dimension(k);
   }
 }
 
-// Sorts the dimensions by ascending output stride. Keep this exchange sort as it is: it isn't stable, and stored
-// records depend on the order that it gives to equal strides.
-template <size_t N> constexpr void sort_by_output(loop_nest<N>& nest) {
+// Sorts the dimensions by ascending output stride. Don't replace this exchange sort: it isn't stable, and stored
+// records depend on the order in which it leaves dimensions with equal strides.
+template <size_t N> constexpr void sort_by_output_stride(loop_nest<N>& nest) {
   for (size_t j = 0; j < nest.rank; ++j)
     for (size_t k = j + 1; k < nest.rank; ++k)
       if (static_cast<size_t>(nest.stride[0][k]) < static_cast<size_t>(nest.stride[0][j])) {
@@ -76,45 +76,45 @@ template <size_t N> constexpr void sort_by_output(loop_nest<N>& nest) {
       }
 }
 
-// Merges adjacent dimensions that are contiguous to each other in every operand: stride[k + 1] is size[k] * stride[k].
-template <size_t N, size_t C> constexpr void merge(loop_nest<N, C>& nest) {
-  const auto continues = [&](size_t j) {
+// Merges adjacent dimensions k and k + 1 if stride[k + 1] is size[k] * stride[k] in every operand.
+template <size_t N, size_t C> constexpr void merge_dimensions(loop_nest<N, C>& nest) {
+  const auto is_contiguous = [&](size_t j) {
     for (const auto& s : nest.stride)
       if (nest.size[j] * static_cast<size_t>(s[j]) != static_cast<size_t>(s[j + 1])) return false;
     return true;
   };
   for (size_t j = 0; j + 1 < nest.rank;) {
-    if (!continues(j)) { ++j; continue; }
+    if (!is_contiguous(j)) { ++j; continue; }
     nest.size[j + 1] *= nest.size[j];
     for (auto& s : nest.stride) s[j + 1] = s[j];
-    nest.remove(j);
+    nest.remove_dimension(j);
   }
 }
 
-// Makes the innermost dimension the run if the output has stride 1 there and each input has stride 1 or, with
-// `allow_fixed`, stride 0. Returns which inputs are broadcast, that is, supply one element for the whole run. If the
-// dimension can't become the run, runs have one element, and all inputs count as broadcast.
-template <size_t N> constexpr std::array<bool, N> split_off_run(loop_nest<N>& nest, bool allow_fixed = true) {
-  std::array<bool, N> fixed{};
-  bool found = nest.rank > 0 && nest.stride[0][0] == 1;
-  for (size_t i = 1; i < N && found; ++i) {
-    fixed[i] = nest.stride[i][0] == 0;
-    found = nest.stride[i][0] == 1 || (fixed[i] && allow_fixed);
+// Turns the innermost dimension into the run, if the output has stride 1 there and each input has stride 1 or, with
+// `allow_broadcast`, stride 0. Returns which inputs are broadcast, that is, have one element for the whole run. If the
+// dimension can't become the run, runs keep their single element, and all inputs count as broadcast.
+template <size_t N> constexpr std::array<bool, N> split_off_run(loop_nest<N>& nest, bool allow_broadcast = true) {
+  std::array<bool, N> is_broadcast{};
+  bool has_run = nest.rank > 0 && nest.stride[0][0] == 1;
+  for (size_t i = 1; i < N && has_run; ++i) {
+    is_broadcast[i] = nest.stride[i][0] == 0;
+    has_run = nest.stride[i][0] == 1 || (is_broadcast[i] && allow_broadcast);
   }
-  if (found) {
+  if (has_run) {
     nest.run_length *= nest.size[0];
-    nest.remove(0);
+    nest.remove_dimension(0);
   } else {
-    for (size_t i = 1; i < N; ++i) fixed[i] = true;
+    for (size_t i = 1; i < N; ++i) is_broadcast[i] = true;
   }
-  return fixed;
+  return is_broadcast;
 }
 
-// Merges dimensions from any position into the run, as long as every operand is contiguous there: its stride is the
-// length of the run so far. The other dimensions keep their order. If a dimension has size 0, the nest becomes empty.
+// Merges dimensions into the run, wherever they are in the nest, if their stride in every operand is the current run
+// length. The other dimensions keep their order. If a dimension has size 0, the nest becomes empty.
 template <size_t N> constexpr void merge_into_run(loop_nest<N>& nest) {
-  drop_units(nest);
-  const auto continues = [&](size_t k) {
+  remove_unit_dimensions(nest);
+  const auto is_contiguous = [&](size_t k) {
     for (const auto& s : nest.stride)
       if (s[k] != static_cast<ptrdiff_t>(nest.run_length)) return false;
     return true;
@@ -122,9 +122,9 @@ template <size_t N> constexpr void merge_into_run(loop_nest<N>& nest) {
   for (bool changed = nest.run_length != 0; changed;) {
     changed = false;
     for (size_t k = 0; k < nest.rank;) {
-      if (!continues(k)) { ++k; continue; }
+      if (!is_contiguous(k)) { ++k; continue; }
       nest.run_length *= nest.size[k];
-      nest.remove(k);
+      nest.remove_dimension(k);
       changed = true;
     }
   }
@@ -132,22 +132,21 @@ template <size_t N> constexpr void merge_into_run(loop_nest<N>& nest) {
 
 template <size_t N, size_t C> constexpr range all_runs(const loop_nest<N, C>& nest) { return {0, nest.run_count()}; }
 
-// Calls f(offsets, run_length) for each run whose number is in `runs`. Runs are numbered in the order of the loops,
-// with dimension 0 as the innermost one. `offsets` has the offset of the run in each operand, in elements. An empty
-// range calls nothing.
+// Calls f(offsets, run_length) for the runs with the numbers [runs.begin, runs.end). Runs are numbered in the order of
+// the loops, with dimension 0 as the innermost one. offsets[i] is the offset of the run in operand i, in elements.
 template <size_t N, size_t C, class F> constexpr void for_each_run(const loop_nest<N, C>& nest, range runs, F&& f) {
   if (runs.begin >= runs.end) return;
   std::array<size_t, C> index{};
   std::array<ptrdiff_t, N> offset{};
-  size_t rest = runs.begin;
+  size_t remaining = runs.begin;
   for (size_t k = 0; k < nest.rank; ++k) {
-    index[k] = rest % nest.size[k];
-    rest /= nest.size[k];
+    index[k] = remaining % nest.size[k];
+    remaining /= nest.size[k];
     for (size_t i = 0; i < N; ++i) offset[i] += static_cast<ptrdiff_t>(index[k]) * nest.stride[i][k];
   }
-  for (size_t row = runs.begin;;) {
+  for (size_t run = runs.begin;;) {
     f(std::as_const(offset), nest.run_length);
-    if (++row == runs.end) return;
+    if (++run == runs.end) return;
     for (size_t k = 0;; ++k) {
       if (++index[k] < nest.size[k]) {
         for (size_t i = 0; i < N; ++i) offset[i] += nest.stride[i][k];
@@ -159,21 +158,23 @@ template <size_t N, size_t C, class F> constexpr void for_each_run(const loop_ne
   }
 }
 
-// Calls f(offsets, count) for `count` successive runs along dimension 0, so that f contains the innermost loop: in
-// operand i, run k begins k * nest.stride[i][0] elements after the first one. `runs` is the same as for `for_each_run`.
+// Calls f(offsets, count) for groups of `count` successive runs along dimension 0, so that `f` contains the innermost
+// loop. Run k of a group begins at offsets[i] + k * nest.stride[i][0] in operand i. `runs` selects runs as in
+// `for_each_run`.
 template <size_t N, class F> constexpr void for_each_inner_loop(const loop_nest<N>& nest, range runs, F&& f) {
   if (runs.begin >= runs.end) return;
-  const size_t length = nest.rank == 0 ? 1 : nest.size[0];
-  loop_nest<N> lines = nest;
-  if (nest.rank != 0) lines.remove(0);
-  size_t row = runs.begin - runs.begin % length;
-  for_each_run(lines, {runs.begin / length, (runs.end - 1) / length + 1}, [&](std::array<ptrdiff_t, N> offset, size_t) {
-    const size_t first = row < runs.begin ? runs.begin - row : 0,
-                 last = runs.end - row < length ? runs.end - row : length;
-    for (size_t i = 0; i < N; ++i) offset[i] += static_cast<ptrdiff_t>(first) * nest.stride[i][0];
-    f(std::as_const(offset), last - first);
-    row += length;
-  });
+  const size_t loop_length = nest.rank == 0 ? 1 : nest.size[0];
+  loop_nest<N> outer_loops = nest;
+  if (nest.rank != 0) outer_loops.remove_dimension(0);
+  size_t loop_begin = runs.begin - runs.begin % loop_length;
+  for_each_run(outer_loops, {runs.begin / loop_length, (runs.end - 1) / loop_length + 1},
+               [&](std::array<ptrdiff_t, N> offset, size_t) {
+                 const size_t first = loop_begin < runs.begin ? runs.begin - loop_begin : 0,
+                              last = runs.end - loop_begin < loop_length ? runs.end - loop_begin : loop_length;
+                 for (size_t i = 0; i < N; ++i) offset[i] += static_cast<ptrdiff_t>(first) * nest.stride[i][0];
+                 f(std::as_const(offset), last - first);
+                 loop_begin += loop_length;
+               });
 }
 
 }  // namespace velt

@@ -18,7 +18,7 @@ namespace {
 
 constexpr size_t default_alignment = 64, scratch_granularity = 4096;
 
-void* allocate(const filter_parameters* parameters, size_t alignment, size_t size) {
+void* allocate_aligned(const filter_parameters* parameters, size_t alignment, size_t size) {
   void* memory = nullptr;
   const int error = parameters && parameters->allocate
                         ? parameters->allocate(&memory, alignment, size)
@@ -26,28 +26,28 @@ void* allocate(const filter_parameters* parameters, size_t alignment, size_t siz
   return error == 0 ? memory : nullptr;
 }
 
-// Allocates bytes from the arena. If fewer are left, logs the message, allocates none, and returns null.
+// Allocates memory from the arena. If there isn't enough left, logs the message and returns null.
 void* claim_bytes(prealloc_arena& arena, size_t size, const char* message) {
   const std::atomic_ref used(arena.used);
   const uint64_t old_used = used.fetch_add(size);
   if (old_used <= arena.capacity && size <= arena.capacity - old_used)
     return static_cast<std::byte*>(arena.base) + old_used;
   used.fetch_sub(size);
-  return refuse<nullptr>(message);
+  return report_failure<nullptr>(message);
 }
 
 }  // namespace
 
 void* filter_alloc(const filter_parameters* parameters, size_t size) {
   if (size == 0) return nullptr;
-  if (void* memory = allocate(parameters, default_alignment, size)) return memory;
-  return refuse<nullptr>("allocation failed, size=%zu", size);
+  if (void* memory = allocate_aligned(parameters, default_alignment, size)) return memory;
+  return report_failure<nullptr>("allocation failed, size=%zu", size);
 }
 
 void* filter_alloc_aligned(const filter_parameters* parameters, size_t alignment, size_t size) {
   if (size == 0) return nullptr;
-  if (void* memory = allocate(parameters, alignment, size)) return memory;
-  return refuse<nullptr>("allocation failed, size=%zu, align=%zu", size, alignment);
+  if (void* memory = allocate_aligned(parameters, alignment, size)) return memory;
+  return report_failure<nullptr>("allocation failed, size=%zu, align=%zu", size, alignment);
 }
 
 void filter_free(const filter_parameters* parameters, void* memory) {
@@ -56,8 +56,10 @@ void filter_free(const filter_parameters* parameters, void* memory) {
   else std::free(memory);
 }
 
-call_memory::call_memory(const filter_parameters& layer_parameters, std::optional<size_t> count, size_t size)
-    : parameters(layer_parameters), data(filter_alloc(&layer_parameters, checked_mul(count, size).value_or(0))) {}
+call_scratch::call_scratch(const filter_parameters& layer_parameters, std::optional<size_t> element_count,
+                           size_t element_size)
+    : parameters(layer_parameters),
+      data(filter_alloc(&layer_parameters, checked_mul(element_count, element_size).value_or(0))) {}
 
 void* filter_realloc(const growing_filter_parameters* parameters, void* memory, size_t size) {
   if (size == 0) return nullptr;
@@ -67,13 +69,13 @@ void* filter_realloc(const growing_filter_parameters* parameters, void* memory, 
           ? parameters->reallocate && parameters->reallocate(&resized, default_alignment, size) == 0
           : (resized = std::realloc(memory, size)) != nullptr;
   if (has_succeeded && resized) return resized;
-  return refuse<nullptr>("reallocation failed, size=%zu", size);
+  return report_failure<nullptr>("reallocation failed, size=%zu", size);
 }
 
-kept_filter_parameters copy_filter_parameters(const filter_parameters* parameters) {
-  kept_filter_parameters copy;
+stored_filter_parameters copy_filter_parameters(const filter_parameters* parameters) {
+  stored_filter_parameters copy;
   static_cast<filter_parameters&>(copy) = parameters ? *parameters : filter_parameters{};
-  if (copy.flags & VELTFlagsPreallocatedMemory) copy = *static_cast<const kept_filter_parameters*>(parameters);
+  if (copy.flags & VELTFlagsPreallocatedMemory) copy = *static_cast<const stored_filter_parameters*>(parameters);
   return copy;
 }
 
@@ -95,7 +97,8 @@ void* prealloc_claim_scratch(size_t size, prealloc_arena& arena) {
   }
   const std::atomic_ref busy(arena.busy);
   for (unsigned wait_microseconds = 0; busy.exchange(true); wait_microseconds = 2 * wait_microseconds + 1) {
-    if (wait_microseconds > 2047) return refuse<nullptr>("VELT PreAllocated Memory: failed to claim scratch memory\n");
+    if (wait_microseconds > 2047)
+      return report_failure<nullptr>("VELT PreAllocated Memory: failed to claim scratch memory\n");
     if (wait_microseconds > 0) std::this_thread::sleep_for(std::chrono::microseconds(wait_microseconds));
   }
   void* memory = claim_bytes(arena, size, "VELT PreAllocated Memory: memory usage exceeded capacity\n");
@@ -121,7 +124,7 @@ bool map_file_read_only(mapped_file& file, const char* path) {
 }
 
 void unmap_file(mapped_file& file) {
-  platform::unmap({static_cast<const std::byte*>(file.data), file.size});
+  platform::unmap_read_only({static_cast<const std::byte*>(file.data), file.size});
   file = {};
 }
 

@@ -1,5 +1,5 @@
-// Allocates the memory of classic layers: with the caller's own functions, from the system, or from an arena that the
-// caller provides. Failures are logged and return null.
+// Memory for classic layers. It comes from allocation functions of the caller, from the system, or from an arena that
+// the caller provides. If an allocation fails, these functions log a message and return null.
 #pragma once
 
 #include <velt/types.h>
@@ -10,53 +10,55 @@
 
 namespace velt {
 
-// `parameters` may be null, and so may its functions. A size of 0 returns null without a message.
+// Allocate memory with the functions in `parameters`, or from the system if there are none. `parameters` may be null.
+// For a size of 0, the result is null, without a message.
 void* filter_alloc_aligned(const filter_parameters* parameters, size_t alignment, size_t size);
 void* filter_alloc(const filter_parameters* parameters, size_t size);          // aligned to 64 bytes
 void filter_free(const filter_parameters* parameters, void* memory);           // null is ignored
 
-// Scratch memory for one call of a layer: `count` times `size` bytes, which are freed at the end of the scope. `data`
-// is null if the count is nullopt, or the allocation fails.
-struct call_memory {
+// Scratch memory for one call of a layer, freed at the end of the scope. It has `element_count` elements of
+// `element_size` bytes. `data` is null if the allocation fails or the count is nullopt, which stands for an overflow.
+struct call_scratch {
   const filter_parameters& parameters;
   void* const data;
-  call_memory(const filter_parameters& layer_parameters, std::optional<size_t> count, size_t size);
-  ~call_memory() { filter_free(&parameters, data); }
-  call_memory(const call_memory&) = delete;
+  call_scratch(const filter_parameters& layer_parameters, std::optional<size_t> element_count, size_t element_size);
+  ~call_scratch() { filter_free(&parameters, data); }
+  call_scratch(const call_scratch&) = delete;
 };
 
-// The parameters of a layer that can grow: they have a function that resizes memory.
+// The parameters of a layer whose memory can grow. They include a function that resizes memory.
 struct growing_filter_parameters : filter_parameters {
   int (*reallocate)(void** memory, size_t alignment, size_t size) = nullptr;
 };
-// Resizes memory. If that fails, the old memory stays valid. If the parameters have no functions, the result is aligned
-// to 16 bytes only.
+// Resizes memory. If this fails, returns null, and the old memory stays valid. The result is aligned to 64 bytes, or to
+// 16 bytes if it comes from the system.
 void* filter_realloc(const growing_filter_parameters* parameters, void* memory, size_t size);
 
-// The copy of its parameters that a layer keeps. If the flags say so, they are the caller's
-// preallocated_filter_parameters, with arenas. Structs in an arena are aligned to 8 bytes at best.
-struct kept_filter_parameters : filter_parameters {
+// A layer's copy of its parameters. If VELTFlagsPreallocatedMemory is set, the caller's parameters are
+// `preallocated_filter_parameters`, which include arenas. Structs in an arena may only be aligned to 8 bytes.
+struct stored_filter_parameters : filter_parameters {
   uint64_t memory_count = 0;
   prealloc_arena* memory = nullptr;
 };
-static_assert(sizeof(kept_filter_parameters) == sizeof(preallocated_filter_parameters));
-// Copies the parameters, and the arenas only if the flag is set. Returns the defaults for null.
-kept_filter_parameters copy_filter_parameters(const filter_parameters* parameters);
+static_assert(sizeof(stored_filter_parameters) == sizeof(preallocated_filter_parameters));
+// Copies the parameters, including the arenas if VELTFlagsPreallocatedMemory is set. Returns default parameters for
+// null.
+stored_filter_parameters copy_filter_parameters(const filter_parameters* parameters);
 
-// Allocates memory from an arena for the lifetime of a layer. Returns null if the arena is too small or only measures
-// the size, and for a size of 0.
+// Allocates memory from an arena for the lifetime of a layer. Returns null if the size is 0, the arena is too small, or
+// it only measures how much memory is needed.
 void* prealloc_claim_persistent(size_t size, prealloc_arena& arena);
 
-// Allocates scratch memory from an arena for one call of a layer. There is one allocation at a time: the next one waits
-// about four milliseconds for its release, and then fails. If the arena only measures the size, the largest allocation
-// counts, in units of 4096 bytes.
+// Allocate and release scratch memory from an arena, for one call of a layer. Only one allocation may exist at a time.
+// While there is another one, `prealloc_claim_scratch` waits for its release, and fails after about four milliseconds.
+// An arena that only measures records the largest allocation, rounded up to 4096 bytes.
 void* prealloc_claim_scratch(size_t size, prealloc_arena& arena);
 void prealloc_release_scratch(prealloc_arena& arena, void* memory, size_t size);
 
 // --- Files -------------------------------------------------------------------------------------------------
 
-// Maps a file into memory. Returns false, after a message on standard error, if it can't be opened or mapped. An empty
-// file gives {null, 0}. The caller has to unmap the file before using the struct again.
+// Maps a file into memory. Returns false, after a message on standard error, if the file can't be opened or mapped. An
+// empty file gives {null, 0}. Call `unmap_file` before you use the struct for another file.
 struct mapped_file {
   const void* data = nullptr;
   uint64_t size = 0;

@@ -8,7 +8,7 @@ namespace velt {
 
 void log_with_errno(const char* message) {
   const int error_number = errno;
-  // strerror(0) is "Success", which would mislead
+  // strerror(0) is "Success", which would be misleading in an error message.
   if (error_number == 0) return platform::log(text<256>("%s", message).c_str());
   platform::log(text<256>("%s: %s", std::strerror(error_number), message).c_str());
 }

@@ -1,4 +1,4 @@
-// Messages of the library: formatted into a buffer of fixed size, truncated to that size, and logged as one string.
+// Formats and logs messages. A message is truncated to the size of a fixed buffer and logged as one string.
 #pragma once
 
 #include "platform/log.h"
@@ -12,20 +12,20 @@
 
 namespace velt {
 
-// A text that is formatted as by printf, and truncated to N - 1 characters.
+// A string of at most N - 1 characters, formatted as with printf. Longer strings are truncated.
 template <size_t N> class text {
  public:
   text() { buffer_[0] = 0; }
   [[gnu::format(printf, 2, 3)]] explicit text(const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
-    length_ = clip(std::vsnprintf(buffer_, N, format, arguments));
+    length_ = truncated_length(std::vsnprintf(buffer_, N, format, arguments));
     va_end(arguments);
   }
   [[gnu::format(printf, 2, 3)]] text& append(const char* format, ...) {
     va_list arguments;
     va_start(arguments, format);
-    length_ += clip(std::vsnprintf(buffer_ + length_, N - length_, format, arguments));
+    length_ += truncated_length(std::vsnprintf(buffer_ + length_, N - length_, format, arguments));
     va_end(arguments);
     return *this;
   }
@@ -33,25 +33,25 @@ template <size_t N> class text {
   size_t size() const { return length_; }
 
  private:
-  size_t clip(int written) const {
-    const size_t room = N - 1 - length_;
-    return written < 0 ? 0 : static_cast<size_t>(written) < room ? static_cast<size_t>(written) : room;
+  size_t truncated_length(int written) const {
+    const size_t free_size = N - 1 - length_;
+    return written < 0 ? 0 : static_cast<size_t>(written) < free_size ? static_cast<size_t>(written) : free_size;
   }
   size_t length_ = 0;
   char buffer_[N];
 };
 
-// Whether printf accepts a T for a conversion, such as "zu" or "s".
-template <class T> constexpr bool is_written_by(std::string_view conversion) {
+// Whether printf accepts an argument of type T for a conversion such as "zu" or "s".
+template <class T> constexpr bool matches_conversion(std::string_view conversion) {
   if (std::is_convertible_v<T, const char*> || conversion.empty()) return conversion == "s";
   const std::string_view letters = std::is_floating_point_v<T> ? "fge" : std::is_pointer_v<T> ? "p" : "diuxXc";
   const bool is_long = conversion.size() > 1;
   return letters.find(conversion.back()) != letters.npos && is_long == (std::is_integral_v<T> && sizeof(T) == 8);
 }
 
-// Removes everything up to the next conversion from the front of a format. Returns the conversion without flags and
-// width, or an empty text at the end of the format.
-constexpr std::string_view take_conversion(std::string_view& format) {
+// Removes the next conversion of a printf format, with all text before it. Returns the conversion without flags and
+// width, such as "zu", or an empty string if there is none.
+constexpr std::string_view pop_conversion(std::string_view& format) {
   for (size_t sign; (sign = format.find('%')) != format.npos;) {
     format.remove_prefix(sign + 1);
     const size_t begin = format.find_first_not_of("-+ #.0123456789"), end = format.find_first_of("%diuxXcsfgep") + 1;
@@ -62,63 +62,64 @@ constexpr std::string_view take_conversion(std::string_view& format) {
   return {};
 }
 
-// A format for values of the types T, which the compiler checks. Messages are truncated to 255 characters. A null text
-// among the values is printed as an empty one.
+// A printf format whose conversions the compiler checks against the argument types T. Messages are truncated to 255
+// characters. Null strings are printed as empty strings.
 template <class... T> class message_format {
  public:
   consteval message_format(const char* format) : format_(format) {
-    std::string_view rest = format;
-    if (!(is_written_by<T>(take_conversion(rest)) && ...) || !take_conversion(rest).empty())
+    std::string_view remaining_format = format;
+    if (!(matches_conversion<T>(pop_conversion(remaining_format)) && ...) || !pop_conversion(remaining_format).empty())
       throw "the format asks for other values";
   }
-  text<256> with(T... values) const { return text<256>(format_, shown(values)...); }
+  text<256> to_text(T... values) const { return text<256>(format_, replace_null(values)...); }
 
  private:
-  template <class V> static V shown(V value) {
+  template <class V> static V replace_null(V value) {
     if constexpr (std::is_same_v<V, const char*>) return value ? value : "";
     else return value;
   }
   const char* format_;
 };
-// A message without values may be any text, and is logged unchanged.
+// A message without arguments. It is logged unchanged, even if it contains '%'.
 template <> class message_format<> {
  public:
   constexpr message_format(const char* text) : text_(text) {}
-  message_format with() const { return *this; }
+  message_format to_text() const { return *this; }
   const char* c_str() const { return text_; }
 
  private:
   const char* text_;
 };
-// The type of a parameter for a format, if its values follow as further parameters.
+// The parameter type for a format whose arguments are further parameters of the same function. It keeps the compiler
+// from deducing T from the format.
 template <class... T> using format_for = message_format<std::type_identity_t<T>...>;
 
-// The return value for an index outside of a tensor. Most other failures return -1.
+// The result of functions whose index argument is outside of the tensor. Most other errors return -1.
 inline constexpr int index_out_of_range = -1005;
 
-// Logs a message and returns `failure`: refuse<false>("no %s", name) returns false. The message goes to the default
-// log, at the level `info`.
-template <auto failure = -1, class... T> auto refuse(format_for<T...> format, T... values) {
-  platform::log(format.with(values...).c_str());
+// Logs a message and returns `failure`. For example, report_failure<false>("no %s", name) returns false. The message
+// goes to the default log, with level `info`.
+template <auto failure = -1, class... T> auto report_failure(format_for<T...> format, T... values) {
+  platform::log(format.to_text(values...).c_str());
   return failure;
 }
 
-// Logs a message after the text of the calling thread's errno, if that is set: "%s: ". The whole is truncated to 255
-// characters.
+// Logs a message. If errno is set, the error's description comes first: "No such file or directory: message". Longer
+// messages are truncated to 255 characters.
 void log_with_errno(const char* message);
-template <auto failure = -1, class... T> auto refuse_with_errno(format_for<T...> format, T... values) {
-  log_with_errno(format.with(values...).c_str());
+template <auto failure = -1, class... T> auto report_failure_with_errno(format_for<T...> format, T... values) {
+  log_with_errno(format.to_text(values...).c_str());
   return failure;
 }
-// Logs a message with errno, as `refuse_with_errno`, and returns false.
+// Logs a message like `report_failure_with_errno`, and returns false.
 template <class... T> bool log_error(format_for<T...> format, T... values) {
-  return refuse_with_errno<false>(format, values...);
+  return report_failure_with_errno<false>(format, values...);
 }
 
 // Logs a message only if parameter dumps are on (global_config::parameter_dumps).
 void log_when_dumping(const char* message);
-template <auto failure = -1, class... T> auto refuse_when_dumping(format_for<T...> format, T... values) {
-  log_when_dumping(format.with(values...).c_str());
+template <auto failure = -1, class... T> auto report_failure_when_dumping(format_for<T...> format, T... values) {
+  log_when_dumping(format.to_text(values...).c_str());
   return failure;
 }
 

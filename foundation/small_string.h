@@ -1,5 +1,5 @@
-// A string that takes 16 bytes and stores up to 15 characters in the object itself. For names: very many objects have
-// one, and nearly all are short. std::string takes twice the memory.
+// A string of 16 bytes that stores up to 15 characters without an allocation. It is meant for names, of which there are
+// very many, nearly all short. std::string has 32 bytes.
 #pragma once
 
 #include <concepts>
@@ -20,19 +20,21 @@ class alignas(8) small_string {
   small_string(small_string&& other) noexcept { swap(other); }
   small_string& operator=(const small_string& other) {
     if (this == &other) return *this;
-    if (lies_here() && other.lies_here()) std::memcpy(bytes_, other.bytes_, sizeof bytes_);
+    if (is_inline() && other.is_inline()) std::memcpy(bytes_, other.bytes_, sizeof bytes_);
     else assign(std::string_view(other));
     return *this;
   }
   small_string& operator=(small_string&& other) noexcept { return swap(other), *this; }
   ~small_string() {
-    if (!lies_here()) delete[] elsewhere().start;
+    if (!is_inline()) delete[] load_heap_text().start;
   }
 
-  const char* c_str() const { return lies_here() ? bytes_ : elsewhere().start; }
-  size_t size() const { return lies_here() ? size_t(room - bytes_[room]) : elsewhere().size; }
+  const char* c_str() const { return is_inline() ? bytes_ : load_heap_text().start; }
+  size_t size() const {
+    return is_inline() ? size_t(inline_capacity - bytes_[inline_capacity]) : load_heap_text().size;
+  }
   bool starts_with(std::string_view text) const { return std::string_view(*this).starts_with(text); }
-  bool empty() const { return bytes_[room] == room; }
+  bool empty() const { return bytes_[inline_capacity] == inline_capacity; }
 
   operator std::string_view() const { return {c_str(), size()}; }
   operator std::string() const { return std::string(c_str(), size()); }
@@ -44,33 +46,33 @@ class alignas(8) small_string {
   friend std::ostream& operator<<(std::ostream& out, const small_string& text) { return out << std::string_view(text); }
 
  private:
-  static constexpr int room = 15, far = -1;
-  struct far_text { char* start; uint32_t size; };
+  static constexpr int inline_capacity = 15, heap_marker = -1;
+  struct heap_text { char* start; uint32_t size; };
 
-  bool lies_here() const { return bytes_[room] != far; }
-  far_text elsewhere() const {
-    far_text text;
+  bool is_inline() const { return bytes_[inline_capacity] != heap_marker; }
+  heap_text load_heap_text() const {
+    heap_text text;
     std::memcpy(&text, bytes_, sizeof text.start + sizeof text.size);
     return text;
   }
   void swap(small_string& other) { std::swap(bytes_, other.bytes_); }
   void assign(std::string_view text) {
-    small_string made;
-    char* start = made.bytes_;
-    if (text.size() > size_t(room)) {
-      const far_text there{start = new char[text.size() + 1](), uint32_t(text.size())};
-      std::memcpy(made.bytes_, &there, sizeof there.start + sizeof there.size);
-      made.bytes_[room] = far;
+    small_string result;
+    char* start = result.bytes_;
+    if (text.size() > size_t(inline_capacity)) {
+      const heap_text allocated{start = new char[text.size() + 1](), uint32_t(text.size())};
+      std::memcpy(result.bytes_, &allocated, sizeof allocated.start + sizeof allocated.size);
+      result.bytes_[inline_capacity] = heap_marker;
     } else {
-      made.bytes_[room] = char(room - text.size());
+      result.bytes_[inline_capacity] = char(inline_capacity - text.size());
     }
     if (!text.empty()) std::memcpy(start, text.data(), text.size());
-    swap(made);
+    swap(result);
   }
 
-  // The last byte is the number of characters that would still fit. After a text of 15 characters it is 0, and so
-  // terminates the text.
-  char bytes_[16] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, room};
+  // The last byte is the number of unused characters, or `heap_marker`. For a string of 15 characters it is 0, and is
+  // also the terminating null.
+  char bytes_[16] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, inline_capacity};
 };
 
 }  // namespace velt

@@ -1,5 +1,5 @@
-// A vector that stores up to N elements in the object itself. For the many lists that are nearly always short, such as
-// the sizes of a tensor: they need no allocation, and are in the cache together with their owner.
+// A vector that stores up to N elements without an allocation. It is meant for lists that are nearly always short, such
+// as the sizes of a tensor.
 #pragma once
 
 #include <algorithm>
@@ -28,31 +28,32 @@ template <class T, uint32_t N> class small_vector {
   using reference = T&;
   using const_reference = const T&;
 
-  small_vector() {}                                  // `= default` refuses elements with initial values
+  // `= default` doesn't compile if T has default member initializers, because of the union.
+  small_vector() {}
   explicit small_vector(size_t count, T value = {}) { assign(count, value); }
   small_vector(std::initializer_list<T> elements) { assign(elements.begin(), elements.end()); }
   small_vector(const std::vector<T>& elements) { assign(elements.begin(), elements.end()); }
   template <std::input_iterator It> small_vector(It first, It last) { assign(first, last); }
   small_vector(const small_vector& other) {
-    if (other.capacity_ == N) copy_here(other);
+    if (other.capacity_ == N) copy_inline(other);
     else assign(other.begin(), other.end());
   }
-  small_vector(small_vector&& other) noexcept { take(other); }
+  small_vector(small_vector&& other) noexcept { take_elements(other); }
   small_vector& operator=(const small_vector& other) {
-    if (capacity_ == N && other.capacity_ == N) copy_here(other);
+    if (capacity_ == N && other.capacity_ == N) copy_inline(other);
     else if (this != &other) assign(other.begin(), other.end());
     return *this;
   }
   small_vector& operator=(small_vector&& other) noexcept {
-    if (this != &other) release(), take(other);
+    if (this != &other) release(), take_elements(other);
     return *this;
   }
   ~small_vector() { release(); }
 
   operator std::vector<T>() const { return {begin(), end()}; }
 
-  T* data() { return capacity_ == N ? here_ : elsewhere_; }
-  const T* data() const { return capacity_ == N ? here_ : elsewhere_; }
+  T* data() { return capacity_ == N ? inline_ : heap_; }
+  const T* data() const { return capacity_ == N ? inline_ : heap_; }
   T* begin() { return data(); }
   T* end() { return data() + size_; }
   const T* begin() const { return data(); }
@@ -81,20 +82,22 @@ template <class T, uint32_t N> class small_vector {
     clear();
     insert(end(), first, last);
   }
-  // The new elements must not come from the vector itself.
-  T* insert(const T* before, size_t count, T value) { return std::fill_n(open(before, count), count, value) - count; }
+  // The inserted elements must not be elements of this vector.
+  T* insert(const T* before, size_t count, T value) {
+    return std::fill_n(open_gap(before, count), count, value) - count;
+  }
   T* insert(const T* before, T value) { return insert(before, 1, value); }
   template <std::input_iterator It> T* insert(const T* before, It first, It last) {
     const auto count = static_cast<size_t>(std::distance(first, last));
-    T* place = open(before, count);
-    std::transform(first, last, place, [](const auto& element) { return static_cast<T>(element); });
-    return place;
+    T* target = open_gap(before, count);
+    std::transform(first, last, target, [](const auto& element) { return static_cast<T>(element); });
+    return target;
   }
   T* erase(const T* first, const T* last) {
-    T* place = begin() + (first - begin());
-    std::copy(last, static_cast<const T*>(end()), place);
+    T* target = begin() + (first - begin());
+    std::copy(last, static_cast<const T*>(end()), target);
     size_ -= static_cast<uint32_t>(last - first);
-    return place;
+    return target;
   }
   T* erase(const T* element) { return erase(element, element + 1); }
 
@@ -102,47 +105,48 @@ template <class T, uint32_t N> class small_vector {
   friend bool operator==(const small_vector& a, const std::vector<T>& b) { return std::ranges::equal(a, b); }
 
  private:
-  // Makes room for new elements, which the caller has to write.
-  T* open(const T* before, size_t count) {
+  // Inserts `count` elements before the given one, and returns a pointer to the first of them. The caller has to write
+  // them.
+  T* open_gap(const T* before, size_t count) {
     const size_t position = static_cast<size_t>(before - data()), size = size_ + count;
     if (size > capacity_) grow(size);
-    T* place = data() + position;
-    std::copy_backward(place, data() + size_, data() + size);
+    T* target = data() + position;
+    std::copy_backward(target, data() + size_, data() + size);
     size_ = static_cast<uint32_t>(size);
-    return place;
+    return target;
   }
   void grow(size_t size) {
     const size_t capacity = std::max<size_t>(size, size_t{2} * capacity_);
     T* larger = std::allocator<T>().allocate(capacity);
     std::copy(begin(), end(), larger);
     release();
-    elsewhere_ = larger;
+    heap_ = larger;
     capacity_ = static_cast<uint32_t>(capacity);
   }
   void release() {
-    if (capacity_ != N) std::allocator<T>().deallocate(elsewhere_, capacity_);
+    if (capacity_ != N) std::allocator<T>().deallocate(heap_, capacity_);
   }
-  void take(small_vector& other) {
-    if (other.capacity_ == N) return copy_here(other);
+  void take_elements(small_vector& other) {
+    if (other.capacity_ == N) return copy_inline(other);
     size_ = std::exchange(other.size_, 0);
     capacity_ = std::exchange(other.capacity_, N);
-    elsewhere_ = other.elsewhere_;
+    heap_ = other.heap_;
   }
-  // Copying all N elements at once is faster than copying a few one by one.
-  void copy_here(const small_vector& other) {
+  // If the inline storage has at most 64 bytes, all N elements are copied: a copy of fixed size is faster.
+  void copy_inline(const small_vector& other) {
     size_ = other.size_;
     capacity_ = N;
-    std::memcpy(here_, other.here_, sizeof(T) * (sizeof here_ <= 64 ? N : size_));
+    std::memcpy(inline_, other.inline_, sizeof(T) * (sizeof inline_ <= 64 ? N : size_));
   }
 
-  uint32_t size_ = 0, capacity_ = N;               // a capacity of N means that the elements are in `here_`
+  uint32_t size_ = 0, capacity_ = N;               // if the capacity is N, `inline_` is used
   union {
-    T here_[N];
-    T* elsewhere_ = nullptr;
+    T inline_[N];
+    T* heap_ = nullptr;
   };
 };
 
-// Sizes or strides of a tensor.
+// The sizes or strides of a tensor.
 using size_list = small_vector<int64_t, 4>;
 
 }  // namespace velt

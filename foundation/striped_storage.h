@@ -1,41 +1,42 @@
-// Matrices whose columns are split into stripes: the storage format of repacked weights.
+// The storage format of repacked weights. The columns of a matrix are split into stripes of equal width, which are
+// stored one after the other.
 #pragma once
 
 #include "foundation/element.h"
 
 namespace velt {
 
-// How the rows of a tensor, or of the stripes of repacked weights, are stored.
+// Describes how the rows of a tensor, or of each stripe, are stored.
 struct StorageInfo {
   VELTDataType data_type = 0;
-  uint64_t row_bytes = 0;          // a stripe's width for striped storage
+  uint64_t row_bytes = 0;          // the size of a row; in striped storage, the width of a stripe
   uint32_t alignment = 0;
   uint8_t interleave = 1;
   friend bool operator==(const StorageInfo&, const StorageInfo&) = default;
 };
 
-// Returns the size in bytes of ceil(columns * element bytes / width) stripes of `rows` rows, each of which is padded to
-// the alignment. Returns nullopt if the width is 0, or after an overflow.
+// Returns the size of a matrix in bytes. Each stripe has `rows` rows of `info.row_bytes` bytes, and is padded to the
+// alignment. Returns nullopt if `info.row_bytes` is 0, or after an overflow.
 constexpr std::optional<uint64_t> striped_storage_bytes(const StorageInfo& info, uint64_t columns, uint64_t rows) {
-  const auto row = checked_mul(columns, uint64_t{element_bytes(info.data_type)});
+  const auto row_size = checked_mul(columns, uint64_t{element_bytes(info.data_type)});
   const auto stripe = checked_mul(rows, info.row_bytes);
-  if (!row || !stripe || info.row_bytes == 0) return std::nullopt;
+  if (!row_size || !stripe || info.row_bytes == 0) return std::nullopt;
   const uint64_t alignment = info.alignment ? info.alignment : 1;
   const auto padded = checked_add(*stripe, alignment - 1);
   if (!padded) return std::nullopt;
-  return checked_mul(*row / info.row_bytes + (*row % info.row_bytes != 0), *padded / alignment * alignment);
+  return checked_mul(*row_size / info.row_bytes + (*row_size % info.row_bytes != 0), *padded / alignment * alignment);
 }
 
-// The offset of element (column, row) in bytes is the sum of both functions. Inside a stripe, the elements of
-// `interleave` rows (a power of two) are interleaved.
+// The byte offset of an element is column_offset(...) + row_offset(...). Within a stripe, the elements of `interleave`
+// successive rows (a power of two) are interleaved.
 constexpr uint64_t column_offset(const StorageInfo& info, uint64_t element_bytes, uint64_t rows, uint64_t column) {
   const uint64_t stripe = align_up(rows * info.row_bytes, uint64_t{info.alignment ? info.alignment : 1});
-  const uint64_t byte = column * element_bytes;
-  return byte / info.row_bytes * stripe + byte % info.row_bytes * info.interleave;
+  const uint64_t byte_in_row = column * element_bytes;
+  return byte_in_row / info.row_bytes * stripe + byte_in_row % info.row_bytes * info.interleave;
 }
-constexpr uint64_t row_offset(const StorageInfo& info, uint64_t element_bytes, uint64_t row) {
-  const uint64_t turn = row % info.interleave;
-  return info.row_bytes * (row - turn) + element_bytes * turn;
+constexpr uint64_t row_offset(const StorageInfo& info, uint64_t element_bytes, uint64_t row_size) {
+  const uint64_t row_in_group = row_size % info.interleave;
+  return info.row_bytes * (row_size - row_in_group) + element_bytes * row_in_group;
 }
 
 }  // namespace velt

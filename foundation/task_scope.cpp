@@ -9,16 +9,16 @@
 namespace velt {
 
 void run_parallel_tasks(size_t worker_count, size_t chunk_size, void* workspace,
-                        const std::function<void(task_scope&)>& main) {
+                        const std::function<void(task_scope&)>& main_routine) {
   task_scope scope{worker_count, chunk_size, static_cast<std::byte*>(workspace), {}};
   if (worker_count == 0) scope = {get_global_config().default_thread_count, 0, nullptr, {}};
-  main(scope);
+  main_routine(scope);
   parallel_task_drain(scope);
 }
 
-void parallel_task_submit(task_scope& scope, size_t count, int flag, parallel_task task) {
+void parallel_task_submit(task_scope& scope, size_t count, int phase, parallel_task task) {
   if (scope.worker_count >= 2) {
-    if (count > 0) scope.submitted[flag != 0].push_back({count, std::move(task)});
+    if (count > 0) scope.submitted[phase != 0].push_back({count, std::move(task)});
     return;
   }
   for (size_t i = 0; i < count; ++i) task(i, {scope.workspace, scope.worker_count * scope.chunk_size});
@@ -41,7 +41,7 @@ void parallel_task_drain(task_scope& scope) {
 }
 
 size_t filter_thread_chunk_count(const filter_parameters* parameters, size_t work_size) {
-  const size_t chunks = work_size < 0x40000 ? 1 : thread_count_of(parameters ? *parameters : filter_parameters{});
+  const size_t chunks = work_size < 0x40000 ? 1 : layer_thread_count(parameters ? *parameters : filter_parameters{});
   return chunks + chunks / 2;
 }
 

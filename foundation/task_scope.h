@@ -1,4 +1,5 @@
-// A main routine that hands out work while it runs: it submits tasks, and drains them where it needs their results.
+// Runs tasks that a main routine submits while it runs. The main routine can wait for their results with
+// `parallel_task_drain`.
 //
 //   run_parallel_tasks(workers, chunk, workspace, [&](task_scope& scope) {
 //     parallel_task_submit(scope, 16, 0, [&](size_t index, task_workspace area) { ... });
@@ -14,7 +15,7 @@
 
 namespace velt {
 
-// Scratch memory that a task has for itself while it runs.
+// Scratch memory that no other task uses at the same time.
 struct task_workspace {
   std::byte* data = nullptr;
   size_t size = 0;
@@ -30,19 +31,21 @@ struct task_scope {
   std::vector<batch> submitted[2];
 };
 
-// Runs `main` on the calling thread, and what it submitted on up to `worker_count` threads, each with its own chunk of
-// the workspace. A count of 0 takes the default number of threads, without a workspace.
+// Runs `main_routine` on the calling thread, and the tasks that it submits on up to `worker_count` threads. Each thread
+// has `chunk_size` bytes of the workspace. If `worker_count` is 0, the default number of threads is used, without a
+// workspace.
 void run_parallel_tasks(size_t worker_count, size_t chunk_size, void* workspace,
-                        const std::function<void(task_scope&)>& main);
+                        const std::function<void(task_scope&)>& main_routine);
 
-// Submits task(0) to task(count - 1); only the main routine may. Those with flag 0 start before those with flag 1. With
-// a single worker they run at once, in order, and have the whole workspace.
-void parallel_task_submit(task_scope& scope, size_t count, int flag, parallel_task task);
+// Submits task(0) to task(count - 1). Only the main routine may call this. Tasks of phase 0 start before those of phase
+// 1 (any other number). With a single worker, the tasks run immediately, in order, and may use the whole workspace.
+void parallel_task_submit(task_scope& scope, size_t count, int phase, parallel_task task);
 
-// Returns when everything that was submitted is done. What is left at the end of the main routine needs no call.
+// Runs all submitted tasks, and returns when they are finished. `run_parallel_tasks` does this at the end of the main
+// routine.
 void parallel_task_drain(task_scope& scope);
 
-// The number of chunks that a classic layer cuts work of this size into.
+// Returns the number of chunks into which a classic layer splits work of this size.
 size_t filter_thread_chunk_count(const filter_parameters* parameters, size_t work_size);
 
 }  // namespace velt

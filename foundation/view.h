@@ -1,4 +1,5 @@
-// A view of a tensor: the form to which all descriptors and graph tensors are converted before kernels are called.
+// A strided view of a tensor. All tensor descriptors and tensors of graphs are converted to views before kernels are
+// called.
 #pragma once
 
 #include "foundation/checked.h"
@@ -14,9 +15,9 @@ namespace velt {
 
 inline constexpr size_t max_rank = 8;
 
-// Dimension k has size[k] elements; its stride is counted in elements. Which dimension is the outermost depends on who
-// made the view: `ndarray_to_canonical` keeps the order of the descriptor. A view doesn't own its memory. The ninth
-// entry is for callers that append a batch dimension.
+// Dimension k has size[k] elements, which are stride[k] elements apart. The first or the last dimension can be the
+// innermost one: `ndarray_to_canonical` keeps the order of the descriptor. A view doesn't own its memory. The arrays
+// have one more element than `max_rank`, for a batch dimension.
 struct view {
   uint32_t flags = 0;
   size_t rank = 0;
@@ -30,29 +31,29 @@ struct view {
   float data_bias = 0;
 };
 
-// Returns the number of elements: 0 if any size is 0.
+// Returns the number of elements.
 constexpr size_t element_count(const view& v) {
   size_t n = 1;
   for (size_t k = 0; k < v.rank; ++k) n *= v.size[k];
   return n;
 }
 
-// Returns the number of elements, or nullopt if it overflows size_t.
+// Returns the number of elements, or nullopt after an overflow.
 constexpr std::optional<size_t> checked_element_count(const view& v) {
   std::optional<size_t> n = 1;
   for (size_t k = 0; k < v.rank; ++k) n = checked_mul(n, v.size[k]);
   return n;
 }
 
-// Which dimension is contiguous in a packed tensor: the last one in row-major order, the first one in column-major
-// order.
-enum class fastest : uint8_t { first, last };
+// Which dimension is the innermost one of a packed tensor: the last one in row-major order, or the first one in
+// column-major order.
+enum class innermost_axis : uint8_t { first, last };
 
-// Whether the tensor is packed, that is, contiguous in this order. Dimensions of size 1 may have any stride.
-constexpr bool is_packed(const view& v, fastest innermost = fastest::last) {
+// Whether the tensor is packed, with the given innermost dimension. The strides of dimensions of size 1 don't matter.
+constexpr bool is_packed(const view& v, innermost_axis innermost = innermost_axis::last) {
   size_t packed = 1;
   for (size_t i = 0; i < v.rank; ++i) {
-    const size_t k = innermost == fastest::first ? i : v.rank - 1 - i;
+    const size_t k = innermost == innermost_axis::first ? i : v.rank - 1 - i;
     if (v.size[k] != 1 && v.stride[k] != static_cast<ptrdiff_t>(packed)) return false;
     packed *= v.size[k];
   }
@@ -84,48 +85,49 @@ constexpr view reversed(view v) {
   return v;
 }
 
-constexpr bool same_sizes(const view& a, const view& b) {
+constexpr bool have_same_sizes(const view& a, const view& b) {
   return a.rank == b.rank && std::equal(a.size, a.size + a.rank, b.size);
 }
 
-// Returns how many elements lie between the first and the last one, both included, or nullopt after an overflow. The
-// view must not be empty, and no stride may be negative.
+// Returns the number of elements between the first and the last element in memory, both included, or nullopt after an
+// overflow. The view must not be empty, and strides must not be negative.
 constexpr std::optional<size_t> spanned_elements(const view& v) {
   std::optional<size_t> n = 1;
   for (size_t k = 0; k < v.rank; ++k) n = checked_add(n, checked_mul(v.size[k] - 1, static_cast<size_t>(v.stride[k])));
   return n;
 }
 
-// Whether the memory that a view spans has room for all its elements. Broadcast dimensions (stride 0) and other
-// overlaps can give a view any number of elements in a few bytes. No stride may be negative.
-constexpr bool holds_its_elements(const view& v) {
-  const auto count = checked_element_count(v), held = spanned_elements(v);
-  return count && (*count == 0 || (held && *count <= *held));
+// Whether the memory from the first to the last element is large enough for all elements. It isn't if elements overlap,
+// for example in broadcast dimensions (stride 0), which allow any number of elements in a few bytes. Strides must not
+// be negative.
+constexpr bool spans_all_elements(const view& v) {
+  const auto count = checked_element_count(v), spanned = spanned_elements(v);
+  return count && (*count == 0 || (spanned && *count <= *spanned));
 }
 
-// Returns the view with a further dimension for the batch items.
+// Returns the view with an additional last dimension for the batch.
 constexpr view with_batch(view v, size_t batch_size, size_t stride) {
   v.size[v.rank] = batch_size;
   v.stride[v.rank++] = static_cast<ptrdiff_t>(stride);
   return v;
 }
 
-// Whether both views have the same type, sizes and strides. Their data may be in different places.
+// Whether both views have the same type, sizes and strides. Their data pointers may differ.
 constexpr bool views_equal(const view& a, const view& b) {
   return a.rank == b.rank && a.data_type == b.data_type && std::equal(a.size, a.size + a.rank, b.size) &&
          std::equal(a.stride, a.stride + a.rank, b.stride);
 }
 
-// Returns the rank that bits 16 to 19 of a layout contain, which may be up to 15. Callers have to reject ranks above
+// Returns the rank that a layout contains in bits 16 to 19. It can be up to 15, so callers must reject ranks above
 // `max_rank`.
 constexpr size_t layout_rank(VELTDataLayout layout) { return layout >> 16 & 0xf; }
 
-// Returns how many of a descriptor's sizes may be read: the rank of its layout, but at most 8.
+// Returns the rank of a layout, limited to 8, so that a descriptor's sizes can be read safely.
 constexpr size_t descriptor_rank(VELTDataLayout layout) {
   const size_t rank = layout_rank(layout);
   return rank > max_rank ? max_rank : rank;
 }
-// Returns how many sizes a descriptor lists: the rank of its layout, or all 8 for layout 0, which has no rank.
+// Returns how many sizes to read from a descriptor: all 8 for layout 0, which has no rank, otherwise the rank.
 constexpr size_t listed_rank(VELTDataLayout layout) { return layout == 0 ? max_rank : descriptor_rank(layout); }
 
 }  // namespace velt

@@ -19,7 +19,7 @@ constexpr velt_graph_t null_graph{nullptr, 0};
 // Returns the id that links the trace intervals of this compilation, or 0 if compilations aren't traced.
 uint64_t make_trace_id(const GraphOptionsInternal& options, const void* program) {
   if (!options.compile_signposts) return 0;
-  if (platform::marks_enabled()) return platform::mark_id(program);
+  if (platform::are_marks_enabled()) return platform::mark_id(program);
   options.report(warning, platform::marks_are_disabled);
   return 0;
 }
@@ -43,8 +43,8 @@ std::unique_ptr<Program> compile_graph_program(program_holder holder, const char
   }
   // The outputs must not overwrite a file from which constants are read. This check needs all these files open, but
   // some are closed before the outputs are written.
-  if (platform::is_read({options.output_path, options.output_descriptor}) ||
-      platform::is_read({options.weights_path, options.weights_descriptor})) {
+  if (platform::is_target_mapped({options.output_path, options.output_descriptor}) ||
+      platform::is_target_mapped({options.weights_path, options.weights_descriptor})) {
     options.report(error, "an output can't replace a file from which constants are read");
     return nullptr;
   }

@@ -27,9 +27,9 @@ velt_graph_compile_options_t options_handle(void* options) { return {options, op
 int64_t graph_size(const void* graph, const char* message_prefix) {
   IR::SerializedHeader header{};
   if (graph) std::memcpy(&header, graph, 16);                       // copies the magic number, the version and the size
-  if (header.magic != IR::magic || header.ir_version == 0) return refuse("%s passed invalid graph", message_prefix);
+  if (header.magic != IR::magic || header.ir_version == 0) return report_failure("%s passed invalid graph", message_prefix);
   if (header.ir_version > IR::version)
-    return refuse("%s passed graph with unsupported ir_version %u", message_prefix, header.ir_version);
+    return report_failure("%s passed graph with unsupported ir_version %u", message_prefix, header.ir_version);
   return static_cast<int64_t>(header.total_file_size);
 }
 
@@ -65,7 +65,8 @@ template <class MakeEntry, class Work> int call_with_argument_list(int64_t count
 
 const void* velt::GraphCompile(VELTTargetSystem target, std::unique_ptr<QEF::IRProgram>&& program, std::string function,
                                const GraphOptions* options) {
-  if (target != VELTTargetSystemLocal) return refuse<nullptr>("VELT: Cross compilation is not presently supported\n");
+  if (target != VELTTargetSystemLocal)
+    return report_failure<nullptr>("VELT: Cross compilation is not presently supported\n");
   return GraphCompile(*program, function.c_str(), options_handle(const_cast<GraphOptions*>(options))).data;
 }
 
@@ -148,7 +149,7 @@ int VELTGraphContextInitialize(void* buffer, const void* graph) {
   const int64_t size = graph_size(graph, "VELTGraphContextInitialize");
   if (size < 0) return -1;
   return buffer ? initialize_context(buffer, graph, static_cast<size_t>(size))
-                : refuse("VELTGraphContextInitialize: received NULL instead of a block.");
+                : report_failure("VELTGraphContextInitialize: received NULL instead of a block.");
 }
 
 int VELTGraphContextGetTensorDescriptor(void* context, const char* function, const char* argument, bool resolve,

@@ -24,7 +24,7 @@ GraphOptionsInternal* check_compile_options(Handle handle, const char* entry_poi
   const char* fault = !handle.data ? "received NULL graph compile options"
                       : handle.size < handle_size ? "graph compile options size too small" : nullptr;
   if (!fault) return static_cast<GraphOptionsInternal*>(handle.data);
-  return refuse<nullptr>("VELT Graph: %s : %s.", entry_point, fault);
+  return report_failure<nullptr>("VELT Graph: %s : %s.", entry_point, fault);
 }
 
 template <class Field>

@@ -27,7 +27,7 @@ int read_operation(ParserSubgraphContext& context, const QEF::IROperation& opera
   context.report_message(MessageLevel::unsupported, operation.GetLocation().ToString(),
                          "VELT Graph Compile: Attempted to parse unsupported op '" + operator_name +
                              "' (reversed name '" + canonical_name + "')\n" +
-                             (is_known ? "" : names.opset_of(operation).DescribeUnknown(operator_name)),
+                             (is_known ? "" : names.opset_of(operation).DescribeUnknownOperator(operator_name)),
                          ~0ull);
   return -1;
 }

@@ -47,7 +47,7 @@ int for_each_argument(const GraphView& graph, const char* function_name, uint64_
 
 // Returns whether the caller passed a pointer for the result. Logs an error if the pointer is null.
 bool check_result_pointer(const void* pointer, const char* entry_point) {
-  return pointer || refuse<false>("%s: received NULL instead of a place for the answer.", entry_point);
+  return pointer || report_failure<false>("%s: received NULL instead of a place for the answer.", entry_point);
 }
 
 // Calls fill(context, size_source), which reads either the declared sizes of the arguments or, with `resolve`, their
@@ -77,7 +77,7 @@ int copy_argument_names(const GraphView& graph, const char* entry_point, const c
   if (capacity && !check_result_pointer(names, entry_point)) return -1;
   const int result = for_each_argument(graph, function, first, capacity,
                                        [&](uint64_t i, auto&, const char* name) { names[i] = name; });
-  if (result != 0) refuse("VELT %s: function named '%s' not found", entry_point, function);
+  if (result != 0) report_failure("VELT %s: function named '%s' not found", entry_point, function);
   return result;
 }
 
@@ -195,9 +195,9 @@ int64_t VELTGraphGetArgumentPosition(velt_graph_t graph, const char* function, c
       if (position < 0 && argument && std::string_view(name) == argument) position = static_cast<int64_t>(i);
     };
     if (for_each_argument(view, function, 0, invalid_count, find_position) != 0)
-      return refuse("VELT GraphGetArgPosition: Function '%s' not found", function);
+      return report_failure("VELT GraphGetArgPosition: Function '%s' not found", function);
     if (position >= 0) return position;
-    return refuse("VELT GraphGetArgPosition: Argument '%s' not found", argument);
+    return report_failure("VELT GraphGetArgPosition: Argument '%s' not found", argument);
   });
 }
 
@@ -266,7 +266,7 @@ velt_data_t VELTGraphGetUserData(velt_graph_t graph, const char* key) {
   constexpr char entry_point[] = "VELTGraphGetUserData";
   const std::string_view requested_key = key ? key : "__default";
   if (get_format_version(graph, entry_point) == 0)
-    return refuse("VELT %s passed invalid graph", entry_point), velt_data_t{};
+    return report_failure("VELT %s passed invalid graph", entry_point), velt_data_t{};
   // User data can be read from graphs of any version, because only the header and the user data section are accessed.
   const IR::SerializedHeader header = read_header(graph);
   if (header.user_data_offset > graph.size) return {};

@@ -98,7 +98,7 @@ VELTValue* VELTGraphY3Validate(int64_t version, const VELTValue* request) {
   };
   const auto report_out_of_memory = [&] {
     VELTValueRelease(result);
-    return refuse<nullptr>("VELTGraphY3Validate: out of memory");
+    return report_failure<nullptr>("VELTGraphY3Validate: out of memory");
   };
   return catch_exceptions([&] { return catch_exceptions(run_validation, add_exception); }, report_out_of_memory);
 }

@@ -12,8 +12,8 @@
 namespace velt::platform {
 namespace {
 
-// The text of a small file, such as those in /proc; empty if it can't be read. Allocates no memory on the heap, so that
-// cores can be counted even if memory is exhausted.
+// The text of a small file, such as those in /proc, or an empty text if the file can't be read. It uses no heap memory,
+// so that the number of cores can be read even if memory is exhausted.
 struct small_file {
   char text[4096] = {};
   explicit small_file(const char* path) {
@@ -24,7 +24,7 @@ struct small_file {
   }
 };
 
-// Returns the lowest number of the logical processors that share a core with this one.
+// Returns the lowest-numbered logical processor on the same core as this one.
 int first_processor_of_core(int processor) {
   char path[80];
   std::snprintf(path, sizeof path, "/sys/devices/system/cpu/cpu%d/topology/thread_siblings_list", processor);
@@ -32,17 +32,18 @@ int first_processor_of_core(int processor) {
   return siblings.text[0] ? std::atoi(siblings.text) : processor;
 }
 
-// Returns the processors on which a thread may run, or an empty set if the system call fails.
+// Returns the logical processors on which a thread may run, or an empty set if the system call fails.
 processor_set get_affinity(pid_t thread) {
   processor_set processors{};
   if (sched_getaffinity(thread, sizeof processors, processors.data()) != 0) processors = {};
   return processors;
 }
 
-// Returns how many cores the CPU quota of a control group amounts to: its microseconds of CPU time per period. The
-// files with these values have other names in version 1 of control groups than in version 2.
-unsigned quota_cores_of_group(const char* root, std::string_view group, bool is_cgroup_v1) {
-  const auto file = [&](const char* name) {
+// Returns the CPU quota of a control group in cores, rounded down to 1 or more: its CPU time per period, divided by the
+// length of the period. Returns UINT_MAX if there is no quota. Version 1 of control groups has two files for these
+// values, version 2 only one.
+unsigned read_group_quota_cores(const char* root, std::string_view group, bool is_cgroup_v1) {
+  const auto read_group_file = [&](const char* name) {
     char path[4096];
     const int size = std::snprintf(path, sizeof path, "%s%s%.*s/%s", root, is_cgroup_v1 ? "/cpu" : "",
                                    static_cast<int>(group.size()), group.data(), name);
@@ -50,10 +51,11 @@ unsigned quota_cores_of_group(const char* root, std::string_view group, bool is_
   };
   long quota = 0, period = 0;
   if (is_cgroup_v1)
-    quota = std::atol(file("cpu.cfs_quota_us").text), period = std::atol(file("cpu.cfs_period_us").text);
+    quota = std::atol(read_group_file("cpu.cfs_quota_us").text),
+    period = std::atol(read_group_file("cpu.cfs_period_us").text);
   else
-    // the file contains "max 100000" if there is no quota
-    std::sscanf(file("cpu.max").text, "%ld %ld", &quota, &period);
+    // Without a quota, the file contains "max 100000", and `quota` stays 0.
+    std::sscanf(read_group_file("cpu.max").text, "%ld %ld", &quota, &period);
   return quota > 0 && period > 0 ? static_cast<unsigned>(std::clamp(quota / period, 1l, long{INT_MAX})) : UINT_MAX;
 }
 
@@ -65,20 +67,21 @@ std::string_view split_off_until(std::string_view& text, char end) {
 
 }  // namespace
 
-// A container may see its own control group as the root directory, but read the group's path outside of the container.
-// Groups whose files don't exist have no quota.
-unsigned cpu_quota_cores(const char* membership, const char* root) {
+// Checks the process's control group and all groups above it. In a container, the group's files may be in the root
+// directory although its path is longer, so the path may lead to missing files. These count as no quota.
+unsigned cpu_quota_cores(const char* cgroup_list_path, const char* cgroup_root) {
   unsigned min_cores = UINT_MAX;
-  const small_file groups(membership);
-  for (std::string_view lines = groups.text; !lines.empty();) {            // for example 4:cpu,cpuacct:/container
-    std::string_view group = split_off_until(lines, '\n');
+  const small_file groups(cgroup_list_path);
+  for (std::string_view remaining_lines = groups.text;
+       !remaining_lines.empty();) {  // a line such as "4:cpu,cpuacct:/container"
+    std::string_view group = split_off_until(remaining_lines, '\n');
     split_off_until(group, ':');
     std::string_view controllers = split_off_until(group, ':');
     const bool is_cgroup_v1 = !controllers.empty();
     bool limits_cpu_time = !is_cgroup_v1;
     while (!controllers.empty()) limits_cpu_time |= split_off_until(controllers, ',') == "cpu";
     while (limits_cpu_time) {
-      min_cores = std::min(min_cores, quota_cores_of_group(root, group, is_cgroup_v1));
+      min_cores = std::min(min_cores, read_group_quota_cores(cgroup_root, group, is_cgroup_v1));
       if (group.empty()) break;
       group = group.substr(0, std::min(group.rfind('/'), group.size() - 1));
     }
@@ -101,7 +104,7 @@ pinned_thread::~pinned_thread() {
 
 unsigned physical_core_count() {
   const processor_set processors = process_affinity();
-  processor_set cores{};                               // the first logical processor of each core
+  processor_set cores{};                               // contains the lowest-numbered logical processor of each core
   for (int i = 0; i < static_cast<int>(8 * sizeof processors); ++i)
     if (CPU_ISSET_S(i, sizeof processors, processors.data()))
       CPU_SET_S(first_processor_of_core(i), sizeof cores, cores.data());

@@ -1,4 +1,4 @@
-// The processor cores that this process may use.
+// Finds the processor cores that this process may use.
 #pragma once
 
 #include <sched.h>
@@ -7,15 +7,15 @@
 
 namespace velt::platform {
 
-// A set of logical processors by number. Systems with more than a cpu_set_t can hold only fill in sets with room for
-// all of them: this one has room for 8192.
+// A set of logical processors. A cpu_set_t has only 1024, and Linux rejects sets that are smaller than the system's
+// number of processors. This set has 8192.
 using processor_set = std::array<cpu_set_t, 8>;
 
-// Returns the processors that the process may use, even if the calling thread is pinned to some of them.
+// Returns the logical processors that the process may use, even if the calling thread is pinned to some of them.
 processor_set process_affinity();
 
-// Pins the calling thread to its current processor as long as the object exists. If somebody moves the thread
-// meanwhile, it stays where it was moved.
+// Pins the calling thread to its current processor until the end of the scope. Then the previous affinity is restored,
+// unless it was changed in the meantime.
 class pinned_thread {
  public:
   pinned_thread();
@@ -27,13 +27,13 @@ class pinned_thread {
   processor_set old_affinity_, pinned_affinity_;
 };
 
-// Returns how many cores the CPU quota of the process amounts to. Containers limit the CPU time of all threads
-// together, and stop them when it is used up. `membership` is the file that lists the control groups, whose own files
-// are below `root`. Without a quota, the result is larger than any number of cores.
-unsigned cpu_quota_cores(const char* membership, const char* root);
+// Returns the CPU quota of this process in cores, or UINT_MAX if there is none. Containers limit the CPU time of all
+// threads together, and stop all threads when it is used up. `cgroup_list_path` is a file that lists the process's
+// control groups, and `cgroup_root` the directory with the files of all groups.
+unsigned cpu_quota_cores(const char* cgroup_list_path, const char* cgroup_root);
 
-// Returns the number of physical cores that the process may use, limited by the CPU quota. Logical processors that
-// share a core count once. Returns 2 if the system doesn't tell.
+// Returns the number of physical cores that the process may use, but not more than the CPU quota. Logical processors on
+// the same core count as one. Returns at most 2 if the affinity can't be read.
 unsigned physical_core_count();
 
 }  // namespace velt::platform

@@ -15,21 +15,22 @@ void* map_pages(size_t size) {
   return memory == MAP_FAILED ? nullptr : memory;
 }
 constexpr std::align_val_t buffer_alignment{64};
-size_t bytes_to_large_page(const void* memory) { return -reinterpret_cast<uintptr_t>(memory) & (large_page - 1); }
+size_t bytes_to_large_page(const void* memory) { return -reinterpret_cast<uintptr_t>(memory) & (large_page_size - 1); }
 
 }  // namespace
 
 void* map_memory(size_t size, bool is_fully_used) {
   void* memory = map_pages(size);
-  if (size < large_page) return memory;
-  if (memory && bytes_to_large_page(memory) != 0) {        // map a large page more, and unmap both ends
+  if (size < large_page_size) return memory;
+  // Map one large page more than needed, and unmap the parts before and after the aligned range.
+  if (memory && bytes_to_large_page(memory) != 0) {
     munmap(memory, size);
-    memory = map_pages(size + large_page);
+    memory = map_pages(size + large_page_size);
     if (!memory) return nullptr;
     const size_t offset = bytes_to_large_page(memory);
     auto* start = static_cast<std::byte*>(memory) + offset;
     if (offset) munmap(memory, offset);
-    munmap(start + size, large_page - offset);
+    munmap(start + size, large_page_size - offset);
     memory = start;
   }
   if (memory && is_fully_used) madvise(memory, size, MADV_HUGEPAGE);
@@ -42,12 +43,12 @@ namespace {
 
 constexpr size_t page_size = 4096, min_cached_size = size_t{1} << 16, max_cached_size = size_t{1} << 24;
 
-// A cache of released buffers, which all threads share. Without it, the heap would return free memory at its end to the
-// system, and the next call would wait for page faults again. A cached buffer holds its own size in its first bytes.
+// Keeps released buffers for later calls, in any thread. Otherwise the heap would return the memory to the system, and
+// later calls would spend time on page faults. The first bytes of a buffer in the cache contain its size.
 class buffer_cache {
  public:
-  // Returns a buffer of `size` bytes or more, and sets `size` to its actual size. Returns null if no cached buffer
-  // fits: one of more than 4 times the size isn't used.
+  // Returns a buffer of at least `size` bytes, and sets `size` to its actual size. Returns null if the cache has none.
+  // Buffers of more than 4 times the size aren't used.
   void* take_buffer(size_t& size) {
     for (std::atomic<size_t*>& slot : slots_) {
       size_t* const buffer = slot.load(std::memory_order_relaxed) ? slot.exchange(nullptr) : nullptr;
@@ -57,8 +58,7 @@ class buffer_cache {
     }
     return nullptr;
   }
-  // Adds a buffer to the cache. If all slots are in use, the buffer replaces that of the next slot in turn, which is
-  // freed.
+  // Adds a buffer to the cache. If the cache is full, frees another buffer.
   void put_buffer(void* memory, size_t size) {
     auto* buffer = static_cast<size_t*>(memory);
     *buffer = size;
@@ -76,7 +76,7 @@ constinit buffer_cache cached_buffers;
 
 }  // namespace
 
-void floats_release::operator()(float* memory) const {
+void float_buffer_deleter::operator()(float* memory) const {
   if (size > max_cached_size) unmap_memory(memory, size);
   else if (size >= min_cached_size) cached_buffers.put_buffer(memory, size);
   else ::operator delete(memory, buffer_alignment);
@@ -91,7 +91,7 @@ float_buffer allocate_floats(size_t count) {
                                            : nullptr;
   if (!memory && size > max_cached_size) throw std::bad_alloc();
   if (!memory) memory = ::operator new(size, buffer_alignment);
-  return {static_cast<float*>(memory), floats_release{size}};
+  return {static_cast<float*>(memory), float_buffer_deleter{size}};
 }
 
 }  // namespace velt::platform

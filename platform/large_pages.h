@@ -1,5 +1,5 @@
-// Memory that is mapped directly from the system, for the megabytes that a compilation fills and releases. It is
-// returned to the system at once; in the heap it would be kept until all that was allocated after it is released.
+// Allocates large blocks of memory directly from the system. When they are released, the system gets the memory back at
+// once. The heap could only return it after everything that was allocated later has been released.
 #pragma once
 
 #include <cstddef>
@@ -7,22 +7,22 @@
 
 namespace velt::platform {
 
-inline constexpr size_t large_page = size_t{2} << 20;
+inline constexpr size_t large_page_size = size_t{2} << 20;
 
-// Returns zeroed memory, or null. Memory of the size of a large page or more is aligned to large pages. `is_fully_used`
-// promises that nearly all of it will be used: then it is mapped in large pages, if the system has any, which is far
-// less work for the system.
+// Returns memory that is filled with zeros, or null. If the size is at least that of a large page, the memory is
+// aligned to large pages. Set `is_fully_used` if nearly all of the memory will be written: large pages are then
+// requested, which causes far fewer page faults.
 void* map_memory(size_t size, bool is_fully_used);
 void unmap_memory(void* memory, size_t size);
 
-// A buffer of floats for one call. It is uninitialized, and aligned to 64 bytes, so that no register is loaded from two
-// cache lines. A few buffers of up to some megabytes are kept for the next calls; larger ones are mapped in large
-// pages. Throws std::bad_alloc.
-struct floats_release {
-  size_t size = 0;                             // in bytes
+// An uninitialized buffer of floats for one call, aligned to 64 bytes, so that no vector load crosses a cache line. Up
+// to 8 released buffers of 64 KiB to 16 MiB are kept for later calls, and larger ones are mapped in large pages. Throws
+// std::bad_alloc.
+struct float_buffer_deleter {
+  size_t size = 0;                             // size of the buffer in bytes
   void operator()(float* memory) const;
 };
-using float_buffer = std::unique_ptr<float[], floats_release>;
+using float_buffer = std::unique_ptr<float[], float_buffer_deleter>;
 float_buffer allocate_floats(size_t count);
 
 }  // namespace velt::platform

@@ -7,7 +7,7 @@
 namespace velt::platform {
 namespace {
 
-// Not synchronized: programs that test or trace the library install the sink before they use the library.
+// These variables aren't synchronized, so `set_log_sink` must be called before other functions of the library.
 log_sink current_log_sink = nullptr;
 void* log_context = nullptr;
 log_level current_min_level = log_level::info;
@@ -41,7 +41,7 @@ void log(const log_handle& handle, log_level level, const char* text) {
   std::fprintf(stderr, end > text && end[-1] == '\n' ? "velt: %s" : "velt: %s\n", text);
 }
 
-silence::silence(bool is_wanted) : was_silent_(is_silent) { is_silent |= is_wanted; }
+silence::silence(bool is_enabled) : was_silent_(is_silent) { is_silent |= is_enabled; }
 silence::~silence() { is_silent = was_silent_; }
 
 }  // namespace velt::platform

@@ -11,7 +11,7 @@
 namespace velt::platform {
 namespace {
 
-// A list of the files that this process has mapped. `process_lock` protects it.
+// An entry in the list of all files that this process has mapped. `process_lock` protects the list.
 struct file_mapping {
   const std::byte* start;
   dev_t device;
@@ -20,7 +20,8 @@ struct file_mapping {
 };
 constinit std::atomic<file_mapping*> first_mapping = nullptr;
 
-// Returns the link to the first mapping that matches, or the null link at the end of the list.
+// Returns the pointer to the first matching entry, in the entry before it. If none matches, returns the null pointer at
+// the end of the list.
 template <class Predicate> std::atomic<file_mapping*>& find_link(Predicate matches) {
   std::atomic<file_mapping*>* link = &first_mapping;
   while (*link && !matches(**link)) link = &link->load()->next;
@@ -44,7 +45,7 @@ int map_read_only(int descriptor, std::span<const std::byte>& bytes) {
   return 0;
 }
 
-void unmap(std::span<const std::byte> bytes) {
+void unmap_read_only(std::span<const std::byte> bytes) {
   if (bytes.empty()) return;
   {
     const process_lock lock;
@@ -54,7 +55,7 @@ void unmap(std::span<const std::byte> bytes) {
   munmap(const_cast<std::byte*>(bytes.data()), bytes.size());
 }
 
-bool is_mapped(int descriptor) {
+bool is_file_mapped(int descriptor) {
   struct stat status;
   if (fstat(descriptor, &status) != 0) return false;
   const process_lock lock;

@@ -1,4 +1,4 @@
-// Read-only mappings of files.
+// Maps files into memory for reading, and keeps a list of the mapped files.
 #pragma once
 
 #include <cstddef>
@@ -6,12 +6,13 @@
 
 namespace velt::platform {
 
-// Maps a whole open file. Returns 0, or the system's error number. The mapping stays valid after the descriptor is
-// closed. An empty file gives an empty mapping. Only regular files are accepted.
+// Maps an open file. Returns 0, or errno after a failure. The mapping stays valid after the descriptor is closed. An
+// empty file gives an empty span. Only regular files are accepted.
 int map_read_only(int descriptor, std::span<const std::byte>& bytes);
-void unmap(std::span<const std::byte> bytes);
+void unmap_read_only(std::span<const std::byte> bytes);
 
-// Whether this process has such a mapping of the file. Truncating the file would remove the mapped bytes.
-bool is_mapped(int descriptor);
+// Whether this process has mapped the file with `map_read_only`. Such a file must not be truncated, because later reads
+// of the mapping would crash.
+bool is_file_mapped(int descriptor);
 
 }  // namespace velt::platform

@@ -1,10 +1,10 @@
-// Trace marks as static probes (SDT), which perf, bpftrace, SystemTap and gdb find in the library.
+// Emits trace marks through static probes (SDT), which perf, bpftrace, SystemTap and gdb can record.
 #include "platform/log.h"
 
 #define _SDT_HAS_SEMAPHORES 1
 #include <sys/sdt.h>
 
-// The three probes share one semaphore, so a tool that records one kind of marks enables all three.
+// The three probes share one semaphore, so a tool that records one of them enables all three.
 extern "C" {
 [[gnu::section(".probes")]] volatile unsigned short velt_event_semaphore = 0;
 [[gnu::alias("velt_event_semaphore")]] extern volatile unsigned short velt_begin_semaphore, velt_end_semaphore;
@@ -17,8 +17,8 @@ const char marks_are_disabled[] =
     "following commands: perf buildid-cache --add LIBRARY; perf probe 'sdt_velt:*'; perf record -e 'sdt_velt:*' "
     "PROGRAM";
 
-void mark(mark_kind kind, uint64_t id, const char* name, const char* text) {
-  if (!marks_enabled() || id == 0 || id == ~uint64_t{0}) return;
+void emit_mark(mark_kind kind, uint64_t id, const char* name, const char* text) {
+  if (!are_marks_enabled() || id == 0 || id == ~uint64_t{0}) return;
   const char* const category = get_layer_log().category;
   switch (kind) {
     case mark_kind::begin: STAP_PROBE4(velt, begin, category, id, name, text); break;

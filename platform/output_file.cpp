@@ -18,20 +18,20 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Follows symbolic links in the last component of a path. The target need not exist.
+// Resolves symbolic links in the last component of a path. The target need not exist.
 fs::path follow_links(fs::path path) {
   std::error_code error;
   for (int links = 0; links < 40 && fs::is_symlink(path, error); ++links) {
     const fs::path next = fs::read_symlink(path, error);
     if (error) break;
-    path = path.parent_path() / next;                // an absolute `next` replaces the directory
+    path = path.parent_path() / next;                // drops the directory if `next` is absolute
   }
   return path;
 }
 
 fs::path parent_directory(const fs::path& path) { return path.has_parent_path() ? path.parent_path() : fs::path("."); }
 
-// Returns the path of a file in the directory of `target`, with a random name.
+// Returns a path with a random file name, in the directory of `target`.
 std::string temporary_name(const std::string& target) {
   std::random_device random;
   char name[32];
@@ -39,8 +39,8 @@ std::string temporary_name(const std::string& target) {
   return (parent_directory(target) / name).string();
 }
 
-// Opens a file with a descriptor above that of standard error. If the program has closed standard error, the file would
-// get its descriptor, and messages would be written into the file.
+// Opens a file with a descriptor above that of standard error. Otherwise, if the program has closed standard error, the
+// file could get its descriptor, and error messages would be written to the file.
 int open_above_stderr(const char* path, int flags, int mode) {
   const int descriptor = ::open(path, flags | O_CLOEXEC, mode);
   if (descriptor < 0 || descriptor > STDERR_FILENO) return descriptor;
@@ -49,8 +49,8 @@ int open_above_stderr(const char* path, int flags, int mode) {
   return duplicate;
 }
 
-// Creates a file without a name, which disappears if the program is killed. Returns -1 without /proc, since
-// `link_to_name` needs it.
+// Creates a file without a name, which disappears if the program is killed. Returns -1 if /proc isn't available,
+// because `link_to_name` needs it.
 int open_unnamed_file(const std::string& target, int mode) {
   if (access("/proc/self/fd", X_OK) != 0) return -1;
   return open_above_stderr(parent_directory(target).c_str(), O_TMPFILE | O_RDWR, mode);
@@ -83,13 +83,12 @@ output_file::outcome output_file::open(const std::string& path, int mode) {
   const std::string target = follow_links(path).string();
   struct stat status;
   const bool exists = stat(path.c_str(), &status) == 0;
-  // A file without write permission must not be replaced, although the permissions of its directory allow that.
-  // Exception: the caller asks for a read-only file again, and owns the old one.
+  // Don't replace a file without write permission, although the permissions of its directory would allow it. Exception:
+  // the owner may replace a read-only file by another read-only file.
   const bool replaces_own_by_read_only = !(mode & S_IWUSR) && exists && status.st_uid == geteuid();
   if (!replaces_own_by_read_only && faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0 && errno == EACCES)
     return failure{step::open, errno};
-  // The path may exist while its target doesn't: /dev/fd/3 can refer to a file without a name. Such a file is written
-  // in place.
+  // Paths such as /dev/fd/3 can exist although their target has no name any more. Such files are written in place.
   if (!exists || (S_ISREG(status.st_mode) && access(target.c_str(), F_OK) == 0)) {
     descriptor_ = open_unnamed_file(target, mode);
     if (descriptor_ < 0) {
@@ -106,9 +105,9 @@ output_file::outcome output_file::open(const std::string& path, int mode) {
   return std::nullopt;
 }
 
-void output_file::adopt(int descriptor) { descriptor_ = descriptor; }
+void output_file::adopt_descriptor(int descriptor) { descriptor_ = descriptor; }
 
-output_file::outcome output_file::allocate() {
+output_file::outcome output_file::reserve_disk_space() {
   if (size_ == 0) return std::nullopt;
   int error;
   do error = posix_fallocate(descriptor_, 0, static_cast<off_t>(size_));
@@ -116,8 +115,8 @@ output_file::outcome output_file::allocate() {
   return error == 0 || is_unsupported(error) ? std::nullopt : outcome(failure{step::reserve, error});
 }
 
-output_file::outcome output_file::reserve(uint64_t size) {
-  if (is_in_place() && is_mapped(descriptor_)) return failure{step::empty, ETXTBSY};
+output_file::outcome output_file::map_and_reserve(uint64_t size) {
+  if (is_in_place() && is_file_mapped(descriptor_)) return failure{step::empty, ETXTBSY};
   if (size > 0) {
     void* mapping = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor_, 0);
     if (mapping == MAP_FAILED) return failure{step::map, errno};
@@ -126,28 +125,28 @@ output_file::outcome output_file::reserve(uint64_t size) {
   }
   if (is_in_place()) {
     struct stat status;
-    // Truncating the file to its current size checks whether that is possible at all: devices can't be truncated. If
-    // `size` is 0, no mapping has checked this yet.
+    // Check whether the file can be truncated at all: devices can't. This also detects devices if `size` is 0 and
+    // nothing was mapped.
     if (fstat(descriptor_, &status) != 0 ||
         retry_if_interrupted([&] { return ftruncate(descriptor_, status.st_size); }) != 0)
       return failure{step::resize, errno};
     old_size_ = status.st_size;
   }
-  return allocate();
+  return reserve_disk_space();
 }
 
-output_file::outcome output_file::create() {
-  if (old_size_) {                                     // discards the old content
+output_file::outcome output_file::clear_and_resize() {
+  if (old_size_) {                                     // Truncate the file to discard the old content.
     if (retry_if_interrupted([&] { return ftruncate(descriptor_, 0); }) != 0) return failure{step::resize, errno};
     old_size_.reset();
-    if (const outcome failed = allocate()) return failed;
+    if (const outcome failed = reserve_disk_space()) return failed;
   }
   if (retry_if_interrupted([&] { return ftruncate(descriptor_, static_cast<off_t>(size_)); }) == 0) return std::nullopt;
   return failure{step::resize, errno};
 }
 
 output_file::outcome output_file::shrink(uint64_t size) {
-  unmap_after(size);                                   // pages after the end of the file can't be accessed any more
+  unmap_after(size);                                   // memory after the end of the file is inaccessible
   if (retry_if_interrupted([&] { return ftruncate(descriptor_, static_cast<off_t>(size)); }) != 0)
     return failure{step::resize, errno};
   return std::nullopt;
@@ -156,8 +155,8 @@ output_file::outcome output_file::shrink(uint64_t size) {
 void output_file::unmap_after(uint64_t size) {
   if (size == 0) drop_mapping();
   const uint64_t page = static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
-  const uint64_t kept_size = (size + page - 1) / page * page;
-  if (data_ && kept_size < size_) munmap(data_ + kept_size, size_ - kept_size);
+  const uint64_t mapped_size = (size + page - 1) / page * page;
+  if (data_ && mapped_size < size_) munmap(data_ + mapped_size, size_ - mapped_size);
   size_ = size;
 }
 
@@ -184,14 +183,14 @@ output_file::outcome output_file::publish(bool durable) {
   temporary_.clear();
   if (!durable) return std::nullopt;
   const int directory = ::open(parent_directory(target_).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-  if (directory < 0) return std::nullopt;              // the directory may be writable, but not readable
+  if (directory < 0) return std::nullopt;              // the directory isn't readable
   const bool is_synced = retry_if_interrupted([&] { return fsync(directory); }) == 0 || is_unsupported(errno);
   const int error = errno;
   close(directory);
   return is_synced ? std::nullopt : outcome(failure{step::sync, error});
 }
 
-std::span<std::byte> output_file::release() {
+std::span<std::byte> output_file::release_mapping() {
   const std::span<std::byte> mapping = bytes();
   data_ = nullptr;
   size_ = 0;
@@ -205,7 +204,7 @@ void output_file::drop_mapping() {
 }
 
 bool is_same_file(output_target a, output_target b) {
-  // A file that doesn't exist yet is identified by its directory and its name.
+  // Identifies an existing file by its inode, and a missing one by the inode of its directory and its name.
   struct identity { dev_t device = 0; ino_t inode = 0; std::string name; bool is_known = false; };
   const auto identify = [](const output_target& target) {
     struct stat status;
@@ -218,15 +217,15 @@ bool is_same_file(output_target a, output_target b) {
     return identity{status.st_dev, status.st_ino, path.filename().string(), true};
   };
   const identity first = identify(a);
-  if (!first.is_known) return false;                   // most compilations have no output file
+  if (!first.is_known) return false;                   // This is the usual case: no output file.
   const identity second = identify(b);
   return second.is_known && first.device == second.device && first.inode == second.inode && first.name == second.name;
 }
 
-bool is_read(output_target target) {
-  if (target.descriptor != -1) return is_mapped(target.descriptor);
+bool is_target_mapped(output_target target) {
+  if (target.descriptor != -1) return is_file_mapped(target.descriptor);
   const int descriptor = open_above_stderr(target.path.c_str(), O_PATH, 0);
-  const bool result = descriptor != -1 && is_mapped(descriptor);
+  const bool result = descriptor != -1 && is_file_mapped(descriptor);
   if (descriptor != -1) close(descriptor);
   return result;
 }

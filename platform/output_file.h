@@ -1,5 +1,5 @@
-// A file that is written through a mapping and replaces the old file atomically: whoever opens or maps the path gets
-// the old file or the complete new one, and if the program is interrupted, the old file stays.
+// Writes a file through a memory mapping, and replaces the old file atomically. Other programs that open the path get
+// either the old file or the complete new one. If writing is interrupted, the old file stays.
 #pragma once
 
 #include <sys/types.h>
@@ -14,52 +14,55 @@ namespace velt::platform {
 
 class output_file {
  public:
-  // The step that failed, and the system's error number.
+  // The step that failed, and the value of errno.
   enum class step : uint8_t { open, empty, reserve, resize, map, sync, publish };
-  struct failure { step what; int error; };
+  struct failure { step failed_step; int error; };
   using outcome = std::optional<failure>;
 
   output_file() = default;
-  ~output_file();                                    // discards the new file unless it was published
+  ~output_file();                                    // discards the new file if it hasn't been published
   output_file(const output_file&) = delete;
   output_file& operator=(const output_file&) = delete;
 
-  // Creates a new file for `path`; links are followed. If the path is no regular file, has no name, or is in a
-  // directory where no file can be created, it is written in place.
+  // Creates a new file that `publish` will put at this path. Symbolic links are followed. The file at the path is
+  // written in place if it is no regular file or has no name, or if no file can be created in its directory.
   outcome open(const std::string& path, int mode);
-  // Writes to the caller's open file in place, and leaves it open.
-  void adopt(int descriptor);
+  // Uses a file that the caller has opened. It is written in place, and stays open.
+  void adopt_descriptor(int descriptor);
 
-  // Maps the file and reserves its disk space, so that writing through the mapping can't fail. A file that is written
-  // in place keeps its content; it is rejected if this process reads from it (`is_mapped`).
-  outcome reserve(uint64_t size);
-  outcome create();                                  // the file is as long as was reserved, and zero
-  outcome shrink(uint64_t size);                     // the mapping keeps its address
-  void unmap_after(uint64_t size);                   // the mapping ends there, the file stays as long as it is
-  outcome sync();                                    // returns when the bytes are on the disk
-  outcome publish(bool durable);                     // the path leads to the new file from here on
-  outcome remove_old();                              // removes the file that `publish` will replace
+  // Maps the file, and reserves disk space for `size` bytes, so that writes to the mapping can't fail. A file that is
+  // written in place isn't changed yet. It is rejected if this process has mapped it for reading (`is_file_mapped`).
+  outcome map_and_reserve(uint64_t size);
+  outcome clear_and_resize();                        // discards old content; the file is filled with zeros
+  outcome shrink(uint64_t size);                     // reduces the size of the file; the mapping keeps its address
+  void unmap_after(uint64_t size);                   // reduces the size of the mapping, but not of the file
+  outcome sync();                                    // writes all data to the disk, and waits for the end
+  outcome publish(bool durable);                     // replaces the old file; `durable` waits for the disk
+  outcome remove_old();                              // removes the file that `publish` would replace
 
   std::span<std::byte> bytes() const { return {data_, size_}; }
   bool is_in_place() const { return target_.empty(); }
-  std::span<std::byte> release();                    // the mapping is the caller's: `munmap` ends it
+  std::span<std::byte> release_mapping();            // the caller has to release it with `munmap`
 
  private:
-  outcome allocate();
+  outcome reserve_disk_space();
   void drop_mapping();
 
   int descriptor_ = -1;
   bool owns_descriptor_ = false;
-  std::string target_, temporary_;                   // no temporary name: the new file has no name yet
-  std::optional<off_t> old_size_;                    // of a file in place that still has its old content
+  // `temporary_` is the path until `publish`. It is empty if the new file has no name yet.
+  std::string target_, temporary_;
+  std::optional<off_t> old_size_;                    // original size of a file that is written in place
   std::byte* data_ = nullptr;
   uint64_t size_ = 0;
 };
 
-// Whether two outputs, each a path or an open file, are one file. A path that does not exist yet counts too.
+// Whether two outputs are the same file. An output is a path, which may not exist yet, or a descriptor if that isn't
+// -1.
 struct output_target { const std::string& path; int descriptor; };
 bool is_same_file(output_target a, output_target b);
-// Whether the output would replace a file from which this process reads (`is_mapped`).
-bool is_read(output_target target);
+// Whether this process has mapped the output file for reading (`is_file_mapped`), so that it must not be replaced in
+// place.
+bool is_target_mapped(output_target target);
 
 }  // namespace velt::platform

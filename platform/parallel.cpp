@@ -20,25 +20,27 @@
 #include <thread>
 #include <utility>
 
-// The calling thread stores its loop in a free job of the pool, sets the job's bit in `open_jobs_`, and starts to
-// process items. Helper threads that see the bit enter the job, and process items until none is left. The caller then
-// closes the job, and waits only for the helpers that have entered: a short loop is finished before any thread wakes
-// up. No loop needs helpers, so a call finishes whatever the other threads do. If no job is free, the caller processes
-// all items itself.
+// How a parallel loop is executed:
+// - The calling thread stores the loop in a free job of the pool, sets the job's bit in `open_jobs_`, and starts to
+//   process items. If no job is free, it processes all items alone.
+// - Helper threads that see the bit enter the job, and process items until none is left.
+// - The calling thread then closes the job, and only waits for helpers that have entered. So short loops end before any
+//   helper wakes up, and no loop depends on other threads.
 //
-// Items are split into one range per thread. Each thread begins with its own range, which is the same part in every
-// loop, and then helps with the others. So it often finds what an earlier loop has written in the cache of its core.
+// Items are split into one range per thread. Each thread begins with its own range, and then takes items from the
+// ranges of other threads. In successive loops, a thread has the same range, so the data is often still in the cache of
+// its core.
 namespace velt::platform {
 namespace {
 
 using clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
-// Loops often follow one another within microseconds, and waking a thread takes as long. The last items of a loop may
-// take a hundred microseconds.
+// How long threads wait actively before they sleep. Loops often follow one another within microseconds, while waking a
+// thread takes longer, and the last items of a loop may take a hundred microseconds.
 constexpr auto spin_time = 200us;
 
-// Waits until the condition is true, by busy waiting, and calls `pause` after every 32 checks. Returns false after
+// Checks the condition repeatedly until it is true, and calls `pause` after every 32 checks. Returns false after
 // `spin_time`.
 template <class Condition, class Pause> bool spin_until(Condition condition, Pause pause) {
   const auto end = clock::now() + spin_time;
@@ -52,20 +54,20 @@ template <class Condition, class Pause> bool spin_until(Condition condition, Pau
   return false;
 }
 
-// Sleeps if the word still has this value. May also wake up without a reason.
+// Sleeps until another thread calls `wake_threads`, unless the word already has another value. May return early.
 void sleep_while(std::atomic<uint32_t>& word, uint32_t value) {
   syscall(SYS_futex, &word, FUTEX_WAIT_PRIVATE, value, nullptr, nullptr, 0);
 }
-void wake(std::atomic<uint32_t>& word, unsigned threads) {
-  syscall(SYS_futex, &word, FUTEX_WAKE_PRIVATE, threads, nullptr, nullptr, 0);
+void wake_threads(std::atomic<uint32_t>& word, unsigned thread_count) {
+  syscall(SYS_futex, &word, FUTEX_WAKE_PRIVATE, thread_count, nullptr, nullptr, 0);
 }
 
-// Decides how a helper thread waits for work if its core also runs threads of other programs.
+// Decides whether an idle helper thread waits actively or sleeps. This depends on whether other programs use its core.
 //
-// While a helper waits, it calls sched_yield. On a core of its own, that costs next to nothing. But if another thread
-// computes all the time, each call costs a whole time slice. After three such calls in a row, the helper sleeps while
-// it waits, because the scheduler prefers threads that wake up. Meanwhile it is pinned to its core: it might wake up on
-// the core of the calling thread otherwise. After `yield_interval`, it tries sched_yield again.
+// While a helper waits actively, it calls sched_yield regularly. On an idle core, that returns at once. If another
+// thread is computing on the core, each call loses a whole time slice. After three such calls in a row, the helper
+// sleeps while it waits, because the scheduler prefers threads that wake up. It is also pinned to its core, since it
+// could otherwise wake up on the core of the calling thread. After `yield_interval`, it tries to wait actively again.
 class core_contention {
  public:
   void yield_core() {
@@ -78,9 +80,9 @@ class core_contention {
     pinned_.emplace();
   }
 
-  // Whether to sleep instead of busy waiting. If helping has gained less time than waking up takes, this function
-  // itself sleeps until the next attempt to yield.
-  bool is_contested() {
+  // Whether the helper should sleep instead of waiting actively. If helping has cost more time than it has gained, this
+  // function also sleeps until the next attempt to yield.
+  bool should_sleep() {
     if (!pinned_) return false;
     if (net_gain_ < -max_loss) {
       std::this_thread::sleep_until(next_yield_);
@@ -90,25 +92,25 @@ class core_contention {
     return pinned_.has_value();
   }
 
-  // Updates the estimated gain after a loop. `work` is how long the helper processed items, and `delay` how long after
-  // the start of the loop it entered.
+  // Updates the estimated gain after the helper has taken part in a loop. `work` is the time that it spent on items,
+  // and `delay` the time from the start of the loop until it entered.
   void record_help(clock::duration work, clock::duration delay) {
-    median_delay_ += delay > median_delay_ ? 1us : -1us;                   // converges to the median
+    median_delay_ += delay > median_delay_ ? 1us : -1us;                   // This approaches the median of all delays.
     net_gain_ = std::min<clock::duration>(net_gain_ + work - median_delay_, max_loss);
   }
 
  private:
-  // The scheduler's time slices are 2 to 4 ms long.
+  // A longer sched_yield has lost a time slice, since the scheduler's time slices are 2 to 4 ms long.
   static constexpr auto min_time_slice = 1500us, max_loss = 1000us, yield_interval = 100'000us;
 
-  unsigned lost_time_slices_ = 0;                      // successive ones
+  unsigned lost_time_slices_ = 0;                      // successive calls that lost a time slice
   clock::time_point next_yield_;
-  std::optional<pinned_thread> pinned_;               // while another thread uses the core
+  std::optional<pinned_thread> pinned_;               // set while another thread uses the core
   clock::duration median_delay_{}, net_gain_{};
 };
 
-// A loop that is being executed. Its non-atomic members are written while no helper can enter, and read only after
-// entering.
+// A loop that is being executed. Members that aren't atomic are only written while no helper can enter, and only read
+// by threads that have entered.
 class alignas(64) loop_job {
  public:
   void start(size_t count, unsigned max_helpers, parallel_body body, void* context) {
@@ -126,8 +128,8 @@ class alignas(64) loop_job {
     helper_state_.store(max_helpers * free_slot, std::memory_order_release);
   }
 
-  // Returns the worker number of a helper that enters, or 0 if the loop needs no more helpers.
-  unsigned enter() {
+  // Called by a helper that wants to take part. Returns its worker number, or 0 if the loop needs no more helpers.
+  unsigned enter_helper() {
     uint32_t state = helper_state_.load(std::memory_order_relaxed);
     do
       if (state < free_slot) return 0;
@@ -135,13 +137,14 @@ class alignas(64) loop_job {
                                                 std::memory_order_relaxed));
     return state / free_slot;
   }
-  void leave() {
-    if (helper_state_.fetch_sub(1, std::memory_order_release) == (caller_sleeps_bit | 1)) wake(helper_state_, 1);
+  void leave_helper() {
+    if (helper_state_.fetch_sub(1, std::memory_order_release) == (caller_sleeps_bit | 1))
+      wake_threads(helper_state_, 1);
   }
 
   clock::time_point start_time() const { return start_time_; }
 
-  // Sets the rounding mode and the treatment of subnormal numbers (MXCSR) to those of the caller.
+  // Sets the thread's rounding mode and treatment of denormals (MXCSR) to those of the calling thread.
   void use_caller_fp_environment() const {
     if ((_mm_getcsr() & ~_MM_EXCEPT_MASK) != mxcsr_) _mm_setcsr(mxcsr_);
   }
@@ -155,9 +158,9 @@ class alignas(64) loop_job {
     }
   }
 
-  // Called by the loop's own thread: lets no more helpers enter, and waits until the others have left. Returns the
-  // first exception that an item threw, or null.
-  std::exception_ptr finish() {
+  // Closes the loop for further helpers, and waits until those that have entered leave. Returns the first exception
+  // that an item has thrown, or null.
+  std::exception_ptr wait_for_helpers() {
     const auto has_no_helpers = [&] { return helper_state_.load(std::memory_order_acquire) == 0; };
     if ((helper_state_.fetch_and(free_slot - 1, std::memory_order_acquire) & (free_slot - 1)) != 0 &&
         !spin_until(has_no_helpers, [] {})) {
@@ -170,8 +173,8 @@ class alignas(64) loop_job {
   }
 
  private:
-  // `helper_state_` has the number of helpers that have entered in its low 15 bits, and the number that may still enter
-  // from bit 16 on.
+  // Bits of `helper_state_`: bits 0 to 14 count the helpers that are taking part, bit 15 is set while the calling
+  // thread sleeps, and bits 16 to 31 count the helpers that may still enter.
   static constexpr uint32_t caller_sleeps_bit = 0x8000, free_slot = 0x10000;
 
   struct alignas(64) item_range {
@@ -179,7 +182,8 @@ class alignas(64) loop_job {
     size_t end = 0;
   };
 
-  // Takes an eighth of the remaining items at a time, so the chunks become smaller towards the end.
+  // Processes a range in chunks of an eighth of the remaining items, so that the last chunks are small and threads
+  // finish at about the same time.
   void process_range(item_range& items, unsigned worker) {
     for (size_t next; (next = items.next.load(std::memory_order_relaxed)) < items.end;) {
       const size_t count = std::max<size_t>(1, (items.end - next) / 8);
@@ -191,7 +195,7 @@ class alignas(64) loop_job {
     }
   }
 
-  // Members that change while helpers work have cache lines of their own.
+  // Members that change during the loop are in cache lines of their own.
   size_t range_count_ = 0;
   parallel_body body_ = nullptr;
   void* context_ = nullptr;
@@ -205,8 +209,8 @@ class alignas(64) loop_job {
 
 class pool {
  public:
-  void run(size_t count, size_t limit, parallel_body body, void* context) {
-    const size_t max_helpers = std::min({count, limit ? limit : count, thread_count()}) - 1;
+  void run_loop(size_t count, size_t max_workers, parallel_body body, void* context) {
+    const size_t max_helpers = std::min({count, max_workers ? max_workers : count, thread_count()}) - 1;
     const unsigned job_index = max_helpers ? acquire_job() : max_jobs;
     if (job_index == max_jobs) {
       for (size_t i = 0; i < count; ++i) body(context, i, 0);
@@ -218,16 +222,16 @@ class pool {
     wake_sleepers(1);
     job.process_items(0, 0);
     open_jobs_.fetch_and(~(1u << job_index));
-    const std::exception_ptr exception = job.finish();
+    const std::exception_ptr exception = job.wait_for_helpers();
     used_jobs_.fetch_and(~(1u << job_index), std::memory_order_release);
     if (exception) std::rethrow_exception(exception);
   }
 
   size_t thread_count() const { return helper_count_ + 1; }
 
-  // Helper threads block signals, so that the program's own threads handle them, and don't inherit the affinity of the
-  // thread that creates them. Signals that a thread causes itself stay unblocked: if such a signal is blocked, the
-  // system ends the process without calling the program's handler.
+  // Creates the helper threads. They block signals, so that the program's own threads handle these. Signals for errors
+  // such as SIGSEGV stay unblocked: if they were blocked, the system would end the process without calling the
+  // program's handler. Helpers get the affinity of the process, not that of the calling thread.
   void start_helpers() {
     sigset_t blocked, old_mask;
     sigfillset(&blocked);
@@ -241,7 +245,7 @@ class pool {
           pthread_setname_np(pthread_self(), "velt");
           run_helper(i);
         }).detach();
-    } catch (const std::exception&) {                  // the pool works with fewer threads, too
+    } catch (const std::exception&) {                  // If a thread can't be created, the pool works with fewer.
     }
     pthread_sigmask(SIG_SETMASK, &old_mask, nullptr);
   }
@@ -264,29 +268,29 @@ class pool {
         open_jobs &= open_jobs - 1;
       const auto job_index = static_cast<unsigned>(std::countr_zero(open_jobs));
       loop_job& job = jobs_[job_index];
-      const unsigned worker = job.enter();
+      const unsigned worker = job.enter_helper();
       if (!worker) continue;
-      if (worker == 1) open_jobs_.fetch_and(~(1u << job_index));  // no more helpers can enter
+      if (worker == 1) open_jobs_.fetch_and(~(1u << job_index));  // no further helper can enter
       else wake_sleepers(2);
       job.use_caller_fp_environment();
       const auto begin = clock::now();
       const clock::duration delay = begin - job.start_time();
       job.process_items(worker, helper_index + 1);
-      job.leave();
+      job.leave_helper();
       core.record_help(clock::now() - begin, delay);
     }
   }
 
-  // Waking a thread takes microseconds. So the caller wakes one helper, and each helper wakes two more as long as the
-  // loop needs them.
+  // Wakes sleeping helpers. Waking a thread takes microseconds, so the calling thread wakes only one helper, and each
+  // helper wakes two more, as long as the loop needs them.
   void wake_sleepers(unsigned threads) {
-    if (sleeping_helpers_.load() != 0) wake(open_jobs_, threads);
+    if (sleeping_helpers_.load() != 0) wake_threads(open_jobs_, threads);
   }
 
   uint32_t wait_for_jobs(core_contention& core) {
     uint32_t open_jobs = 0;
     const auto has_open_jobs = [&] { return (open_jobs = open_jobs_.load(std::memory_order_relaxed)) != 0; };
-    while (core.is_contested() ? !has_open_jobs() : !spin_until(has_open_jobs, [&] { core.yield_core(); })) {
+    while (core.should_sleep() ? !has_open_jobs() : !spin_until(has_open_jobs, [&] { core.yield_core(); })) {
       sleeping_helpers_.fetch_add(1);
       sleep_while(open_jobs_, 0);
       sleeping_helpers_.fetch_sub(1);
@@ -295,25 +299,25 @@ class pool {
   }
 
   const unsigned helper_count_ = physical_core_count() - 1;
-  alignas(64) std::atomic<uint32_t> open_jobs_ = 0;    // a bit for each job that needs more helpers
-  std::atomic<uint32_t> sleeping_helpers_ = 0;         // helpers that sleep until `open_jobs_` changes
-  alignas(64) std::atomic<uint32_t> used_jobs_ = 0;    // a bit for each job in use
+  alignas(64) std::atomic<uint32_t> open_jobs_ = 0;    // has a bit for each job that helpers can enter
+  std::atomic<uint32_t> sleeping_helpers_ = 0;         // number of helpers that sleep until `open_jobs_` changes
+  alignas(64) std::atomic<uint32_t> used_jobs_ = 0;    // has a bit for each job that is in use
   loop_job jobs_[max_jobs];
 };
 
-// Never destroyed, because its threads run until the process ends. A forked child has none of these threads, and
-// creates a pool of its own.
+// The pool is never destroyed, because its threads run until the process ends. They don't exist in a forked child,
+// which therefore creates a new pool.
 std::atomic<pool*> process_pool = nullptr;
 std::atomic<bool> has_fork_handler = false;
 
 constinit thread_local struct {
   clock::time_point helpers_start{};
-  bool has_wanted_helpers = false;
+  bool has_requested_helpers = false;
 
   bool can_use_helpers() const { return helpers_start == clock::time_point{} || clock::now() >= helpers_start; }
-} thread_loops;
+} loops_of_thread;
 
-// Returns null if there is no memory for a pool.
+// Returns the pool, which is created at first use, or null if there isn't enough memory.
 pool* get_pool() try {
   pool* current = process_pool.load(std::memory_order_acquire);
   if (current) return current;
@@ -329,25 +333,25 @@ pool* get_pool() try {
 
 }  // namespace
 
-void parallel_run(size_t count, size_t limit, parallel_body body, void* context) {
-  if (count > 1 && limit != 1) {
-    thread_loops.has_wanted_helpers = true;
-    pool* const thread_pool = thread_loops.can_use_helpers() ? get_pool() : nullptr;
-    if (thread_pool) return thread_pool->run(count, limit, body, context);
+void parallel_run(size_t count, size_t max_workers, parallel_body body, void* context) {
+  if (count > 1 && max_workers != 1) {
+    loops_of_thread.has_requested_helpers = true;
+    pool* const thread_pool = loops_of_thread.can_use_helpers() ? get_pool() : nullptr;
+    if (thread_pool) return thread_pool->run_loop(count, max_workers, body, context);
   }
   for (size_t i = 0; i < count; ++i) body(context, i, 0);
 }
 
 helper_delay::helper_delay(std::chrono::microseconds delay) {
-  thread_loops = {delay > 0us ? clock::now() + delay : clock::time_point{}};
+  loops_of_thread = {delay > 0us ? clock::now() + delay : clock::time_point{}};
 }
-helper_delay::~helper_delay() { thread_loops = {}; }
-bool helper_delay::was_wanted() const { return thread_loops.has_wanted_helpers; }
+helper_delay::~helper_delay() { loops_of_thread = {}; }
+bool helper_delay::has_requested_helpers() const { return loops_of_thread.has_requested_helpers; }
 
 }  // namespace velt::platform
 
-size_t velt::available_threads(size_t threads) {
-  if (!platform::thread_loops.can_use_helpers()) return 1;
+size_t velt::available_threads(size_t requested_threads) {
+  if (!platform::loops_of_thread.can_use_helpers()) return 1;
   const platform::pool* const pool = platform::process_pool.load(std::memory_order_acquire);
-  return pool ? std::min(threads, pool->thread_count()) : threads;
+  return pool ? std::min(requested_threads, pool->thread_count()) : requested_threads;
 }

@@ -1,8 +1,8 @@
-// The thread pool of the process. Nothing else in the library creates threads.
+// Runs loops on the threads of a pool. Nothing else in the library creates threads.
 //
-// The calling thread always takes part, so that a nested or concurrent call finishes even if all other threads are
-// busy. Threads are created at first use. After `fork`, the child creates a pool of its own. An exception ends the loop
-// early (tasks that have begun are finished) and is rethrown in the caller.
+// The calling thread always takes part, so that nested and concurrent loops finish even if all other threads are busy.
+// The threads are created at first use. After `fork`, the child creates a new pool. If a task throws an exception, no
+// further tasks are started, and the exception is rethrown in the calling thread.
 #pragma once
 
 #include <chrono>
@@ -14,25 +14,26 @@ namespace velt {
 
 namespace platform {
 using parallel_body = void (*)(void* context, size_t index, size_t worker);
-// The untyped form behind the templates below. `limit` 0 means as many workers as there are cores.
-void parallel_run(size_t count, size_t limit, parallel_body body, void* context);
+// Implements `parallel_apply` without templates. If `max_workers` is 0, the number of cores is the limit.
+void parallel_run(size_t count, size_t max_workers, parallel_body body, void* context);
 
-// Keeps loops of this thread from using other threads until the time `delay` has passed. There can be one such object
-// at a time.
+// Keeps loops of the calling thread from using other threads, until `delay` has passed or the scope ends. These objects
+// can't be nested.
 class helper_delay {
  public:
   explicit helper_delay(std::chrono::microseconds delay);
   helper_delay(const helper_delay&) = delete;
   ~helper_delay();
-  bool was_wanted() const;                     // whether a loop has asked for other threads so far
+  bool has_requested_helpers() const;          // whether a loop has requested other threads
 };
 }  // namespace platform
 
-// Returns how many threads a loop gets if it asks for `threads`: there is one per core. If a short loop is split into
-// more chunks than that, all threads wait for the last chunk.
-size_t available_threads(size_t threads);
+// Returns how many threads a loop gets if it requests `requested_threads`: at most one per core. Don't split a short
+// loop into more chunks than that, because all threads would wait for the last chunk.
+size_t available_threads(size_t requested_threads);
 
-// Calls f(index) for every index below `count`, in any order and on any thread, and returns when all are done.
+// Calls f(index) for each index below `count`, in any order and on several threads. Returns when all calls have
+// finished.
 template <class F> void parallel_apply(size_t count, F&& f) {
   using callable = std::remove_reference_t<F>;
   platform::parallel_run(
@@ -40,12 +41,13 @@ template <class F> void parallel_apply(size_t count, F&& f) {
       const_cast<void*>(static_cast<const void*>(std::addressof(f))));
 }
 
-// The same with f(index, worker) on at most `limit` threads; worker numbers are below the limit, and one
-// worker never runs two items at the same time, so each may own a slice of scratch memory.
-template <class F> void parallel_apply(size_t count, size_t limit, F&& f) {
+// Calls f(index, worker) for each index below `count`, on at most `max_workers` threads (0: no limit). Worker numbers
+// are below the limit. Calls with the same worker number never overlap, so each worker can have its own part of a
+// scratch buffer.
+template <class F> void parallel_apply(size_t count, size_t max_workers, F&& f) {
   using callable = std::remove_reference_t<F>;
   platform::parallel_run(
-      count, limit,
+      count, max_workers,
       [](void* context, size_t index, size_t worker) { (*static_cast<callable*>(context))(index, worker); },
       const_cast<void*>(static_cast<const void*>(std::addressof(f))));
 }

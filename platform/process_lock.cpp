@@ -5,7 +5,8 @@
 namespace velt::platform {
 namespace {
 
-// The process whose thread holds the lock, or 0. A forked child treats the lock as free if its parent holds it.
+// The process that holds the lock, or 0. In a forked child, the value can be the parent's id, which means that the lock
+// is free.
 constinit std::atomic<pid_t> owner_process = 0;
 constinit thread_local int lock_depth = 0;
 
@@ -13,7 +14,9 @@ constinit thread_local int lock_depth = 0;
 
 process_lock::process_lock() {
   if (lock_depth++ != 0) return;
-  for (const pid_t own = getpid(); owner_process.exchange(own, std::memory_order_acquire) == own;) usleep(20);
+  for (const pid_t this_process = getpid();
+       owner_process.exchange(this_process, std::memory_order_acquire) == this_process;)
+    usleep(20);
 }
 
 process_lock::~process_lock() {

@@ -1,4 +1,4 @@
-// Process-wide objects that can be used in a forked child, and while the process ends.
+// Creates process-wide objects that stay usable in a forked child and while the process ends.
 #pragma once
 
 #include <atomic>
@@ -7,9 +7,9 @@
 
 namespace velt::platform {
 
-// A recursive lock that is held for short times only. In a forked child it is free, whoever held it: so the data that
-// it protects has to be changed by a single store. The fork doesn't wait for the lock, since the program's own fork
-// handlers may wait for a thread that needs it.
+// A recursive lock for short critical sections. A forked child can always take it, even if another thread held it
+// during the fork. So protected data must be valid at any time: change it with a single store. (The fork can't wait for
+// the lock, because the program's fork handlers may wait for the thread that holds it.)
 class process_lock {
  public:
   process_lock();
@@ -17,9 +17,9 @@ class process_lock {
   process_lock(const process_lock&) = delete;
 };
 
-// Returns the result of make(), which is called at first use. A static object in a function would do the same, but a
-// child that was forked while another thread creates the object would wait forever, and other threads may still use it
-// when the process ends.
+// Returns a process-wide object that make() creates at first use. Static variables in functions have two disadvantages:
+// a child that is forked during their initialization would wait forever, and they are destroyed at exit, while other
+// threads may still use them.
 template <auto make> auto& lazy_static() {
   using object = decltype(make());
   static constinit std::atomic<object*> instance = nullptr;

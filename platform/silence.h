@@ -1,12 +1,12 @@
-// Keeps messages from standard error.
+// Suppresses messages on standard error.
 #pragma once
 
 namespace velt::platform {
 
-// As long as an object with `is_wanted` exists, messages of this thread aren't written to standard error.
+// Suppresses messages of the calling thread on standard error until the end of the scope, if `is_enabled` is set.
 class silence {
  public:
-  explicit silence(bool is_wanted);
+  explicit silence(bool is_enabled);
   ~silence();
   silence(const silence&) = delete;
 

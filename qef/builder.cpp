@@ -10,7 +10,7 @@ namespace {
 
 ParserOptions builder_options() {
   ParserOptions options;
-  options.SetPath("program");                   // the file name in error messages
+  options.SetPath("program");                   // Error messages give this as the name of the file.
   options.SetValidate(true);
   return options;
 }
@@ -19,12 +19,14 @@ struct Options { ParserOptions options = builder_options(); };
 
 }  // namespace
 
-// A parser that is called with the contents of statements, instead of reading them from a text.
+// Builds programs from C++ calls. It is a parser that gets the contents of each statement as arguments, instead of
+// reading text.
 class ProgramBuilder::Maker : Options, Parser {
  public:
   explicit Maker(const std::shared_ptr<const QEFContext>& context) : Parser(context, options, {}) {}
 
-  // Calls f(*this). If a ParseError is thrown, removes the definitions that f has made.
+  // Returns f(*this). If `f` throws a ParseError, removes the names that it has defined, and throws
+  // std::invalid_argument.
   template <class F> decltype(auto) call_or_roll_back(F&& f) {
     const velt::default_fp_environment arithmetic;
     const size_t first_definition = shadowed_names_.size();
@@ -41,8 +43,8 @@ class ProgramBuilder::Maker : Options, Parser {
 
   const IRValueType& make_tensor_type(IRDataType type, const shape& sizes) {
     const IRDataTypeInfo* info = FindDataType(type);
-    if (!info || type == IRDataType::String) refuse("no tensor has elements of this type");
-    if (!fits_in_memory(sizes, type)) refuse("this tensor has more than 2^62 bits");
+    if (!info || type == IRDataType::String) throw_error("no tensor has elements of this type");
+    if (!is_supported_tensor_size(sizes, type)) throw_error("this tensor has more than 2^62 bits");
     return intern_type({type, sizes});
   }
   const IRValueType& read_type(std::string_view text) {
@@ -51,17 +53,17 @@ class ProgramBuilder::Maker : Options, Parser {
   const IRValue& read_value(std::string_view text) {
     return parse_text(text, [this]() -> const IRValue& { return parse_literal(); });
   }
-  const IRValue& constant(IRDataType type, const shape& sizes, std::span<const std::byte> data) {
+  const IRValue& make_tensor_constant(IRDataType type, const shape& sizes, std::span<const std::byte> data) {
     const IRTensorValueType& tensor_type = make_tensor_type(type, sizes).AsTensorType();
-    if (!sizes.known()) refuse("a constant needs all its sizes");
+    if (!sizes.known()) throw_error("a constant needs all its sizes");
     if (data.size() != byte_count(tensor_type))
-      refuse(tensor_type.ToString() + " has " + std::to_string(byte_count(tensor_type)) + " bytes, not " +
-             std::to_string(data.size()));
+      throw_error(tensor_type.ToString() + " has " + std::to_string(byte_count(tensor_type)) + " bytes, not " +
+                  std::to_string(data.size()));
     if (type == IRDataType::Bool && std::ranges::any_of(data, [](std::byte b) { return b > std::byte{1}; }))
-      refuse("truth values are 0 or 1");
+      throw_error("truth values are 0 or 1");
     return copy_constant(tensor_type, data, element_count(tensor_type));
   }
-  const IRValue& string(const char* text) {
+  const IRValue& make_string_constant(const char* text) {
     check_string(text);
     elements_.reset(IRDataType::String);
     elements_.texts.emplace_back(text);
@@ -72,27 +74,27 @@ class ProgramBuilder::Maker : Options, Parser {
 
   void begin_function(std::string_view name, const std::vector<Input>& inputs, std::string_view opset,
                       const std::vector<Attribute>& attributes) {
-    if (!open_blocks_.empty()) refuse("a function is open already");
+    if (!open_blocks_.empty()) throw_error("a function is open already");
     function_name_ = get_name(name).text;
     check_function_name(function_name_, current_position(), current_position());
     select_opset(opset, current_position());
     opset_name_ = names_[opset].text;
     function_pos_ = current_position();
     function_annotations_ = {make_attributes(attributes), {}};
-    open_inputs(inputs);
+    open_block_with_inputs(inputs);
   }
   void end_function(const std::vector<std::string_view>& outputs) {
-    if (open_blocks_.size() != 1) refuse(open_blocks_.empty() ? "no function is open" : "a block is open");
+    if (open_blocks_.size() != 1) throw_error(open_blocks_.empty() ? "no function is open" : "a block is open");
     const IRBlock* block = close_innermost_block(outputs);
     add_function(function_pos_, function_name_, opset_name_, block->GetInputs(), function_annotations_, *block);
   }
   void begin_block(const std::vector<Input>& inputs) {
-    if (open_blocks_.empty()) refuse("no function is open");
-    if (open_blocks_.size() == 64) refuse("blocks are nested more than 64 levels deep");
-    open_inputs(inputs);
+    if (open_blocks_.empty()) throw_error("no function is open");
+    if (open_blocks_.size() == 64) throw_error("blocks are nested more than 64 levels deep");
+    open_block_with_inputs(inputs);
   }
   const IRBlock* end_block(const std::vector<std::string_view>& outputs) {
-    if (open_blocks_.size() < 2) refuse("no block is open");
+    if (open_blocks_.size() < 2) throw_error("no block is open");
     const IRBlock* block = close_innermost_block(outputs);
     unused_blocks_.push_back({block, current_block_});
     return block;
@@ -100,39 +102,41 @@ class ProgramBuilder::Maker : Options, Parser {
 
   // --- Operations
 
-  const IROperation& add(const std::vector<ProgramBuilder::Result>& results, std::string_view name,
-                         const std::vector<ProgramBuilder::Argument>& arguments,
-                         const ProgramBuilder::Notes& annotations) {
-    if (open_blocks_.empty()) refuse("no function is open");
+  const IROperation& add_operation(const std::vector<ProgramBuilder::Result>& results, std::string_view name,
+                                   const std::vector<ProgramBuilder::Argument>& arguments,
+                                   const ProgramBuilder::Notes& annotations) {
+    if (open_blocks_.empty()) throw_error("no function is open");
     ++operations_added_;
     const size_t dot = name.find('.');
-    const Operator op =
+    const OperatorReference op =
         dot == name.npos
-            ? Operator{get_name(name).text, nullptr, find_operator(*opset_, get_name(name)), current_position()}
+            ? OperatorReference{get_name(name).text, nullptr, find_operator(*opset_, get_name(name)),
+                                current_position()}
             : find_prefixed_operator(get_name(name.substr(0, dot)), get_name(name.substr(dot + 1)), current_position());
     IROperation::Parts parts{.name = op.name, .opset = op.opset, .definition = op.definition};
-    parts.parameters = take_arguments(op, arguments);
+    parts.parameters = make_arguments(op, arguments);
     check_string(annotations.location);
     const Annotations parsed_annotations{make_attributes(annotations.attributes), objects_->copy(annotations.location)};
     if (op.definition) check_arguments(op, parsed_annotations.attributes);
     for (const IRBlock* block : annotations.blocks)
       if (!std::ranges::count(unused_blocks_, UnusedBlock{block, current_block_}))
-        refuse(std::string(name) + " takes blocks that ended just before it, each once");
+        throw_error(std::string(name) + " takes blocks that ended just before it, each once");
     parts.blocks = objects_->copy(std::span(annotations.blocks));
     operator_call_.set_blocks(parts.blocks);
 
-    std::vector<Result> declared;
+    std::vector<DeclaredResult> declared;
     for (const ProgramBuilder::Result& result : results)
       declared.push_back({&get_name(result.name), current_position(), result.type, current_position()});
     const IROperation* operation = make_operation(op, parts, current_position(), parsed_annotations, declared);
     operations_.push_back(operation);
-    std::erase_if(unused_blocks_,
-                  [&](const UnusedBlock& each) { return std::ranges::count(annotations.blocks, each.block) != 0; });
+    std::erase_if(unused_blocks_, [&](const UnusedBlock& unused_block) {
+      return std::ranges::count(annotations.blocks, unused_block.block) != 0;
+    });
     return *operation;
   }
 
   std::unique_ptr<IRProgram> finish() {
-    if (!open_blocks_.empty()) refuse("a function is open");
+    if (!open_blocks_.empty()) throw_error("a function is open");
     auto program = finish_program();
     finished_ = true;
     return program;
@@ -140,40 +144,40 @@ class ProgramBuilder::Maker : Options, Parser {
 
  private:
   struct UnusedBlock {
-    const IRBlock *block, *outer;
+    const IRBlock *block, *outer_block;
     friend bool operator==(const UnusedBlock&, const UnusedBlock&) = default;
   };
 
-  [[noreturn]] static void refuse(const std::string& text) { throw ParseError({}, text); }
+  [[noreturn]] static void throw_error(const std::string& text) { throw ParseError({}, text); }
   position current_position() const { return {operations_added_, 1}; }
 
   template <class F> std::invoke_result_t<F> parse_text(std::string_view text, F&& f) {
     lexer_ = Lexer(text);
-    next_ = lexer_.next();
+    next_ = lexer_.next_token();
     auto& result = f();
     if (next_.kind != token::end) throw_expected("nothing more");
     return result;
   }
 
-  // Returns a name. It can be any text that is allowed in backquotes.
+  // Returns the entry of a name in the table of names. A name can be any text that is allowed in backquotes.
   Name& get_name(std::string_view text) {
     const std::string quoted = "`" + std::string(text) + "`";
     Lexer lexer(quoted);
-    if (lexer.next().text.size() != text.size()) refuse("no name can be " + quoted);
+    if (lexer.next_token().text.size() != text.size()) throw_error("no name can be " + quoted);
     return names_[text];
   }
 
-  // Checks that a string can be written in a program, since printed programs must be valid.
+  // Throws a ParseError if the string can't be written in a program's text, because every program must be printable.
   static void check_string(std::string_view text) {
     std::string quoted = '"' + std::string(text) + '"';
     const auto is_escaped = [](char c) { return std::string_view("\"\\\n\t").find(c) != std::string_view::npos; };
     std::replace_if(quoted.begin() + 1, quoted.end() - 1, is_escaped, ' ');
-    Lexer(quoted).next();
+    Lexer(quoted).next_token();
   }
 
-  const IRValue& check_owner(const IRValue& value) const {
+  const IRValue& check_belongs_to_program(const IRValue& value) const {
     const auto owner = value.Share();
-    if (owner.owner_before(storage_) || storage_.owner_before(owner)) refuse("this constant is another program's");
+    if (owner.owner_before(storage_) || storage_.owner_before(owner)) throw_error("this constant is another program's");
     return value;
   }
 
@@ -181,28 +185,28 @@ class ProgramBuilder::Maker : Options, Parser {
     const uint32_t list_id = ++last_list_id_;
     std::vector<IRAttribute> made_attributes;
     for (const Attribute& attribute : attributes)
-      made_attributes.push_back(
-          {check_unique_name(list_id, get_name(attribute.name), current_position()), &check_owner(attribute.value)});
+      made_attributes.push_back({check_unique_name(list_id, get_name(attribute.name), current_position()),
+                                 &check_belongs_to_program(attribute.value)});
     return NamedSpan(objects_->copy(std::span<const IRAttribute>(made_attributes)));
   }
 
-  NamedSpan<IRParameterArguments> take_arguments(const Operator& op,
+  NamedSpan<IRParameterArguments> make_arguments(const OperatorReference& op,
                                                  const std::vector<ProgramBuilder::Argument>& arguments) {
     arguments_.clear();
     const uint32_t list_id = ++last_list_id_;
     for (const ProgramBuilder::Argument& argument : arguments) {
       values_.clear();
       for (const Operand& operand : argument.operands)
-        if (operand.value) values_.emplace_back(check_owner(*operand.value));
+        if (operand.value) values_.emplace_back(check_belongs_to_program(*operand.value));
         else values_.emplace_back(find_value(get_name(operand.name), current_position()));
-      if (values_.empty()) refuse(quote(argument.parameter) + " has no value");
+      if (values_.empty()) throw_error(quote(argument.parameter) + " has no value");
       add_argument(op.definition, check_unique_name(list_id, get_name(argument.parameter), current_position()),
                    current_position());
     }
-    return sort_arguments();
+    return copy_sorted_arguments();
   }
 
-  void open_inputs(const std::vector<Input>& inputs) {
+  void open_block_with_inputs(const std::vector<Input>& inputs) {
     const uint32_t list_id = ++last_list_id_;
     std::vector<IRNamedValueType> input_types;
     for (const Input& input : inputs)
@@ -212,16 +216,18 @@ class ProgramBuilder::Maker : Options, Parser {
   }
   const IRBlock* close_innermost_block(const std::vector<std::string_view>& outputs) {
     std::vector<IRNamedValueType> returned;
-    for (const std::string_view name : outputs) returned.push_back(returned_value(get_name(name), current_position()));
+    for (const std::string_view name : outputs)
+      returned.push_back(check_returned_value(get_name(name), current_position()));
     const OpenBlock open_block = open_blocks_.back();
     close_block(open_block, returned);
     open_blocks_.pop_back();
-    std::erase_if(unused_blocks_, [&](const UnusedBlock& each) { return each.outer == open_block.block; });
+    std::erase_if(unused_blocks_,
+                  [&](const UnusedBlock& unused_block) { return unused_block.outer_block == open_block.block; });
     return open_block.block;
   }
 
   std::vector<OpenBlock> open_blocks_;
-  std::vector<UnusedBlock> unused_blocks_;      // blocks that no operation uses yet
+  std::vector<UnusedBlock> unused_blocks_;      // blocks that have ended, but aren't part of an operation yet
   std::string_view function_name_, opset_name_;
   position function_pos_;
   Annotations function_annotations_;
@@ -242,10 +248,11 @@ const IRValue& ProgramBuilder::Value(std::string_view text) {
   return maker_->call_or_roll_back([&](Maker& maker) -> auto& { return maker.read_value(text); });
 }
 const IRValue& ProgramBuilder::Constant(IRDataType type, const shape& sizes, std::span<const std::byte> data) {
-  return maker_->call_or_roll_back([&](Maker& maker) -> auto& { return maker.constant(type, sizes, data); });
+  return maker_->call_or_roll_back(
+      [&](Maker& maker) -> auto& { return maker.make_tensor_constant(type, sizes, data); });
 }
 const IRValue& ProgramBuilder::Constant(const char* text) {
-  return maker_->call_or_roll_back([&](Maker& maker) -> auto& { return maker.string(text); });
+  return maker_->call_or_roll_back([&](Maker& maker) -> auto& { return maker.make_string_constant(text); });
 }
 
 void ProgramBuilder::BeginFunction(std::string_view name, const std::vector<Input>& inputs, std::string_view opset,
@@ -263,7 +270,8 @@ const IRBlock* ProgramBuilder::EndBlock(const std::vector<std::string_view>& out
 }
 const IROperation& ProgramBuilder::Add(const std::vector<Result>& results, std::string_view name,
                                        const std::vector<Argument>& arguments, const Notes& notes) {
-  return maker_->call_or_roll_back([&](Maker& maker) -> auto& { return maker.add(results, name, arguments, notes); });
+  return maker_->call_or_roll_back(
+      [&](Maker& maker) -> auto& { return maker.add_operation(results, name, arguments, notes); });
 }
 std::unique_ptr<IRProgram> ProgramBuilder::Finish() {
   return maker_->call_or_roll_back([&](Maker& maker) { return maker.finish(); });

@@ -11,7 +11,7 @@ using TypeSpan = std::span<const IRNamedValueType>;
 
 const IRListValueType& list_type(const OperatorCall& call) { return *call.argument_type(0).TryAsListType(); }
 
-// Returns the shape of a tensor of `count` elements of a list.
+// Returns the shape of a tensor that contains `count` elements of a list.
 shape prepend_size(int64_t count, const IRTensorValueType& element) {
   shape sizes{count};
   for (int64_t n : element.GetDimensions()) sizes.add(n);
@@ -22,15 +22,16 @@ int64_t get_index_count(const ints& indices) {
   return indices.size() == 0 ? shape::unknown : static_cast<int64_t>(indices.size());
 }
 
-std::string check_value(OperatorCall& call, size_t parameter, const shape& expected) {
+std::string check_written_value(OperatorCall& call, size_t parameter, const shape& expected) {
   const shape& value = call.tensor_shape(parameter);
-  if (std::ranges::equal(value.sizes(), expected.sizes(), shape_rules::may_equal) || call.has_unknown_rank()) return {};
+  if (std::ranges::equal(value.sizes(), expected.sizes(), shape_rules::are_compatible_sizes) || call.has_unknown_rank())
+    return {};
   return "value is " + call.argument_type(parameter).ToString() + ", the list holds " +
          list_type(call).GetElementType().ToString();
 }
 
-// Returns the type for a value that can have either of two types. Sizes that differ are unknown. Returns null if the
-// types are incompatible.
+// Returns the type of a value that comes from one of two blocks. Sizes that differ between `a` and `b` are unknown in
+// the result. Returns null if the types are incompatible.
 const IRValueType* find_common_type(const IRValueType& a, const IRValueType& b, Storage& storage) {
   if (is_assignable(a, b)) return &b;
   if (is_assignable(b, a)) return &a;
@@ -42,7 +43,7 @@ const IRValueType* find_common_type(const IRValueType& a, const IRValueType& b, 
   return storage.make<IRTensorValueType>(x->GetDataType(), sizes);
 }
 
-std::string mismatch(std::string_view name, const IRValueType& actual, const IRValueType& expected) {
+std::string describe_mismatch(std::string_view name, const IRValueType& actual, const IRValueType& expected) {
   return std::string(name) + " is " + actual.ToString() + ", not " + expected.ToString();
 }
 
@@ -52,7 +53,8 @@ bool is_single_boolean(const IRValueType& type) {
          std::ranges::all_of(tensor->GetDimensions(), [](int64_t n) { return n < 0 || n == 1; });
 }
 
-// Returns the type of a state's or buffer's contents as a plain tensor, or null if it is unknown.
+// Returns the type of the tensor that a buffer contains. For a tensor type, returns the type itself, and for other
+// types null.
 const IRTensorValueType* get_stored_tensor_type(const IRValueType& type, Storage& storage) {
   const IRMemoryLayoutType* layout = type.TryCastAsMemoryLayoutType();
   if (!layout) return type.TryAsTensorType();
@@ -102,13 +104,13 @@ std::string infer_list_gather(OperatorCall& call) {
 
 std::string infer_list_write(OperatorCall& call) {
   call.results[0].type = &call.argument_type(0);
-  return check_value(call, 2, list_type(call).GetElementType().GetShape());
+  return check_written_value(call, 2, list_type(call).GetElementType().GetShape());
 }
 
 std::string infer_list_scatter(OperatorCall& call) {
   call.results[0].type = &call.argument_type(0);
   const int64_t count = get_index_count(call.int_list(1));
-  return check_value(call, 2, prepend_size(count, list_type(call).GetElementType()));
+  return check_written_value(call, 2, prepend_size(count, list_type(call).GetElementType()));
 }
 
 std::string infer_scalar(OperatorCall& call) {
@@ -149,18 +151,18 @@ std::string infer_while_loop(OperatorCall& call) {
   for (size_t i = 0; i < initial_values.size(); ++i) {
     const IRValueType& type = variables[i].GetType();
     if (condition_inputs[i].GetType().ToString() != type.ToString())
-      return mismatch(condition_inputs[i].GetName(), condition_inputs[i].GetType(), type);
+      return describe_mismatch(condition_inputs[i].GetName(), condition_inputs[i].GetType(), type);
     if (!is_assignable(initial_values[i].GetType(), type))
-      return mismatch("loop_vars " + std::to_string(i), initial_values[i].GetType(), type);
+      return describe_mismatch("loop_vars " + std::to_string(i), initial_values[i].GetType(), type);
     if (!is_assignable(next_values[i].GetType(), type))
-      return mismatch(next_values[i].GetName(), next_values[i].GetType(), type);
+      return describe_mismatch(next_values[i].GetName(), next_values[i].GetType(), type);
     call.results[i].type = &type;
   }
   return {};
 }
 
 std::string infer_call(OperatorCall& call) {
-  for (OperatorCall::Result& result : call.results) result.type = result.declared_type;
+  for (OperatorCall::InferredResult& result : call.results) result.type = result.declared_type;
   return {};
 }
 
@@ -175,8 +177,9 @@ std::string infer_read_state(OperatorCall& call) {
 std::string infer_write_state(OperatorCall& call) {
   const IRTensorValueType& stored_type =
       *get_stored_tensor_type(call.argument_type(0).TryCastAsStateType()->GetWrappedType(), call.storage());
-  return is_assignable(call.argument_type(1), stored_type) ? std::string()
-                                                           : mismatch("data", call.argument_type(1), stored_type);
+  return is_assignable(call.argument_type(1), stored_type)
+             ? std::string()
+             : describe_mismatch("data", call.argument_type(1), stored_type);
 }
 
 std::string infer_buffer_to_tensor(OperatorCall& call) {
@@ -191,7 +194,7 @@ std::string infer_tensor_to_buffer(OperatorCall& call) {
       declared.TryCastAsMemoryLayoutType() ? get_stored_tensor_type(declared, call.storage()) : nullptr;
   if (!stored_type) return "the result is " + declared.ToString() + ", not a buffer";
   if (!is_assignable(IRTensorValueType(stored_type->GetDataType(), input.GetShape()), *stored_type))
-    return mismatch("input", input, *stored_type);
+    return describe_mismatch("input", input, *stored_type);
   if (call.has_argument(1) && call.int_list(1).size() != input.Rank()) return "strides needs one entry per dimension";
   call.results[0].type = &declared;
   return {};

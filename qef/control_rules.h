@@ -1,5 +1,5 @@
-// Checks and result types of operators that don't only take and return tensors: lists, control flow, calls, states and
-// buffers. Each function returns an error text, or an empty one.
+// Type inference for operators on lists, states and buffers, and for control flow and calls. Each function checks the
+// arguments and sets the types of the results. It returns an error text, or an empty text on success.
 #pragma once
 
 #include "qef/operator_call.h"
@@ -13,12 +13,12 @@ std::string infer_list_write(OperatorCall& call);
 std::string infer_list_scatter(OperatorCall& call);
 std::string infer_cond(OperatorCall& call);
 std::string infer_while_loop(OperatorCall& call);
-std::string infer_call(OperatorCall& call);             // the arguments are compared with the called function at the
-                                                        // end of the program
+// Only sets the result types. The parser checks the arguments at the end of the program.
+std::string infer_call(OperatorCall& call);
 std::string infer_read_state(OperatorCall& call);
 std::string infer_write_state(OperatorCall& call);
 std::string infer_buffer_to_tensor(OperatorCall& call);
 std::string infer_tensor_to_buffer(OperatorCall& call);
-std::string infer_scalar(OperatorCall& call);           // sets the result to a scalar
+std::string infer_scalar(OperatorCall& call);           // infers a scalar result
 
 }  // namespace QEF

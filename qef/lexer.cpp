@@ -13,7 +13,7 @@ namespace {
 enum : uint8_t { letter = 1, digit = 2, symbol = 4, blank = 8 };
 constexpr uint8_t word_part = letter | digit;
 
-constexpr auto classes = [] {
+constexpr auto character_classes = [] {
   std::array<uint8_t, 256> table{};
   for (int c = 'a'; c <= 'z'; ++c) table[c] = table[c - 'a' + 'A'] = letter;
   for (int c = '0'; c <= '9'; ++c) table[c] = digit;
@@ -23,33 +23,33 @@ constexpr auto classes = [] {
   return table;
 }();
 
-uint8_t get_class(char c) { return classes[static_cast<uint8_t>(c)]; }
+uint8_t get_class(char c) { return character_classes[static_cast<uint8_t>(c)]; }
 bool is_word_character(char c) { return get_class(c) & word_part; }
 
-// Returns the first character that isn't in any of the classes.
-const char* skip(const char* cursor, const char* end, uint8_t skipped_classes) {
+// Returns a pointer to the next character that is in none of these character classes.
+const char* skip_classes(const char* cursor, const char* end, uint8_t skipped_classes) {
   while (cursor < end && (get_class(*cursor) & skipped_classes)) ++cursor;
   return cursor;
 }
 
 bool is_control(char c) { return static_cast<uint8_t>(c) < 0x20 || c == 0x7f; }
 
-// Returns the length of a UTF-8 character in bytes, or 0 if it is invalid.
+// Returns the length of a UTF-8 character in bytes, or 0 if its encoding is invalid.
 size_t character_length(const char* character, const char* end) {
   const auto byte = [&](size_t i) { return static_cast<uint8_t>(character[i]); };
-  const uint8_t first = byte(0);
-  const size_t length = first < 0x80   ? 1
-                        : first < 0xc2 ? 0
-                        : first < 0xe0 ? 2
-                        : first < 0xf0 ? 3
-                        : first < 0xf5 ? 4
-                                       : 0;
+  const uint8_t first_byte = byte(0);
+  const size_t length = first_byte < 0x80   ? 1
+                        : first_byte < 0xc2 ? 0
+                        : first_byte < 0xe0 ? 2
+                        : first_byte < 0xf0 ? 3
+                        : first_byte < 0xf5 ? 4
+                                            : 0;
   if (length == 0 || static_cast<size_t>(end - character) < length) return 0;
   for (size_t i = 1; i < length; ++i)
     if ((byte(i) & 0xc0) != 0x80) return 0;
-  // Overlong encodings, surrogates, and code points above U+10FFFF.
-  if ((first == 0xe0 && byte(1) < 0xa0) || (first == 0xed && byte(1) >= 0xa0)) return 0;
-  if ((first == 0xf0 && byte(1) < 0x90) || (first == 0xf4 && byte(1) >= 0x90)) return 0;
+  // Reject overlong encodings, surrogates, and code points above U+10FFFF.
+  if ((first_byte == 0xe0 && byte(1) < 0xa0) || (first_byte == 0xed && byte(1) >= 0xa0)) return 0;
+  if ((first_byte == 0xf0 && byte(1) < 0x90) || (first_byte == 0xf4 && byte(1) >= 0x90)) return 0;
   return length;
 }
 
@@ -57,11 +57,11 @@ size_t character_length(const char* character, const char* end) {
 
 std::span<const std::string_view> reserved_words() {
   return velt::platform::lazy_static<[] {
-    std::vector<std::string_view> all = {"qef",  "function", "opset", "const", "return", "do",    "with",
-                                         "loc",  "from",     "at",    "true",  "false",  "inf",   "nan",
-                                         "list", "tuple",    "dict",  "state", "buffer", "pixels"};
-    for (const IRDataTypeInfo& type : data_type_table) all.push_back(type.name);
-    return all;
+    std::vector<std::string_view> words = {"qef",  "function", "opset", "const", "return", "do",    "with",
+                                           "loc",  "from",     "at",    "true",  "false",  "inf",   "nan",
+                                           "list", "tuple",    "dict",  "state", "buffer", "pixels"};
+    for (const IRDataTypeInfo& type : data_type_table) words.push_back(type.name);
+    return words;
   }>();
 }
 
@@ -78,7 +78,7 @@ std::string token::describe() const {
   std::string shortened(text);
   if (text.size() > max_length) {
     size_t cut = max_length - 3;
-    while ((static_cast<uint8_t>(text[cut]) & 0xc0) == 0x80) --cut;       // don't split a character
+    while ((static_cast<uint8_t>(text[cut]) & 0xc0) == 0x80) --cut;       // Don't cut a UTF-8 character in two.
     shortened = shortened.substr(0, cut) + "...";
   }
   return kind == string ? '"' + shortened + '"' : '`' + shortened + '`';
@@ -102,7 +102,7 @@ std::string token::unescape() const {
 
 void Lexer::skip_whitespace() {
   for (;; ++cursor_) {
-    cursor_ = skip(cursor_, end_, blank);
+    cursor_ = skip_classes(cursor_, end_, blank);
     if (cursor_ < end_ && *cursor_ == '#')
       while (cursor_ < end_ && *cursor_ != '\n') skip_character("comment");
     if (cursor_ == end_ || *cursor_ != '\n') return;
@@ -111,7 +111,7 @@ void Lexer::skip_whitespace() {
   }
 }
 
-// Skips a character of a comment, string or quoted name.
+// Skips one UTF-8 character. `what` names the surrounding text in error messages: "comment", "string" or "name".
 void Lexer::skip_character(const char* what) {
   const size_t length = character_length(cursor_, end_);
   if (length == 0) throw ParseError(current_position(), std::string("this ") + what + " is not UTF-8");
@@ -119,7 +119,7 @@ void Lexer::skip_character(const char* what) {
   line_start_ += length - 1;
 }
 
-token Lexer::next() {
+token Lexer::next_token() {
   skip_whitespace();
   const position pos = current_position();
   if (cursor_ >= end_) return {token::end, false, {}, pos};
@@ -127,7 +127,7 @@ token Lexer::next() {
   const char c = *cursor_;
   switch (get_class(c)) {
     case letter:
-      cursor_ = skip(cursor_, end_, word_part);
+      cursor_ = skip_classes(cursor_, end_, word_part);
       return {token::word, false, {start, cursor_}, pos};
     case symbol: return {token::symbol, false, {start, ++cursor_}, pos};
     case digit: return read_number_token(pos);
@@ -146,7 +146,7 @@ token Lexer::read_number_token(position pos) {
   const char* start = cursor_;
   const auto skip_digits = [&] {
     const char* first = cursor_;
-    cursor_ = skip(cursor_, end_, digit);
+    cursor_ = skip_classes(cursor_, end_, digit);
     return cursor_ != first;
   };
   const auto make_error = [&] {
@@ -179,13 +179,13 @@ token Lexer::read_number_token(position pos) {
 token Lexer::read_delimited_token(char delimiter, position pos) {
   const char* what = delimiter == '"' ? "string" : "name";
   const char* start = ++cursor_;
-  bool escaped = false;
+  bool has_escapes = false;
   for (; cursor_ < end_ && *cursor_ != delimiter; skip_character(what)) {
     if (*cursor_ == '\n') break;
     if (is_control(*cursor_))
       throw ParseError(current_position(), std::string("a control character stands in this ") + what);
     if (delimiter != '"' || *cursor_ != '\\') continue;
-    escaped = true;
+    has_escapes = true;
     const position escape_pos = current_position();
     if (++cursor_ == end_) break;
     if (std::string_view("\"\\nt").find(*cursor_) == std::string_view::npos)
@@ -194,7 +194,7 @@ token Lexer::read_delimited_token(char delimiter, position pos) {
   if (cursor_ >= end_ || *cursor_ == '\n') throw ParseError(pos, std::string("this ") + what + " has no end");
   const std::string_view text(start, cursor_++);
   if (delimiter == '`' && text.empty()) throw ParseError(pos, "a name can't be empty");
-  return {delimiter == '"' ? token::string : token::quoted, escaped, text, pos};
+  return {delimiter == '"' ? token::string : token::quoted, has_escapes, text, pos};
 }
 
 }  // namespace QEF

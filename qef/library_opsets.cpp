@@ -13,13 +13,13 @@ using QEF::ValidationResult;
 
 // --- Checks in addition to the shape rules. Their messages and order are part of the interface
 
-// Thrown to end a validation.
+// Thrown by a check to end the validation of an operation.
 struct validation_error {
   ValidationResult::Code code;
   const char* text;
 };
-[[noreturn]] void bad_shape(const char* text) { throw validation_error{ValidationResult::bad_shape, text}; }
-[[noreturn]] void bad_value(const char* text) { throw validation_error{ValidationResult::bad_value, text}; }
+[[noreturn]] void throw_bad_shape(const char* text) { throw validation_error{ValidationResult::bad_shape, text}; }
+[[noreturn]] void throw_bad_value(const char* text) { throw validation_error{ValidationResult::bad_value, text}; }
 
 template <void (*check)(const IROperation&)> ValidationResult validate(const IROperation& operation) {
   try {
@@ -42,25 +42,26 @@ const IRTensorValueType& result_type(const IROperation& operation, size_t i) {
   return operation.GetOutputs()[i].GetType().AsTensorType();
 }
 
-// A tensor whose shape must correspond to that of x, and the messages if it doesn't.
+// A tensor whose shape must correspond to that of the operator's input x, and the error messages if it doesn't.
 struct related_tensor {
   const IRTensorValueType* type;
   const char *rank_error, *dimension_error, *size_error;
 
   int64_t size(size_t i) const { return type->GetDimensions()[i]; }
-  void check_fixed_rank(const IRTensorValueType& x) const {
-    if (type->HasFixedRank() != x.HasFixedRank()) bad_shape(dimension_error);
+  void check_fixed_rank_like(const IRTensorValueType& x) const {
+    if (type->HasFixedRank() != x.HasFixedRank()) throw_bad_shape(dimension_error);
   }
-  // The sizes must be known in both tensors or in neither. An axis with a single scale is always valid.
-  void check_known(const IRTensorValueType& x, size_t i, bool has_one_scale = false) const {
+  // Checks that size i is either known in both tensors, or unknown in both. With `has_one_scale`, a size of 1 is always
+  // accepted.
+  void check_known_like(const IRTensorValueType& x, size_t i, bool has_one_scale = false) const {
     if (has_one_scale && size(i) == 1) return;
-    if ((size(i) >= 0) != (x.GetDimensions()[i] >= 0)) bad_shape(size_error);
+    if ((size(i) >= 0) != (x.GetDimensions()[i] >= 0)) throw_bad_shape(size_error);
   }
 };
 
 void check_ranks(const IRTensorValueType& x, std::span<const related_tensor> tensors) {
   for (const related_tensor& other : tensors)
-    if (other.type->Rank() != x.Rank()) bad_shape(other.rank_error);
+    if (other.type->Rank() != x.Rank()) throw_bad_shape(other.rank_error);
 }
 
 void check_kbit_quantize(const IROperation& operation) {
@@ -68,8 +69,8 @@ void check_kbit_quantize(const IROperation& operation) {
   const int64_t rank = static_cast<int64_t>(x.Rank());
   const int64_t axis = scalar_or_default(operation, "axis", -1),
                 group_size = scalar_or_default(operation, "group_size", 0);
-  if (axis < 0 || axis >= rank) bad_value("axis specifies a value that is out of range given shape of x");
-  if (group_size < 0) bad_value("group_size must be positive");
+  if (axis < 0 || axis >= rank) throw_bad_value("axis specifies a value that is out of range given shape of x");
+  if (group_size < 0) throw_bad_value("group_size must be positive");
 
   std::vector<related_tensor> results = {
       {&result_type(operation, 0), "quantized output values has different rank to input x",
@@ -83,21 +84,21 @@ void check_kbit_quantize(const IROperation& operation) {
                        "zero_point shape does not correspond to that of x"});
   check_ranks(x, results);
   for (size_t i = 0; i < x.Rank(); ++i) {
-    for (const related_tensor& result : results) result.check_fixed_rank(x);
+    for (const related_tensor& result : results) result.check_fixed_rank_like(x);
     if (!x.HasFixedRank()) continue;
     const bool has_one_scale = group_size == 0 && static_cast<int64_t>(i) == axis;
-    results[0].check_known(x, i);
-    for (const related_tensor& scales : std::span(results).subspan(1)) scales.check_known(x, i, has_one_scale);
+    results[0].check_known_like(x, i);
+    for (const related_tensor& scales : std::span(results).subspan(1)) scales.check_known_like(x, i, has_one_scale);
     const int64_t n = x.GetDimensions()[i], packed = results[0].size(i);
     if (n < 0) continue;
-    // Two 4-bit values share a byte.
-    if (packed != n && !(i + 1 == x.Rank() && packed == (n + 1) / 2)) bad_shape(results[0].size_error);
-    // Without groups, there is one scale for the whole axis.
+    // The last dimension may have half the size, because two 4-bit values share a byte.
+    if (packed != n && !(i + 1 == x.Rank() && packed == (n + 1) / 2)) throw_bad_shape(results[0].size_error);
+    // A group size of 0 means that the whole axis has a single scale.
     const int64_t groups = group_size == 0 ? 1 : n / group_size + (n % group_size != 0);
     const int64_t scales = results[1].size(i);
-    if (scales != n && !(static_cast<int64_t>(i) == axis && scales == groups)) bad_shape(results[1].size_error);
+    if (scales != n && !(static_cast<int64_t>(i) == axis && scales == groups)) throw_bad_shape(results[1].size_error);
     if (results.size() > 2 && results[2].size(i) != scales)
-      bad_shape("zero_point table shape does not correspond to that of x");
+      throw_bad_shape("zero_point table shape does not correspond to that of x");
   }
 }
 
@@ -107,10 +108,10 @@ void check_kbit_dequantize(const IROperation& operation) {
   int64_t axis = scalar_or_default(operation, "axis", -1);
   if (axis < 0) axis += rank;
   const int64_t group_size = scalar_or_default(operation, "group_size", 0);
-  if (axis < 0 || axis >= rank) bad_value("axis specifies a value that is out of range given shape of x");
-  if (group_size < 0) bad_value("group_size must be positive");
+  if (axis < 0 || axis >= rank) throw_bad_value("axis specifies a value that is out of range given shape of x");
+  if (group_size < 0) throw_bad_value("group_size must be positive");
   const auto output_shape = operation.GetParameterValue("output_shape").AsTensor().GetDataView<int32_t>();
-  if (output_shape.size() != x.Rank()) bad_shape("Shape of x is not compatible with value of output_shape");
+  if (output_shape.size() != x.Rank()) throw_bad_shape("Shape of x is not compatible with value of output_shape");
 
   const related_tensor scale{&argument_type(operation, "scale"), "scale has different rank to input x",
                              "scale shape does not correspond to that of x",
@@ -129,33 +130,36 @@ void check_kbit_dequantize(const IROperation& operation) {
   rank_checked.push_back(output);
   check_ranks(x, rank_checked);
   for (size_t i = 0; i < x.Rank(); ++i) {
-    for (const related_tensor& other : rank_checked) other.check_fixed_rank(x);
+    for (const related_tensor& other : rank_checked) other.check_fixed_rank_like(x);
     if (!x.HasFixedRank()) continue;
     const bool has_one_scale = group_size == 0 && static_cast<int64_t>(i) == axis;
-    output.check_known(x, i);
-    for (const related_tensor& scales : size_checked) scales.check_known(x, i, has_one_scale);
-    const int64_t n = x.GetDimensions()[i], o = output.size(i), s = scale.size(i);
+    output.check_known_like(x, i);
+    for (const related_tensor& scales : size_checked) scales.check_known_like(x, i, has_one_scale);
+    const int64_t n = x.GetDimensions()[i], output_size = output.size(i), scale_count = scale.size(i);
     if (n < 0) continue;
-    if (o != output_shape[i]) bad_shape("output shape does not match value of output_shape parameter");
-    if (o != n && !(i + 1 == x.Rank() && o >= 2 * n - 1 && o <= 2 * n)) bad_shape(output.size_error);
-    // Each scale is for up to group_size elements, or for the whole axis if there are no groups.
-    const bool is_grouped = static_cast<int64_t>(i) == axis &&
-                            (group_size == 0 ? s == 1 : o > (s - 1) * group_size && o <= s * group_size);
-    if (o != s && !is_grouped) bad_shape("output shape does not correspond to that of scale");
+    if (output_size != output_shape[i]) throw_bad_shape("output shape does not match value of output_shape parameter");
+    if (output_size != n && !(i + 1 == x.Rank() && output_size >= 2 * n - 1 && output_size <= 2 * n))
+      throw_bad_shape(output.size_error);
+    // Along `axis`, each scale is for up to `group_size` elements, or for the whole axis if the group size is 0.
+    const bool is_grouped =
+        static_cast<int64_t>(i) == axis &&
+        (group_size == 0 ? scale_count == 1
+                         : output_size > (scale_count - 1) * group_size && output_size <= scale_count * group_size);
+    if (output_size != scale_count && !is_grouped) throw_bad_shape("output shape does not correspond to that of scale");
   }
 }
 
 void check_linalg_lstsq(const IROperation& operation) {
   const size_t rank = argument_type(operation, "x").Rank();
-  if (argument_type(operation, "y").Rank() != rank) bad_value("invalid shapes, operation is not broadcastable");
-  if (result_type(operation, 0).Rank() != rank) bad_value("output has different rank to input x");
+  if (argument_type(operation, "y").Rank() != rank) throw_bad_value("invalid shapes, operation is not broadcastable");
+  if (result_type(operation, 0).Rank() != rank) throw_bad_value("output has different rank to input x");
 }
 
 constexpr auto validate_kbit_quantize = validate<check_kbit_quantize>;
 constexpr auto validate_kbit_dequantize = validate<check_kbit_dequantize>;
 constexpr auto validate_linalg_lstsq = validate<check_linalg_lstsq>;
 
-// The result has the data type of `scale` and the shape in `output_shape`.
+// The result has the data type of `scale`, and the shape that the parameter output_shape contains.
 constexpr auto infer_kbit_dequantize_type = QEF::infer<QEF::shape_rules::kbit_dequantize>;
 
 }  // namespace

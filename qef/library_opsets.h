@@ -1,4 +1,4 @@
-// Opsets with operators that only this library has, in addition to the common ones.
+// Opsets with additional operators of this library. Programs use them with a prefix, such as `veltx.kbit_quantize`.
 #pragma once
 
 #include "qef/opset.h"

@@ -1,6 +1,6 @@
-// An operation that is being checked: its arguments, indexed like the operator's parameters, and its results as
-// declared by the program. `parser_operators.cpp` checks the arguments. Shape rules, which `infer<rule>` adapts to this
-// class, check and infer the shapes of the results.
+// The operation that the parser currently checks. It has the arguments, indexed by the operator's parameters, and the
+// results with their declared types. Shape rules check the arguments and infer the shapes of the results; `infer<rule>`
+// calls them with the contents of this class.
 #pragma once
 
 #include "qef/opset.h"
@@ -15,7 +15,7 @@ class OperatorCall {
  public:
   using Arguments = std::span<const IRArgument>;
 
-  // Prepares the object for the next operation, with the memory of the last one.
+  // Prepares the object for the next operation. Its memory is reused.
   void reset(Storage& storage, const IROperator& definition) {
     storage_ = &storage;
     definition_ = &definition;
@@ -33,7 +33,7 @@ class OperatorCall {
   Arguments arguments(size_t parameter) const { return arguments_[parameter]; }
   bool has_argument(size_t parameter) const { return !arguments_[parameter].empty(); }
   const IRValueType& argument_type(size_t parameter) const { return arguments_[parameter][0].GetType(); }
-  const IRValue* constant_value(size_t parameter) const;      // null if the argument is missing or isn't constant
+  const IRValue* constant_value(size_t parameter) const;      // null if the argument is not constant
   std::span<const IRBlock* const> blocks() const { return blocks_; }
   Storage& storage() const { return *storage_; }
 
@@ -43,30 +43,29 @@ class OperatorCall {
   }
   shape_rules::shapes tensor_shapes(size_t parameter);
   ints int_list(size_t parameter);
-  int64_t int_value(size_t parameter);                        // `unknown_value` if it isn't constant
+  int64_t int_value(size_t parameter);                        // returns `unknown_value` if the argument isn't constant
   std::optional<int64_t> optional_int_value(size_t parameter) {
     return has_argument(parameter) ? std::optional(int_value(parameter)) : std::nullopt;
   }
   double float_value(size_t parameter) const;
-  std::string_view string_value(size_t parameter) const;      // empty if it is missing
+  std::string_view string_value(size_t parameter) const;      // returns an empty text if the argument is missing
 
-  // Whether a shape or list that was read has an unknown rank or length. Then no rule can infer the shapes of the
-  // results.
+  // Whether a function above has read a tensor of unknown rank, or a list of unknown length. Then shape rules can't be
+  // applied, and the result shapes are unknown.
   bool has_unknown_rank() const { return has_unknown_rank_; }
 
   // --- Results
 
-  struct Result {
+  struct InferredResult {
     const IRValueType* declared_type = nullptr;               // null if the program declares no type
-    const IRValueType* type = nullptr;                        // set by rules whose results aren't plain tensors
-    const IRValue* value = nullptr;                           // set by rules that know it, so that the result is a
-                                                              // constant
-    std::optional<IRDataType> data_type;                      // set if the operator's definition doesn't determine it
+    const IRValueType* type = nullptr;                        // for results that aren't plain tensors
+    const IRValue* value = nullptr;                           // if known, the result is a constant
+    std::optional<IRDataType> data_type;                      // if the operator's definition has none
   };
-  std::vector<Result> results;
-  std::vector<shape> result_shapes;                           // for each result; at first, the declared shapes
+  std::vector<InferredResult> results;
+  std::vector<shape> result_shapes;                           // declared shapes; shape rules replace them
 
-  const IRTensorValueType* declared_tensor(size_t i) const {
+  const IRTensorValueType* declared_tensor_type(size_t i) const {
     return results[i].declared_type ? results[i].declared_type->TryAsTensorType() : nullptr;
   }
 
@@ -79,7 +78,8 @@ class OperatorCall {
   bool has_unknown_rank_ = false;
 };
 
-// Reads argument i as the type of a shape rule's parameter. The last parameters of a rule receive the results.
+// Converts argument i to the type of parameter i of a shape rule. A parameter of type `shape&` or `std::span<shape>`
+// receives the results instead.
 template <class T> T read_argument(OperatorCall& call, size_t i) {
   if constexpr (std::is_same_v<T, const shape&>) return call.tensor_shape(i);
   else if constexpr (std::is_same_v<T, const shape*>) return call.optional_tensor_shape(i);
@@ -95,14 +95,14 @@ template <class T> T read_argument(OperatorCall& call, size_t i) {
 }
 
 template <class... Parameters>
-std::string apply_rule(shape_rules::problem (*rule)(Parameters...), OperatorCall& call) {
+std::string apply_rule(shape_rules::shape_error (*rule)(Parameters...), OperatorCall& call) {
   return [&]<size_t... place>(std::index_sequence<place...>) {
     const std::tuple<Parameters...> values{read_argument<Parameters>(call, place)...};
-    return call.has_unknown_rank() ? shape_rules::problem() : std::apply(rule, values);
+    return call.has_unknown_rank() ? shape_rules::shape_error() : std::apply(rule, values);
   }(std::index_sequence_for<Parameters...>{});
 }
 
-// Makes an `IROperator::Infer` function of a shape rule.
+// Adapts a shape rule to `IROperator::Infer`.
 template <auto rule> std::string infer(OperatorCall& call) { return apply_rule(rule, call); }
 
 }  // namespace QEF

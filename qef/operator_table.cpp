@@ -17,14 +17,15 @@ using namespace shape_rules;
 
 // --- Operators whose arguments have to be adapted to their shape rules
 
-// For operators that remove or insert dimensions of size 1. Without axes, the declared type of the result determines
-// these dimensions.
-template <auto rule> std::string infer_with_axes(OperatorCall& call) {
-  if (!call.has_argument(1) && !call.declared_tensor(0)) return "without axes the type of the result must be written";
+// For `squeeze` and `expand_dims`. If the axes are omitted, the declared type of the result determines which dimensions
+// are removed or inserted.
+template <auto rule> std::string infer_with_optional_axes(OperatorCall& call) {
+  if (!call.has_argument(1) && !call.declared_tensor_type(0))
+    return "without axes the type of the result must be written";
   return infer<rule>(call);
 }
 
-// Computes the length of the range if it is constant. The result is int32 if all three arguments are.
+// Infers the length of a range if all three arguments are constant. The elements are int32 if all arguments are int32.
 std::string infer_range_1d(OperatorCall& call) {
   bool are_ints = true, are_constant = true;
   for (size_t i : {0, 1, 2}) {
@@ -39,16 +40,16 @@ std::string infer_range_1d(OperatorCall& call) {
     if (!length) return "no step leads from start to end";
     call.result_shapes[0] = {*length};
   }
-  const IRTensorValueType* declared = call.declared_tensor(0);
+  const IRTensorValueType* declared = call.declared_tensor_type(0);
   call.results[0].data_type = declared ? declared->GetDataType() : are_ints ? IRDataType::Int32 : IRDataType::Fp32;
   return {};
 }
 
-// If all sizes are known, the result is a constant. A size of 0 isn't supported, since `reshape` would interpret it as
-// "keep this size".
+// Infers the result of the operator `shape`. If all sizes are known, the result is a constant. Sizes of 0 are excluded,
+// because `reshape` interprets a 0 as "keep this size".
 std::string infer_shape(OperatorCall& call) {
   const shape& x = call.tensor_shape(0);
-  const IRTensorValueType* declared = call.declared_tensor(0);
+  const IRTensorValueType* declared = call.declared_tensor_type(0);
   const auto is_usable = [](int64_t n) { return n > 0 && n <= std::numeric_limits<int32_t>::max(); };
   if (!call.has_unknown_rank() && std::ranges::all_of(x.sizes(), is_usable) &&
       (!declared || declared->GetDataType() == IRDataType::Int32)) {
@@ -91,7 +92,7 @@ std::string infer_lstm(OperatorCall& call) {
 
 std::string infer_sparse_to_dense(OperatorCall& call) {
   const IRTensorValueType &data = call.argument_type(0).AsTensorType(), &mask = call.argument_type(1).AsTensorType();
-  const IRTensorValueType* result = call.declared_tensor(0);
+  const IRTensorValueType* result = call.declared_tensor_type(0);
   if (!result || result->GetDataType() != data.GetDataType()) return "the result must have the type of nonzero_data";
   return constexpr_sparse_to_dense(mask.GetShape(), FindDataType(mask.GetDataType())->bits, call.result_shapes[0]);
 }
@@ -103,10 +104,10 @@ std::string reject_const(OperatorCall&) { return "a constant is written as const
 struct Row {
   std::string_view names, parameters, results;
   IROperator::Infer infer;
-  std::string_view legacy_parameters = {};      // parameters in older opsets, if they differ
+  std::string_view legacy_parameters = {};      // the parameters in opsets before tza18, if they differ
 };
 
-constexpr Row table[] = {
+constexpr Row operator_table[] = {
     {"const", "", "written", reject_const},
 
     // Elementwise
@@ -119,7 +120,7 @@ constexpr Row table[] = {
     {"gelu", "x, mode=s?", "x", infer<same_shape>},
     {"prelu", "x, alpha", "x", infer<prelu>},
     {"softplus_parametric", "x, alpha, beta", "x", infer<softplus_parametric>},
-    {"softmax", "x, axis=i?0", "x", infer<same_along_axis>},
+    {"softmax", "x, axis=i?0", "x", infer<same_shape_with_axis>},
     {"cast", "x", "written", infer<same_shape>},
     {"add floor_div maximum minimum mod mul pow real_div sub", "x, y", "x", infer<binary>},
     {"equal greater greater_equal less less_equal logical_and logical_nand logical_nor logical_or logical_xor "
@@ -129,8 +130,8 @@ constexpr Row table[] = {
     {"select", "cond, a, b", "a", infer<select>},
 
     // Reshaping and permuting
-    {"squeeze", "x, axes=i[]?", "x", infer_with_axes<squeeze>},
-    {"expand_dims", "x, axes=i[]?", "x", infer_with_axes<expand_dims>},
+    {"squeeze", "x, axes=i[]?", "x", infer_with_optional_axes<squeeze>},
+    {"expand_dims", "x, axes=i[]?", "x", infer_with_optional_axes<expand_dims>},
     {"flatten2d", "x, axis=i?1", "x", infer<flatten2d>},
     {"transpose", "x, perm=i[]", "x", infer<transpose>},
     {"reverse", "x, axes=i[]?", "x", infer<reverse>},
@@ -191,8 +192,8 @@ constexpr Row table[] = {
      "reduce_sum reduce_sum_square",
      "x, axes=i[]?, keep_dims=b?", "x", infer<reduce>},
     {"reduce_argmax reduce_argmin", "x, axis=i?-1, keep_dims=b?", "int32", infer<reduce_arg>},
-    {"cumsum", "x, axis=i?0, exclusive=b, reverse=b", "x", infer<same_along_axis>},
-    {"argsort", "x, axis=i?-1, ascending=b?", "int32", infer<same_along_axis>},
+    {"cumsum", "x, axis=i?0, exclusive=b, reverse=b", "x", infer<same_shape_with_axis>},
+    {"argsort", "x, axis=i?-1, ascending=b?", "int32", infer<same_shape_with_axis>},
     {"topk", "x, k=i?1, axis=i?-1, ascending=b?", "x, int32?", infer<topk>},
 
     // Gathers, scatters, slices, splits
@@ -282,7 +283,7 @@ class CommonOpset : public IROpset {
  public:
   explicit CommonOpset(std::string_view name) : name_(name) {
     const bool is_legacy = name != "tza18";
-    for (const Row& row : table) {
+    for (const Row& row : operator_table) {
       const IROperator definition =
           IROperator::Make(is_legacy && !row.legacy_parameters.empty() ? row.legacy_parameters : row.parameters,
                            row.results, nullptr, row.infer);
@@ -292,7 +293,7 @@ class CommonOpset : public IROpset {
         names.remove_prefix(name_end == names.npos ? names.size() : name_end + 1);
       }
     }
-    // Older opsets have the shape of the result as an attribute.
+    // In older opsets, this operator has the shape of its result as an attribute.
     if (is_legacy)
       RegisterOp("constexpr_lut_to_dense", IROperator::Make("@shape=u[], @lut, @indices", "lut", nullptr, infer<fill>));
   }

@@ -1,11 +1,11 @@
-// The operators that are available in every program.
+// The common opsets, which every program can use.
 #pragma once
 
 #include "qef/opset.h"
 
 namespace QEF {
 
-// Returns a new opset. `name` is one of tza15 to tza18, and must outlive the opset.
+// Creates a common opset. `name` is one of tza15 to tza18, and must stay valid as long as the opset.
 std::unique_ptr<IROpset> MakeCommonOpset(std::string_view name);
 
 }  // namespace QEF

@@ -22,13 +22,13 @@ constexpr uint32_t all_tensor_types = [] {
   return bits & ~type_bits({IRDataType::String});
 }();
 
-struct Kind {
+struct ParameterKind {
   char letter;
   IRParameter::Accepts accepts;
   uint32_t data_types;
 };
 
-constexpr Kind kinds[] = {
+constexpr ParameterKind parameter_kinds[] = {
     {'i', IRParameter::Accepts::scalar, type_bits({IRDataType::Int32})},
     {'I', IRParameter::Accepts::scalar, type_bits({IRDataType::Int8, IRDataType::Int16, IRDataType::Int32})},
     {'n', IRParameter::Accepts::scalar,
@@ -51,14 +51,14 @@ constexpr Kind kinds[] = {
     {'*', IRParameter::Accepts::any, all_tensor_types},
 };
 
-// Removes a prefix from a text. Returns false if the text doesn't begin with the prefix.
-bool skip_prefix(std::string_view& text, std::string_view prefix) {
+// Removes a prefix from a text. Returns false, and leaves the text unchanged, if it doesn't begin with the prefix.
+bool consume_prefix(std::string_view& text, std::string_view prefix) {
   if (!text.starts_with(prefix)) return false;
   text.remove_prefix(prefix.size());
   return true;
 }
 
-// Calls f for each entry of a list "a, b, c".
+// Calls f for each entry of a list such as "a, b, c".
 template <class F> void for_each_entry(std::string_view text, F&& f) {
   while (!text.empty()) {
     const size_t comma = text.find(", ");
@@ -73,25 +73,25 @@ std::vector<IRParameter> IRParameter::Parse(std::string_view text) {
   std::vector<IRParameter> parameters;
   for_each_entry(text, [&](std::string_view entry) {
     IRParameter parameter{.data_types = all_tensor_types};
-    parameter.is_attribute = skip_prefix(entry, "@");
+    parameter.is_attribute = consume_prefix(entry, "@");
     const size_t end = std::min(entry.find_first_of("=~:.?"), entry.size());
     parameter.name = entry.substr(0, end);
     entry.remove_prefix(end);
     if (parameter.name == "*")
       parameter = {.name = "*", .accepts = Accepts::any, .data_types = all_tensor_types, .is_optional = true};
     parameter.must_be_constant = entry.starts_with('=') || parameter.is_attribute;
-    if (skip_prefix(entry, "=") || skip_prefix(entry, "~") || skip_prefix(entry, ":")) {
-      for (const Kind& kind : kinds)
+    if (consume_prefix(entry, "=") || consume_prefix(entry, "~") || consume_prefix(entry, ":")) {
+      for (const ParameterKind& kind : parameter_kinds)
         if (entry.starts_with(kind.letter)) {
           parameter.accepts = kind.accepts;
           parameter.data_types = kind.data_types;
           entry.remove_prefix(1);
           break;
         }
-      if (skip_prefix(entry, "[]")) parameter.accepts = Accepts::list;
+      if (consume_prefix(entry, "[]")) parameter.accepts = Accepts::list;
     }
-    parameter.is_variadic = skip_prefix(entry, "...");
-    if (skip_prefix(entry, "?")) {
+    parameter.is_variadic = consume_prefix(entry, "...");
+    if (consume_prefix(entry, "?")) {
       parameter.is_optional = true;
       std::from_chars(entry.data(), entry.data() + entry.size(), parameter.default_value);
     }
@@ -127,7 +127,7 @@ IROperator IROperator::Make(std::string_view parameters, std::string_view result
   definition.parameters_ = IRParameter::Parse(parameters);
   if (definition.parameters_.size() > max_parameters) throw std::length_error("an operator with too many parameters");
   for_each_entry(results, [&](std::string_view entry) {
-    Result result;
+    ResultDefinition result;
     const std::string_view type = entry.substr(0, entry.find_first_of(".?"));
     result.is_optional = entry.ends_with('?');
     result.is_variadic = entry.find("...") != entry.npos;
@@ -163,38 +163,43 @@ const IROperator* IROpset::FindOperator(std::string_view canonical_name) const {
 
 namespace {
 
-// Returns the Levenshtein distance: the number of letters to replace, remove or insert to turn one name into the other.
+// Returns the Levenshtein distance of two names: how many letters must be replaced, removed or inserted to turn one
+// into the other.
 size_t edit_distance(std::string_view a, std::string_view b) {
-  std::vector<size_t> row(b.size() + 1);                // distances between the first i letters of a and the beginnings
-                                                        // of b
-  std::iota(row.begin(), row.end(), size_t{0});
+  // distances[j] is the distance between the first i letters of a and the first j letters of b.
+  std::vector<size_t> distances(b.size() + 1);
+  std::iota(distances.begin(), distances.end(), size_t{0});
   for (size_t i = 0; i < a.size(); ++i) {
-    size_t diagonal = std::exchange(row[0], i + 1);
+    size_t diagonal = std::exchange(distances[0], i + 1);
     for (size_t j = 0; j < b.size(); ++j) {
-      const size_t replaced = diagonal + (a[i] != b[j]);
-      diagonal = row[j + 1];
-      row[j + 1] = std::min({replaced, diagonal + 1, row[j] + 1});
+      const size_t replacement_distance = diagonal + (a[i] != b[j]);
+      diagonal = distances[j + 1];
+      distances[j + 1] = std::min({replacement_distance, diagonal + 1, distances[j] + 1});
     }
   }
-  return row.back();
+  return distances.back();
 }
 
 }  // namespace
 
-std::string IROpset::DescribeUnknown(std::string_view name) const {
+std::string IROpset::DescribeUnknownOperator(std::string_view name) const {
   const std::string text = "there is no operator `" + std::string(name) + "`";
-  const std::string_view prefix = name.substr(0, name.find('.') + 1);        // repeated in the suggestion
-  std::string plain(name.substr(prefix.size()));
-  // lower case, for names such as ReLU
-  for (char& c : plain) c = c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
-  // Distance, whether the name doesn't begin with the candidate, and the candidate. The smallest tuple wins, so for
-  // equal distances, `conv` is suggested for `conv2d`.
+  // the opset, such as "veltx."; the suggestion gets the same prefix
+  const std::string_view prefix = name.substr(0, name.find('.') + 1);
+  std::string lowercase_name(name.substr(prefix.size()));
+  // Convert to lower case, so that ReLU is similar to relu.
+  for (char& c : lowercase_name) c = c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
+  // The smallest tuple is suggested. It contains the distance, whether the unknown name doesn't begin with the
+  // operator's name, and the operator's name. The second element makes `conv` the suggestion for `conv2d`.
   using candidate = std::tuple<size_t, bool, std::string_view>;
-  candidate best{std::min<size_t>(plain.size() / 3, 3) + 1, false, {}};
+  candidate best{std::min<size_t>(lowercase_name.size() / 3, 3) + 1, false, {}};
   for (const auto& [op_name, definition] : operators_) {
-    // Skip most names by their lengths, which limit the distance from below.
-    if (std::max(op_name.size(), plain.size()) - std::min(op_name.size(), plain.size()) > std::get<0>(best)) continue;
-    best = std::min(best, candidate{edit_distance(plain, op_name), !plain.starts_with(op_name), op_name});
+    // The difference of the lengths is a lower bound of the distance. It excludes most names.
+    if (std::max(op_name.size(), lowercase_name.size()) - std::min(op_name.size(), lowercase_name.size()) >
+        std::get<0>(best))
+      continue;
+    best = std::min(best,
+                    candidate{edit_distance(lowercase_name, op_name), !lowercase_name.starts_with(op_name), op_name});
   }
   const std::string_view suggestion = std::get<2>(best);
   return suggestion.empty() ? text : text + ": did you mean `" + std::string(prefix) + std::string(suggestion) + "`?";

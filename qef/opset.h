@@ -1,4 +1,4 @@
-// Opsets: the operators that a program can use, with their parameters and results.
+// Opsets: sets of operators, with the definitions of their parameters and results.
 #pragma once
 
 #include <velt/qef/context.h>
@@ -18,12 +18,12 @@ struct IRParameter {
   std::string_view name = {};
   Accepts accepts = Accepts::tensor;  // scalar: a tensor with one element; list: a tensor of rank 1, or with one
                                       // element
-  uint32_t data_types = 0;            // bit n: accepts the data type with code n
-  bool must_be_constant = false;      // its value must be known when the program is parsed
-  bool is_optional = false;           // can be omitted
-  bool is_variadic = false;           // takes one or more values
-  bool is_attribute = false;          // is written as an attribute of the operation
-  int64_t default_value = 0;          // an integer or boolean; used if the argument is omitted
+  uint32_t data_types = 0;            // bit mask of the data types that are accepted
+  bool must_be_constant = false;      // the argument must be known when the program is parsed
+  bool is_optional = false;           // the argument can be omitted
+  bool is_variadic = false;           // the parameter takes one or more values
+  bool is_attribute = false;          // the argument is an attribute of the operation
+  int64_t default_value = 0;          // value of an omitted integer or boolean argument
 
   // Parses a list of parameters, as in the operator table: "x, bias?, strides=i[]?, groups=i?1".
   //   name       a tensor           name=kind  a constant             ...  one or more values
@@ -39,11 +39,11 @@ struct IRParameter {
   // Other kinds:
   //   L a list of tensors    S a state    M a buffer    * a tensor or a list
   static std::vector<IRParameter> Parse(std::string_view text);
-  std::string Describe() const;       // for messages, such as "a list of int32 values"
+  std::string Describe() const;       // returns a description for error messages, such as "a list of int32 values"
   friend bool operator==(const IRParameter&, const IRParameter&) = default;
 };
 
-// The result of a validation function.
+// The result of validating an operation.
 struct ValidationResult {
   enum Code { success = 0, bad_shape = 313, bad_value = 315 };
 
@@ -53,36 +53,37 @@ struct ValidationResult {
   explicit operator bool() const { return code == success; }
 };
 
-// The definition of an operator.
+// The definition of an operator: its parameters and results, and the functions that check it.
 class IROperator {
  public:
   static constexpr size_t max_parameters = 20;
 
-  // Checks a complete operation. It is only called if the parser's options enable validation.
+  // Validates a complete operation. Only called if the parser's options enable validation.
   using Validate = ValidationResult (*)(const IROperation& operation);
-  // Checks the arguments of an operation, and infers the shapes of its results. It is called for every operation.
-  // Returns an error text, or an empty one.
+  // Checks the arguments of an operation, and infers the types of its results. Called for every operation. Returns an
+  // error text, or an empty text on success.
   using Infer = std::string (*)(OperatorCall& call);
 
-  // The data type of a result. It is that of a parameter, or of the first parameter if that one is omitted, or a fixed
-  // type. If neither is set, the program must declare the type of the result.
-  struct Result {
+  // Determines the data type of a result: the type of an argument (`parameter`), or a fixed type (`data_type`). If the
+  // argument is omitted, the first argument's type is used. If neither member is set, programs must declare the type.
+  struct ResultDefinition {
     std::optional<size_t> parameter;
     std::optional<IRDataType> data_type;
-    bool is_optional = false;           // can be omitted
-    bool is_variadic = false;           // can occur several times
+    bool is_optional = false;           // the result can be omitted
+    bool is_variadic = false;           // the operation can have several such results
 
     bool needs_declared_type() const { return !parameter && !data_type; }
   };
 
-  // Makes a definition. `results` lists the data type of each result: the name of a parameter, a data type, or
-  // "written" if it must be declared. As in `IRParameter::Parse`, ? means optional and ... variadic.
+  // Creates a definition. `parameters` is parsed by `IRParameter::Parse`. `results` lists the data type of each result:
+  // the name of a parameter, a data type, or "written" if programs must declare the type. It may end in ? for an
+  // optional result, and in ... for one that can occur several times.
   static IROperator Make(std::string_view parameters, std::string_view results, Validate validate, Infer infer);
 
   std::span<const IRParameter> GetParameters() const { return parameters_; }
-  const IRParameter* FindParameter(std::string_view name) const;      // null if no argument can have this name
-  bool TakesAnyName() const { return !parameters_.empty() && parameters_.back().name == "*"; }
-  std::span<const Result> GetResults() const { return results_; }
+  const IRParameter* FindParameter(std::string_view name) const;      // returns null if there is no such parameter
+  bool AcceptsAnyParameterName() const { return !parameters_.empty() && parameters_.back().name == "*"; }
+  std::span<const ResultDefinition> GetResults() const { return results_; }
   ValidationResult RunValidate(const IROperation& operation) const {
     return validate_ ? validate_(operation) : ValidationResult();
   }
@@ -90,7 +91,7 @@ class IROperator {
 
  private:
   std::vector<IRParameter> parameters_;
-  std::vector<Result> results_;
+  std::vector<ResultDefinition> results_;
   Validate validate_ = nullptr;
   Infer infer_ = nullptr;
 };
@@ -102,15 +103,16 @@ class IROpset {
 
   void RegisterOp(std::string_view name, IROperator definition);
   const IROperator* FindOperator(std::string_view canonical_name) const;
-  // Returns an error text such as "there is no operator `softmx`: did you mean `softmax`?". The suggestion is left out
+  // Returns an error text such as "there is no operator `softmx`: did you mean `softmax`?". The suggestion is omitted
   // if no operator has a similar name.
-  std::string DescribeUnknown(std::string_view name) const;
+  std::string DescribeUnknownOperator(std::string_view name) const;
 
-  // Maps whose string keys can be looked up without making a std::string.
+  // Hash tables with string keys, which can be searched for a std::string_view without an allocation.
   struct Hash : std::hash<std::string_view> { using is_transparent = void; };
   template <class T> using ByName = std::unordered_map<std::string, T, Hash, std::equal_to<>>;
 
-  // Maps the names that programs can use, with and without the opset's prefix, to canonical names.
+  // Maps the names that programs can use to canonical names. Programs can use each name with and without the opset's
+  // prefix.
   const ByName<std::string>& GetReversedOperatorNamesMap() const { return names_; }
 
  private:

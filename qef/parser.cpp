@@ -20,7 +20,8 @@ NameTable::NameTable(Arena& arena, size_t text_size)
 }
 
 Name*& NameTable::find_slot(size_t hash, std::string_view text) {
-  // Lookups usually take a few steps, and some dozens at most in the largest programs.
+  // Limits the time that a program with colliding hashes can take. A lookup usually takes a few steps, and some dozens
+  // in the largest programs.
   constexpr size_t max_steps = 1000;
   const size_t mask = slots_.size() - 1;
   for (size_t step = 0; step < max_steps; ++step) {
@@ -39,8 +40,8 @@ Name& NameTable::operator[](std::string_view text) {
       name = &find_slot(hash, text);
     }
     *name = arena_.make<Name>(Name{.hash = hash});
-    (*name)->text = arena_.copy(text);                // allocated after the name itself, so that both are in the same
-                                                      // cache line
+    // Copied after the entry has been created, so that both are in the same cache line.
+    (*name)->text = arena_.copy(text);
   }
   return **name;
 }
@@ -116,7 +117,7 @@ Parser::Parser(const std::shared_ptr<const QEFContext>& context, const ParserOpt
 }
 
 std::unique_ptr<IRProgram> Parser::parse() {
-  next_ = lexer_.next();
+  next_ = lexer_.next_token();
   expect("qef");
   if (next_.kind != token::integer || next_.text != "1") throw_expected("version 1 of the format");
   advance();
@@ -125,11 +126,11 @@ std::unique_ptr<IRProgram> Parser::parse() {
 }
 
 std::unique_ptr<IRProgram> Parser::finish_program() {
-  for (const FunctionCall& call : function_calls_) check_call(call);
+  for (const FunctionCall& call : function_calls_) check_function_call(call);
   return std::make_unique<IRProgram>(context_, storage_, objects_, std::move(functions_));
 }
 
-// Parses names and types up to the closing parenthesis. The names are defined later, when the block begins.
+// Parses the names and types of inputs, and the closing parenthesis. The names are defined when the block begins.
 std::span<const IRNamedValueType> Parser::parse_inputs() {
   std::vector<IRNamedValueType> inputs;
   input_positions_.clear();
@@ -178,7 +179,7 @@ void Parser::add_function(position pos, std::string_view name, std::string_view 
                                  objects_->copy(std::span<const IRNamedValueType>(sorted_inputs)), block);
 }
 
-// Parses a block from its opening brace to the closing one.
+// Parses a block, including its braces.
 const IRBlock* Parser::parse_block(std::span<const IRNamedValueType> inputs) {
   const NestingGuard level(block_depth_, next_.pos, "blocks");
   const OpenBlock open = open_block(inputs);
@@ -192,7 +193,7 @@ const IRBlock* Parser::parse_block(std::span<const IRNamedValueType> inputs) {
   if (!next_.is('}')) {
     do {
       const position value_pos = next_.pos;
-      returned.push_back(returned_value(parse_name("the name of a value"), value_pos));
+      returned.push_back(check_returned_value(parse_name("the name of a value"), value_pos));
     } while (accept(','));
   }
   expect('}');
@@ -200,7 +201,7 @@ const IRBlock* Parser::parse_block(std::span<const IRNamedValueType> inputs) {
   return open.block;
 }
 
-const IRNamedValueType& Parser::returned_value(const Name& name, position pos) const {
+const IRNamedValueType& Parser::check_returned_value(const Name& name, position pos) const {
   const IRNamedValueType& value = find_value(name, pos);
   const IRTensorValueType* tensor = value.GetType().TryAsTensorType();
   const bool is_returnable = tensor ? tensor->GetDataType() != IRDataType::String
@@ -277,7 +278,7 @@ const IROperation* Parser::parse_constant() {
 }
 
 void Parser::parse_result(Name& name, position pos) {
-  Result result{&name, pos, nullptr, {}};
+  DeclaredResult result{&name, pos, nullptr, {}};
   if (accept(':')) {
     result.type_pos = next_.pos;
     result.type = &parse_type();
@@ -288,7 +289,7 @@ void Parser::parse_result(Name& name, position pos) {
 const IROperation* Parser::parse_statement() {
   const size_t first_result = results_.size();
   const token first = take_token();
-  Operator op;
+  OperatorReference op;
   if (next_.is('(') || next_.is('.')) {
     op = parse_operator_name(first);
   } else {
@@ -308,7 +309,7 @@ const IROperation* Parser::parse_statement() {
   const Annotations annotations = parse_annotations();
   if (op.definition) check_arguments(op, annotations.attributes);
   if (next_.is("do")) {
-    const OperatorCall outer_call = operator_call_;           // overwritten by the operations of the blocks
+    const OperatorCall outer_call = operator_call_;           // the operations in the blocks overwrite `operator_call_`
     std::vector<const IRBlock*> blocks;
     while (accept("do")) {
       const auto block_inputs = accept('(') ? parse_inputs() : std::span<const IRNamedValueType>();
@@ -325,9 +326,9 @@ const IROperation* Parser::parse_statement() {
   return operation;
 }
 
-// Creates an operation whose arguments are checked already, and defines its results.
-const IROperation* Parser::make_operation(const Operator& op, IROperation::Parts& parts, position pos,
-                                          const Annotations& annotations, std::span<const Result> declared) {
+// Creates an operation whose arguments have been checked, infers the types of its results, and defines their names.
+const IROperation* Parser::make_operation(const OperatorReference& op, IROperation::Parts& parts, position pos,
+                                          const Annotations& annotations, std::span<const DeclaredResult> declared) {
   parts.outputs = infer_results(op, declared);
   for (size_t i = 0; i < declared.size(); ++i) define_name(*declared[i].name, declared[i].pos, parts.outputs[i]);
   const IROperation* operation =
@@ -335,41 +336,41 @@ const IROperation* Parser::make_operation(const Operator& op, IROperation::Parts
   if (op.definition && options_.GetValidate())
     if (const ValidationResult validation = op.definition->RunValidate(*operation); !validation)
       throw ParseError(op.pos, std::string(op.name) + ": " + validation.text);
-  if (op.definition && op.definition->TakesAnyName()) function_calls_.push_back({operation, op.pos});
+  if (op.definition && op.definition->AcceptsAnyParameterName()) function_calls_.push_back({operation, op.pos});
   return operation;
 }
 
-// Compares a call with the function that it calls. Missing functions are ignored here, and reported when the calling
-// function is compiled.
-void Parser::check_call(const FunctionCall& call) const {
+// Checks the arguments and results of a call against the called function. If the function doesn't exist, the compiler
+// will report this.
+void Parser::check_function_call(const FunctionCall& call) const {
   const IROperation& operation = *call.operation;
   const std::string& callee_name = operation.GetAttribute("function").GetScalar<std::string>();
   const auto found = functions_.find(callee_name);
   if (found == functions_.end()) return;
   const IRFunction& callee = *found->second;
-  const auto refuse = [&](const std::string& text) { throw ParseError(call.pos, "call: " + text); };
+  const auto throw_error = [&](const std::string& text) { throw ParseError(call.pos, "call: " + text); };
 
-  // Arguments and inputs are both sorted by name.
+  // Both arguments and inputs are sorted by name, so one pass compares them.
   const IRParameterArguments *argument = operation.GetParameters().begin(), *end = operation.GetParameters().end();
   for (const IRNamedValueType& input : callee.GetInputs()) {
     if (argument == end || argument->name > input.GetName())
-      refuse(quote(callee_name) + " needs " + std::string(input.GetName()));
+      throw_error(quote(callee_name) + " needs " + std::string(input.GetName()));
     if (argument->name < input.GetName()) break;
     const IRValueType& argument_type = (argument++)->arguments[0].GetType();
     if (!is_assignable(argument_type, input.GetType()))
-      refuse(std::string(input.GetName()) + " is " + argument_type.ToString() + ", " + quote(callee_name) + " takes " +
-             input.GetType().ToString());
+      throw_error(std::string(input.GetName()) + " is " + argument_type.ToString() + ", " + quote(callee_name) +
+                  " takes " + input.GetType().ToString());
   }
-  if (argument != end) refuse(quote(callee_name) + " has no input " + quote(argument->name));
+  if (argument != end) throw_error(quote(callee_name) + " has no input " + quote(argument->name));
 
   const auto returned = callee.GetBlock().GetOutputs(), results = operation.GetOutputs();
   if (returned.size() != results.size())
-    refuse(quote(callee_name) + " returns " + std::to_string(returned.size()) + " values, not " +
-           std::to_string(results.size()));
+    throw_error(quote(callee_name) + " returns " + std::to_string(returned.size()) + " values, not " +
+                std::to_string(results.size()));
   for (size_t i = 0; i < results.size(); ++i)
     if (!is_assignable(returned[i].GetType(), results[i].GetType()))
-      refuse(std::string(results[i].GetName()) + " is " + returned[i].GetType().ToString() + ", not " +
-             results[i].GetType().ToString());
+      throw_error(std::string(results[i].GetName()) + " is " + returned[i].GetType().ToString() + ", not " +
+                  results[i].GetType().ToString());
 }
 
 // --- Entry points
@@ -378,8 +379,8 @@ namespace {
 
 constexpr size_t max_text_size = size_t{1} << 30;
 
-// Reads a whole file. Returns false and sets `error` on failure. The file isn't mapped, because its text could change
-// while it is parsed.
+// Reads a whole file. On failure, sets `error` and returns false. The file isn't mapped into memory, because another
+// program could change the text while it is parsed.
 bool read_file(const std::string& path, std::string& content, std::string& error) {
   std::FILE* file = std::fopen(path.c_str(), "rbe");
   struct stat status;
@@ -388,7 +389,7 @@ bool read_file(const std::string& path, std::string& content, std::string& error
   if (is_read) {
     content.resize(static_cast<size_t>(std::clamp<off_t>(status.st_size, 0, max_text_size)) + 1);
     do {
-      // The file has grown, or isn't a regular file.
+      // Continue if the file has grown, or its size is unknown because it is a pipe or device.
       if (size == content.size()) content.resize(2 * size);
       n = std::fread(content.data() + size, 1, content.size() - size, file);
       size += n;
@@ -407,7 +408,7 @@ namespace Text {
 
 std::unique_ptr<IRProgram> ParseProgram(const std::shared_ptr<const QEFContext>& context, ParserOptions& options,
                                         std::string_view text) {
-  const velt::default_fp_environment arithmetic;              // sets the rounding mode for parsing numbers
+  const velt::default_fp_environment arithmetic;              // Numbers must be rounded to nearest.
   options.SetError({});
   const std::string& path = options.GetPath();
   const std::string file = path.substr(path.rfind('/') + 1);

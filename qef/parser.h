@@ -1,5 +1,5 @@
-// Parses the text of a program, and checks each statement when it is complete. ProgramBuilder uses the same functions,
-// except those that read tokens.
+// Parses the text of a program. Each statement is checked as soon as it has been parsed. ProgramBuilder uses the same
+// class, without the functions that read tokens.
 //
 //   parser.cpp            functions, blocks, statements, and scopes of names
 //   parser_values.cpp     types and literals
@@ -13,22 +13,23 @@
 
 namespace QEF {
 
-// A name, and what it refers to at the current position in the text.
+// An entry in the table of names. Besides the name, it has the value that the name currently refers to, and the result
+// of the last search for an operator with this name.
 struct Name {
   size_t hash = 0;
   std::string_view text = {};
-  const IRNamedValueType* value = nullptr;      // null: not defined
-  uint32_t block_id = 0;                        // block that defines the value
+  const IRNamedValueType* value = nullptr;      // null if no value has this name
+  uint32_t block_id = 0;                        // the block in which the value was defined
   bool is_reserved = false;
-  uint32_t list_id = 0;                         // last list of parameters or attributes that contains the name
-  const IROpset* opset = nullptr;               // opset in which the name was last looked up as an operator
-  const IROperator* definition = nullptr;       // result of that lookup
+  uint32_t list_id = 0;                         // last list that contains the name, to detect duplicates
+  const IROpset* opset = nullptr;               // the opset that was last searched for an operator with this name
+  const IROperator* definition = nullptr;       // the operator that was found, or null
 };
 
 class NameTable {
  public:
   NameTable(Arena& arena, size_t text_size);
-  Name& operator[](std::string_view text);      // references stay valid
+  Name& operator[](std::string_view text);      // finds or creates the entry of a name
 
  private:
   Name*& find_slot(size_t hash, std::string_view text);
@@ -42,10 +43,10 @@ class NameTable {
 class Parser {
  public:
   Parser(const std::shared_ptr<const QEFContext>& context, const ParserOptions& options, std::string_view text);
-  std::unique_ptr<IRProgram> parse();           // throws ParseError
+  std::unique_ptr<IRProgram> parse();           // throws ParseError if the program is invalid
 
  protected:
-  // Limits the nesting of blocks and literals, so that no text can cause a stack overflow.
+  // Limits the nesting of blocks and literals to 64 levels, so that no program can overflow the stack.
   class NestingGuard {
    public:
     NestingGuard(int& depth, position pos, const char* what) : depth_(depth) {
@@ -60,7 +61,7 @@ class Parser {
   };
 
   // --- Tokens
-  void advance() { next_ = lexer_.next(); }
+  void advance() { next_ = lexer_.next_token(); }
   token take_token();
   bool accept(char sign) { return next_.is(sign) && (advance(), true); }
   bool accept(std::string_view word) { return next_.is(word) && (advance(), true); }
@@ -71,7 +72,7 @@ class Parser {
     if (!accept(word)) throw_expected(quote(word));
   }
   [[noreturn]] void throw_expected(std::string_view what) const;
-  // Parses entries that are separated by commas, and the closing character.
+  // Parses a list of entries that are separated by commas, and the closing character.
   template <class F> void parse_entries(char closing, F&& parse_entry) {
     do parse_entry();
     while (accept(','));
@@ -86,11 +87,11 @@ class Parser {
     NamedSpan<IRAttribute> attributes;
     std::string_view location;
   };
-  // A result of an operation, as declared in the text.
-  struct Result {
+  // A result of an operation, as written in the program.
+  struct DeclaredResult {
     Name* name;
     position pos;
-    const IRValueType* type;                    // null if omitted
+    const IRValueType* type;                    // the declared type, or null
     position type_pos;
   };
   struct FunctionCall {
@@ -103,7 +104,7 @@ class Parser {
     uint32_t block_id;
   };
 
-  // A block whose operations are being parsed, and the state of the parser to restore at its end.
+  // A block that is being parsed, and the parser's state that is restored at the end of the block.
   struct OpenBlock {
     IRBlock* block;
     size_t first_shadowed, first_operation;
@@ -113,7 +114,7 @@ class Parser {
 
   Name& parse_name(std::string_view what);
   Name& get_unreserved_name(const token& word);
-  // Parses a name in a list of parameters or attributes. It must not occur in the list before, but can be a keyword.
+  // Parses the name of a parameter or attribute. It must not occur twice in the same list, and may be a reserved word.
   std::string_view parse_unique_name(uint32_t list_id, std::string_view what);
   std::string_view check_unique_name(uint32_t list_id, Name& name, position pos) const;
   std::span<const IRNamedValueType> parse_inputs();
@@ -123,11 +124,12 @@ class Parser {
   void add_function(position pos, std::string_view name, std::string_view opset,
                     std::span<const IRNamedValueType> inputs, const Annotations& annotations, const IRBlock& block);
   const IRBlock* parse_block(std::span<const IRNamedValueType> inputs);
-  OpenBlock open_block(std::span<const IRNamedValueType> inputs);     // uses the positions in input_positions_
-  void restore_names(size_t first_shadowed);    // Restores what names referred to before the definitions from
-                                                // `first_shadowed` on.
+  // Begins a block. `input_positions_` must have the positions of the inputs in the text.
+  OpenBlock open_block(std::span<const IRNamedValueType> inputs);
+  // Undoes the definitions that have added entries to `shadowed_names_` since it had `first_shadowed` entries.
+  void restore_names(size_t first_shadowed);
   void close_block(const OpenBlock& open, std::span<const IRNamedValueType> returned);
-  const IRNamedValueType& returned_value(const Name& name, position pos) const;
+  const IRNamedValueType& check_returned_value(const Name& name, position pos) const;
   const IROperation* parse_constant();
   const IROperation* parse_statement();
   void parse_result(Name& name, position pos);
@@ -135,11 +137,11 @@ class Parser {
   IRLocation make_location(position pos, std::string_view text) const { return {file_, pos.line, pos.column, text}; }
   void define_name(Name& name, position pos, const IRNamedValueType& value);
   const IRNamedValueType& find_value(const Name& name, position pos) const;
-  void check_call(const FunctionCall& call) const;
+  void check_function_call(const FunctionCall& call) const;
   std::unique_ptr<IRProgram> finish_program();
 
   // --- parser_values.cpp
-  // The elements of a literal that is being parsed. Their number isn't known yet.
+  // Collects the elements of a literal, before their number is known.
   struct Elements {
     const IRDataTypeInfo* type;
     size_t count;
@@ -150,12 +152,12 @@ class Parser {
     void append(const token& element);
     template <class T> void append_bytes(T value);
     void append_bits(unsigned value);
-    void repeat(size_t total);                  // repeats the only element up to `total` elements
+    void repeat(size_t total);                  // fills a tensor of `total` elements with the only element
   };
 
   const IRValueType& parse_type();
   IRTensorValueType parse_tensor_type();
-  IRTensorValueType parse_non_string_tensor_type();  // strings are only allowed in constants
+  IRTensorValueType parse_non_string_tensor_type();  // only constants can be strings
   const IRTensorValueType& intern_type(const IRTensorValueType& type);
   shape parse_sizes();
   int64_t parse_size();
@@ -173,58 +175,61 @@ class Parser {
   const IRValue& parse_dictionary();
 
   // --- parser_operators.cpp
-  struct Operator {
+  struct OperatorReference {
     std::string_view name;
-    const IROpset* opset;                       // null if the text doesn't name an opset
-    const IROperator* definition;               // null if the opset doesn't contain the operator, or if checks are off
+    const IROpset* opset;                       // null if the operator's name has no opset as a prefix
+    const IROperator* definition;               // null if the opset has no such operator, or checks are disabled
     position pos;
   };
-  struct Argument {
+  struct ParsedArgument {
     IRParameterArguments values;
-    const IRParameter* parameter;               // null if the operator has no parameter of this name
+    const IRParameter* parameter;               // null if the operator has no such parameter
     position pos;
   };
 
-  Operator parse_operator_name(const token& first);
-  Operator find_prefixed_operator(const Name& opset, Name& operator_name, position pos);
+  OperatorReference parse_operator_name(const token& first);
+  OperatorReference find_prefixed_operator(const Name& opset, Name& operator_name, position pos);
   const IROperator* find_operator(const IROpset& opset, Name& name) const;
   NamedSpan<IRParameterArguments> parse_arguments(const IROperator* definition);
-  // takes the values from values_
+  // the argument's values are taken from `values_`
   void add_argument(const IROperator* definition, std::string_view name, position pos);
-  NamedSpan<IRParameterArguments> sort_arguments();
-  void check_arguments(const Operator& op, const NamedSpan<IRAttribute>& attributes);
-  std::span<const IRNamedValueType> infer_results(const Operator& op, std::span<const Result> declared);
-  const IRValueType& infer_result_type(const IROperator::Result& definition, size_t i, const Result& declared);
-  const IROperation* make_operation(const Operator& op, IROperation::Parts& parts, position pos,
-                                    const Annotations& annotations, std::span<const Result> declared);
+  NamedSpan<IRParameterArguments> copy_sorted_arguments();
+  void check_arguments(const OperatorReference& op, const NamedSpan<IRAttribute>& attributes);
+  std::span<const IRNamedValueType> infer_results(const OperatorReference& op,
+                                                  std::span<const DeclaredResult> declared);
+  const IRValueType& infer_result_type(const IROperator::ResultDefinition& definition, size_t i,
+                                       const DeclaredResult& declared);
+  const IROperation* make_operation(const OperatorReference& op, IROperation::Parts& parts, position pos,
+                                    const Annotations& annotations, std::span<const DeclaredResult> declared);
 
   std::shared_ptr<const QEFContext> context_;
   const ParserOptions& options_;
-  std::shared_ptr<Storage> storage_;            // types and constants
-  std::shared_ptr<Arena> objects_;              // all other objects of the program
-  std::string_view file_;                       // name of the file without its folder, for messages
-  std::string folder_;                          // ends in a slash; empty for the current folder
+  std::shared_ptr<Storage> storage_;            // contains types and constants
+  std::shared_ptr<Arena> objects_;              // contains all other objects of the program
+  std::string_view file_;                       // file name without its directory, for error messages
+  std::string folder_;                          // directory with a trailing slash, or empty
   Lexer lexer_;
   token next_;
   NameTable names_;
 
   IRProgram::Functions functions_;
-  const IROpset* opset_ = nullptr;              // of the current function
-  std::vector<FunctionCall> function_calls_;    // checked at the end, since called functions may be defined later
+  const IROpset* opset_ = nullptr;              // opset of the current function
+  // Calls are checked at the end of the program, since a function may be defined after its callers.
+  std::vector<FunctionCall> function_calls_;
   const IRBlock* current_block_ = nullptr;
   uint32_t block_id_ = 0, last_block_id_ = 0, last_list_id_ = 0;
   int block_depth_ = 0, literal_depth_ = 0;
-  size_t filled_bytes_ = 0;                     // bytes of constants that repeat a single value
-  std::array<const IRTensorValueType*, 64> recent_types_{};   // cache, since most programs use few different types
+  size_t filled_bytes_ = 0;                     // size of constants that repeat one value
+  std::array<const IRTensorValueType*, 64> recent_types_{};   // cache, since few types are used
 
-  // Stacks. The elements of the current block are above those of the blocks around it.
-  std::vector<ShadowedName> shadowed_names_;    // what names referred to before they were redefined
+  // Stacks for nested blocks. The entries of the current block are at the end.
+  std::vector<ShadowedName> shadowed_names_;    // previous meanings of redefined names
   std::vector<const IROperation*> operations_;
-  std::vector<Result> results_;
+  std::vector<DeclaredResult> results_;
 
-  // Buffers for the current operation, literal or list of inputs.
+  // Buffers that are reused for each operation, literal or list of inputs.
   std::vector<position> input_positions_;
-  std::vector<Argument> arguments_;
+  std::vector<ParsedArgument> arguments_;
   std::vector<IRArgument> values_;
   std::vector<IRParameterArguments> sorted_arguments_;
   std::vector<IRNamedValueType> outputs_;
@@ -232,15 +237,15 @@ class Parser {
   Elements elements_;
 };
 
-// Return the number of elements and bytes of a tensor. Its sizes must be known.
+// Return the number of elements and of bytes in a tensor whose sizes are all known.
 uint64_t element_count(const IRTensorValueType& type);
 uint64_t byte_count(const IRTensorValueType& type);
 
-// Whether a value can be used where the declared type is expected. Sizes that are unknown in the declared type can have
-// any value.
+// Whether a value of one type can be used where another type is declared. An unknown size in the declared type accepts
+// any size.
 bool is_assignable(const IRValueType& value, const IRValueType& declared);
 
-// Whether a tensor has at most 2^62 bits.
-bool fits_in_memory(const shape& sizes, IRDataType type);
+// Whether a tensor has at most 2^62 bits, the maximum for all tensors.
+bool is_supported_tensor_size(const shape& sizes, IRDataType type);
 
 }  // namespace QEF

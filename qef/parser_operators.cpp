@@ -5,7 +5,7 @@
 namespace QEF {
 namespace {
 
-// Whether a parameter accepts a type. Unknown sizes are accepted.
+// Whether a parameter accepts arguments of this type. Unknown sizes are accepted, and checked at run time.
 bool accepts_type(const IRParameter& parameter, const IRValueType& type) {
   using enum IRParameter::Accepts;
   switch (parameter.accepts) {
@@ -44,10 +44,10 @@ bool is_assignable(const IRValueType& value, const IRValueType& declared) {
     return list && is_assignable(list->GetElementType(), declared_list->GetElementType()) &&
            (declared_list->GetLength() < 0 || declared_list->GetLength() == list->GetLength());
   }
-  return value.ToString() == declared.ToString();       // states and buffers must have the same layout
+  return value.ToString() == declared.ToString();       // States and buffers must have exactly the same type.
 }
 
-// Caches the result in the name, since most operators are used many times.
+// Returns an operator of an opset, or null. The result is cached in `name`, since most operators are used many times.
 const IROperator* Parser::find_operator(const IROpset& opset, Name& name) const {
   if (!options_.GetCheck()) return nullptr;
   if (name.opset != &opset) {
@@ -57,22 +57,23 @@ const IROperator* Parser::find_operator(const IROpset& opset, Name& name) const 
   return name.definition;
 }
 
-// Parses the rest of an operator's name. The first word, which is an opset if a point follows, has been read.
-Parser::Operator Parser::parse_operator_name(const token& first) {
+// Parses the rest of an operator's name. `first` is the first word of the name: the opset if a point follows, otherwise
+// the operator.
+Parser::OperatorReference Parser::parse_operator_name(const token& first) {
   Name& word = get_unreserved_name(first);
   if (!accept('.')) return {word.text, nullptr, find_operator(*opset_, word), first.pos};
   return find_prefixed_operator(word, parse_name("the name of an operator"), first.pos);
 }
 
-Parser::Operator Parser::find_prefixed_operator(const Name& prefix, Name& operator_name, position pos) {
+Parser::OperatorReference Parser::find_prefixed_operator(const Name& prefix, Name& operator_name, position pos) {
   const IROpset* opset = context_->GetOpset(prefix.text);
   if (!opset) throw ParseError(pos, "there is no opset " + quote(prefix.text));
   const std::string_view full_name = names_[std::string(prefix.text) + "." + std::string(operator_name.text)].text;
   return {full_name, opset, find_operator(*opset, operator_name), pos};
 }
 
-// Parses arguments after the opening parenthesis. Returns them sorted by name; arguments_ has them in the order of the
-// text.
+// Parses the arguments of an operation, after the opening parenthesis. Returns the arguments sorted by name.
+// `arguments_` keeps them in the order of the text.
 NamedSpan<IRParameterArguments> Parser::parse_arguments(const IROperator* definition) {
   arguments_.clear();
   const auto parse_value = [&] {
@@ -92,7 +93,7 @@ NamedSpan<IRParameterArguments> Parser::parse_arguments(const IROperator* defini
     else parse_value();
     add_argument(definition, name, pos);
   });
-  return sort_arguments();
+  return copy_sorted_arguments();
 }
 
 void Parser::add_argument(const IROperator* definition, std::string_view name, position pos) {
@@ -100,41 +101,41 @@ void Parser::add_argument(const IROperator* definition, std::string_view name, p
                         definition ? definition->FindParameter(name) : nullptr, pos});
 }
 
-NamedSpan<IRParameterArguments> Parser::sort_arguments() {
+NamedSpan<IRParameterArguments> Parser::copy_sorted_arguments() {
   sorted_arguments_.clear();
-  for (const Argument& argument : arguments_) sorted_arguments_.push_back(argument.values);
+  for (const ParsedArgument& argument : arguments_) sorted_arguments_.push_back(argument.values);
   std::ranges::sort(sorted_arguments_, {}, &IRParameterArguments::name);
   return NamedSpan(objects_->copy(std::span<const IRParameterArguments>(sorted_arguments_)));
 }
 
-// Checks arguments_ against the operator's parameters, and passes them to operator_call_.
-void Parser::check_arguments(const Operator& op, const NamedSpan<IRAttribute>& attributes) {
+// Checks `arguments_` against the operator's parameters, and copies them to `operator_call_`.
+void Parser::check_arguments(const OperatorReference& op, const NamedSpan<IRAttribute>& attributes) {
   const std::span<const IRParameter> parameters = op.definition->GetParameters();
-  const auto refuse = [&](position pos, const std::string& text) {
+  const auto throw_error = [&](position pos, const std::string& text) {
     throw ParseError(pos, std::string(op.name) + ": " + text);
   };
   operator_call_.reset(*storage_, *op.definition);
 
   const auto check_value = [&](const IRParameter& parameter, const IRArgument& value, position pos) {
     if (!accepts_type(parameter, value.GetType()))
-      refuse(pos,
-             std::string(parameter.name) + " takes " + parameter.Describe() + ", not " + value.GetType().ToString());
+      throw_error(
+          pos, std::string(parameter.name) + " takes " + parameter.Describe() + ", not " + value.GetType().ToString());
     if (parameter.must_be_constant && !value.TryGetValue())
-      refuse(pos, std::string(parameter.name) + " must be a constant, " + quote(value.GetName()) + " is none");
+      throw_error(pos, std::string(parameter.name) + " must be a constant, " + quote(value.GetName()) + " is none");
   };
 
-  for (const Argument& argument : arguments_) {
+  for (const ParsedArgument& argument : arguments_) {
     const IRParameter* parameter = argument.parameter;
     if (!parameter) {
       std::string parameter_names;
       for (const IRParameter& p : parameters)
         if (!p.is_attribute) parameter_names += (parameter_names.empty() ? "" : ", ") + std::string(p.name);
-      refuse(argument.pos, "there is no parameter " + quote(argument.values.name) +
-                               (parameter_names.empty() ? "" : "; it takes " + parameter_names));
+      throw_error(argument.pos, "there is no parameter " + quote(argument.values.name) +
+                                    (parameter_names.empty() ? "" : "; it takes " + parameter_names));
     }
     const auto values = argument.values.arguments;
     if (values.size() > 1 && !parameter->is_variadic)
-      refuse(argument.pos, std::string(parameter->name) + " takes one value");
+      throw_error(argument.pos, std::string(parameter->name) + " takes one value");
     for (const IRArgument& value : values) check_value(*parameter, value, argument.pos);
     operator_call_.set_arguments(static_cast<size_t>(parameter - parameters.data()), values);
   }
@@ -149,27 +150,28 @@ void Parser::check_arguments(const Operator& op, const NamedSpan<IRAttribute>& a
       }
     }
     if (!parameter.is_optional && !operator_call_.has_argument(i))
-      refuse(op.pos, (parameter.is_attribute ? "attribute " : "") + std::string(parameter.name) + " is missing");
+      throw_error(op.pos, (parameter.is_attribute ? "attribute " : "") + std::string(parameter.name) + " is missing");
   }
 }
 
-// Infers the types of an operation's results, and checks the declared ones.
-std::span<const IRNamedValueType> Parser::infer_results(const Operator& op, std::span<const Result> declared) {
+// Infers the types of an operation's results, and checks the declared types against them.
+std::span<const IRNamedValueType> Parser::infer_results(const OperatorReference& op,
+                                                        std::span<const DeclaredResult> declared) {
   std::vector<IRNamedValueType>& outputs = outputs_;
   outputs.clear();
   if (!op.definition) {
-    for (const Result& result : declared) {
+    for (const DeclaredResult& result : declared) {
       if (!result.type && !options_.GetCheck())
         throw ParseError(result.pos, "the type of " + quote(result.name->text) + " must be written");
-      if (!result.type) throw ParseError(op.pos, (op.opset ? op.opset : opset_)->DescribeUnknown(op.name));
+      if (!result.type) throw ParseError(op.pos, (op.opset ? op.opset : opset_)->DescribeUnknownOperator(op.name));
       outputs.emplace_back(result.name->text, *result.type);
     }
     return objects_->copy(std::span<const IRNamedValueType>(outputs));
   }
 
-  const std::span<const IROperator::Result> definitions = op.definition->GetResults();
+  const std::span<const IROperator::ResultDefinition> definitions = op.definition->GetResults();
   const size_t max_count = definitions.size(),
-               min_count = max_count - std::ranges::count_if(definitions, &IROperator::Result::is_optional);
+               min_count = max_count - std::ranges::count_if(definitions, &IROperator::ResultDefinition::is_optional);
   const bool is_variadic = max_count > 0 && definitions.back().is_variadic;
   if (declared.size() < min_count || (declared.size() > max_count && !is_variadic))
     throw ParseError(op.pos, std::string(op.name) + " has " + std::to_string(min_count) +
@@ -189,32 +191,33 @@ std::span<const IRNamedValueType> Parser::infer_results(const Operator& op, std:
   if (const std::string problem = op.definition->GetInfer()(operator_call_); !problem.empty())
     throw ParseError(op.pos, std::string(op.name) + ": " + problem);
   for (size_t i = 0; i < declared.size(); ++i) {
-    const IROperator::Result& definition = definitions[std::min(i, max_count - 1)];
+    const IROperator::ResultDefinition& definition = definitions[std::min(i, max_count - 1)];
     outputs.emplace_back(declared[i].name->text, infer_result_type(definition, i, declared[i]),
                          operator_call_.results[i].value);
   }
   return objects_->copy(std::span<const IRNamedValueType>(outputs));
 }
 
-const IRValueType& Parser::infer_result_type(const IROperator::Result& definition, size_t i, const Result& declared) {
-  const auto mismatch = [&](const IRValueType& inferred) {
+const IRValueType& Parser::infer_result_type(const IROperator::ResultDefinition& definition, size_t i,
+                                             const DeclaredResult& declared) {
+  const auto make_mismatch_error = [&](const IRValueType& inferred) {
     return ParseError(declared.type_pos, std::string(declared.name->text) + " is " + inferred.ToString() + ", not " +
                                               declared.type->ToString());
   };
-  // The inferred type is at least as specific as the declared one, except if its rank is unknown.
+  // Use the inferred type, which is at least as specific as the declared one, unless its rank is unknown.
   if (const IRValueType* inferred = operator_call_.results[i].type) {
-    if (declared.type && !is_assignable(*inferred, *declared.type)) throw mismatch(*inferred);
+    if (declared.type && !is_assignable(*inferred, *declared.type)) throw make_mismatch_error(*inferred);
     const IRTensorValueType* tensor = inferred->TryAsTensorType();
     return declared.type && tensor && !tensor->HasFixedRank() ? *declared.type : *inferred;
   }
 
-  // Declared data types are only checked when the operator is compiled.
+  // A declared data type is used without a check here; the compiler reports types that the operator doesn't support.
   const IRTensorValueType* declared_tensor = declared.type ? declared.type->TryAsTensorType() : nullptr;
   if (!declared_tensor && definition.needs_declared_type())
     throw ParseError(declared.type_pos,
                      std::string(declared.name->text) + " is a tensor, not " + declared.type->ToString());
-  const IRTensorValueType* argument_tensor = nullptr;   // type of an argument, which is reused if it equals the
-                                                        // result's
+  // Type of the argument that determines the data type. It is reused if the result has the same type.
+  const IRTensorValueType* argument_tensor = nullptr;
   if (definition.parameter) {
     const size_t parameter = operator_call_.has_argument(*definition.parameter) ? *definition.parameter : 0;
     argument_tensor = operator_call_.argument_type(parameter).TryAsTensorType();
@@ -226,12 +229,12 @@ const IRValueType& Parser::infer_result_type(const IROperator::Result& definitio
   const shape& sizes = operator_call_.result_shapes[i];
   const IRTensorValueType inferred =
       operator_call_.has_unknown_rank() ? IRTensorValueType(data_type) : IRTensorValueType(data_type, sizes);
-  if (declared.type && !is_assignable(inferred, *declared.type)) throw mismatch(inferred);
+  if (declared.type && !is_assignable(inferred, *declared.type)) throw make_mismatch_error(inferred);
   if (operator_call_.has_unknown_rank()) return declared.type ? *declared.type : intern_type(inferred);
   if (argument_tensor && argument_tensor->GetDataType() == data_type && argument_tensor->HasFixedRank() &&
       argument_tensor->GetShape() == sizes)
     return *argument_tensor;
-  if (!fits_in_memory(sizes, data_type))
+  if (!is_supported_tensor_size(sizes, data_type))
     throw ParseError(declared.pos, quote(declared.name->text) + " has more than 2^62 bits");
   return intern_type(inferred);
 }

@@ -14,13 +14,13 @@ namespace {
 constexpr uint64_t max_tensor_bits = uint64_t{1} << 62;
 constexpr size_t max_filled_bytes = size_t{64} << 20;
 
-// Returns the number of elements, where unknown sizes count as 1. Returns nullopt if the tensor is too large with
-// elements of `bits` bits.
+// Returns the number of elements, with 1 for each unknown size. Returns nullopt if elements of `bits` bits would exceed
+// the maximum size of a tensor.
 std::optional<uint64_t> count_elements(const shape& sizes, unsigned bits) {
   uint64_t total_bits = std::max(bits, 1u), count = 1;
   for (int64_t n : sizes.sizes()) {
     if (n < 0) continue;
-    // can't overflow: it is at most `total_bits`, which ignores factors of 0
+    // `count` can't overflow: it is at most `total_bits`, in which sizes of 0 count as 1.
     count *= static_cast<uint64_t>(n);
     const auto product = velt::checked_mul(total_bits, static_cast<uint64_t>(std::max<int64_t>(n, 1)));
     if (!product || *product > max_tensor_bits) return std::nullopt;
@@ -29,12 +29,13 @@ std::optional<uint64_t> count_elements(const shape& sizes, unsigned bits) {
   return count;
 }
 
-// Returns a shared type for scalars, so that constants needn't have types of their own.
+// Returns the type of scalars with this data type. All programs share these objects.
 const IRTensorValueType& scalar_type(IRDataType type) {
   const auto& types = velt::platform::lazy_static<[] {
-    std::array<std::optional<IRTensorValueType>, 32> all;
-    for (const IRDataTypeInfo& row : data_type_table) all[static_cast<size_t>(row.type)].emplace(row.type, shape());
-    return all;
+    std::array<std::optional<IRTensorValueType>, 32> scalar_types;
+    for (const IRDataTypeInfo& row : data_type_table)
+      scalar_types[static_cast<size_t>(row.type)].emplace(row.type, shape());
+    return scalar_types;
   }>();
   return *types[static_cast<size_t>(type)];
 }
@@ -47,7 +48,7 @@ bool is_scalar(const token& t) {
   return is_number(t) || t.kind == token::string || t.is("true") || t.is("false");
 }
 
-// Returns false if the value is out of range for T, or if the text contains more than a number.
+// Parses a number that takes up the whole text. Returns false if the text is no number, or out of range for T.
 template <class T> bool parse_number(std::string_view text, T& value) {
   const char* const end = text.data() + text.size();
   const auto [last, error] = std::from_chars(text.data(), end, value);
@@ -56,7 +57,7 @@ template <class T> bool parse_number(std::string_view text, T& value) {
 
 }  // namespace
 
-bool fits_in_memory(const shape& sizes, IRDataType type) {
+bool is_supported_tensor_size(const shape& sizes, IRDataType type) {
   const IRDataTypeInfo* info = FindDataType(type);
   return count_elements(sizes, info ? info->bits : 8).has_value();
 }
@@ -86,7 +87,7 @@ int64_t Parser::parse_size() {
   return n;
 }
 
-// Parses sizes after the opening bracket.
+// Parses the sizes of a tensor, after the opening bracket.
 shape Parser::parse_sizes() {
   shape result;
   parse_entries(']', [&] {
@@ -108,7 +109,8 @@ IRTensorValueType Parser::parse_tensor_type() {
     return IRTensorValueType(info->type);
   }
   const shape result = parse_sizes();
-  if (!fits_in_memory(result, info->type)) throw ParseError(element.pos, "this tensor has more than 2^62 bits");
+  if (!is_supported_tensor_size(result, info->type))
+    throw ParseError(element.pos, "this tensor has more than 2^62 bits");
   return {info->type, result};
 }
 
@@ -201,7 +203,7 @@ const IRValueType& Parser::parse_pixel_type(position pos) {
   shape sizes_with_channels = pixels;
   if (type->GetChannels() > 0 && !sizes_with_channels.add(type->GetChannels()))
     throw ParseError(pos, "a pixel buffer has at most 8 dimensions, its channels included");
-  if (!fits_in_memory(sizes_with_channels, type->GetDataType()))
+  if (!is_supported_tensor_size(sizes_with_channels, type->GetDataType()))
     throw ParseError(pos, "this buffer has more than 2^62 bits");
   return *type;
 }
@@ -221,11 +223,11 @@ template <class T> void Parser::Elements::append_bytes(T value) {
   std::memcpy(bytes.data() + end, &value, sizeof value);
 }
 
-// Appends the bits of an element whose type is smaller than a byte. Elements are packed from the lowest bit of the
-// first byte on.
+// Appends an element of less than 8 bits. Elements are packed without gaps, beginning with the lowest bit of the first
+// byte.
 void Parser::Elements::append_bits(unsigned value) {
   size_t bit = count * type->bits;
-  for (unsigned left = type->bits; left > 0; --left, ++bit, value >>= 1) {
+  for (unsigned remaining_bits = type->bits; remaining_bits > 0; --remaining_bits, ++bit, value >>= 1) {
     if (bit / 8 == bytes.size()) bytes.push_back({});
     bytes[bit / 8] |= static_cast<std::byte>((value & 1) << bit % 8);
   }
@@ -245,13 +247,14 @@ void Parser::Elements::append(const token& element) {
   } else if (type->type == IRDataType::Bool) {
     if (!element.is("true") && !element.is("false")) throw expected_error("`true` or `false`");
     append_bytes(element.is("true"));
-  } else if (velt::find_element(type->velt)->kind == velt::element_class::floating || type->type == IRDataType::Bf16) {
+  } else if (velt::find_element_info(type->velt)->kind == velt::element_class::floating ||
+             type->type == IRDataType::Bf16) {
     if (!is_number(element)) throw expected_error("a number");
     float value = 0;
     if (!parse_number(element.text, value)) {
       double value_as_double = 0;
       if (!parse_number(element.text, value_as_double) || std::abs(value_as_double) > 1) throw range_error();
-      value = static_cast<float>(value_as_double);      // The value is too small for a float, so it is rounded to 0.
+      value = static_cast<float>(value_as_double);      // too small for a float, so the value is rounded
     }
     const auto append_float = [&](auto rounded) {
       if (std::isinf(velt::to_float(rounded)) && !std::isinf(value)) throw range_error();
@@ -266,10 +269,10 @@ void Parser::Elements::append(const token& element) {
       if (!parse_number(element.text, value) || value < static_cast<T>(min) || value > static_cast<T>(max))
         throw range_error();
       if (type->bits < 8) append_bits(static_cast<unsigned>(value));
-      // assumes little-endian
+      // Copies the low bytes of `value`, which assumes little-endian order.
       else std::memcpy(&*bytes.insert(bytes.end(), type->bits / 8, {}), &value, type->bits / 8);
     };
-    const bool is_signed = velt::find_element(type->velt)->kind == velt::element_class::signed_integer;
+    const bool is_signed = velt::find_element_info(type->velt)->kind == velt::element_class::signed_integer;
     const uint64_t all_bits = ~uint64_t{0};
     if (is_signed) append_integer(int64_t{}, all_bits << (type->bits - 1), ~(all_bits << (type->bits - 1)));
     else append_integer(uint64_t{}, 0, all_bits >> (64 - type->bits));
@@ -281,7 +284,7 @@ void Parser::Elements::repeat(size_t total) {
   if (type->type == IRDataType::String) {
     texts.resize(total, std::string(texts[0]));
   } else {
-    // Eight elements of any width fill whole bytes, which can then be copied.
+    // Repeat the element until 8 elements fill whole bytes. These bytes can then be copied.
     if (type->bits < 8) {
       const unsigned value = static_cast<unsigned>(bytes[0]);
       while (count < 8) append_bits(value), ++count;
@@ -316,7 +319,7 @@ const IRValue& Parser::parse_literal() {
   return parse_typed_literal();
 }
 
-// Creates a constant from elements_.
+// Creates a constant with the elements in `elements_`.
 const IRValue& Parser::make_constant(const IRTensorValueType& type, bool is_filled) {
   if (type.GetDataType() == IRDataType::String) {
     const std::span<const std::string> texts = storage_->store_strings(std::move(elements_.texts));
@@ -327,13 +330,13 @@ const IRValue& Parser::make_constant(const IRTensorValueType& type, bool is_fill
 
 const IRValue& Parser::copy_constant(const IRTensorValueType& type, std::span<const std::byte> bytes, size_t count,
                                      bool is_filled) {
-  // Aligned for vector loads. Small constants have less alignment, to save memory.
+  // Constants are aligned to their size, up to 64 bytes for vector loads, so that small constants waste no memory.
   const size_t alignment = std::clamp(std::bit_ceil(bytes.size()), size_t{8}, Storage::data_alignment);
   const auto data = storage_->copy(bytes, alignment);
   return *storage_->make<IRTensorValue>(*storage_, type, data.data(), count, nullptr, is_filled);
 }
 
-// Parses a list after the opening bracket. The type of its elements isn't declared, so a first pass determines it.
+// Parses a list such as [1, 2.5], after the opening bracket. A first pass over the tokens determines the data type.
 const IRValue& Parser::parse_untyped_list() {
   const Lexer first_element = lexer_;
   const token first_token = next_;
@@ -383,10 +386,10 @@ const IRValue& Parser::parse_typed_literal() {
   if (elements_.count != expected_count)
     throw ParseError(pos, type.ToString() + " needs " + std::to_string(expected_count) + " values, not " +
                                std::to_string(elements_.count));
-  return make_constant(type, is_filled && expected_count > 0);  // an empty constant isn't marked as filled
+  return make_constant(type, is_filled && expected_count > 0);  // filled: repeats a single value
 }
 
-// Makes a constant whose data is in a file, which is mapped and not copied. The keyword "from" has been read.
+// Creates a constant whose data is in a file, after the keyword "from". The file is mapped into memory, not copied.
 const IRValue& Parser::parse_external_data(const IRTensorValueType& type, position pos) {
   if (next_.kind != token::string) throw_expected("the name of a file in \"");
   const token name = take_token();
@@ -425,8 +428,8 @@ const IRValue& Parser::parse_list_or_tuple(bool is_tuple) {
     if (!element) element = type;
     if (type->GetDataType() != element->GetDataType() || type->Rank() != element->Rank())
       throw ParseError(pos, "this is " + type->ToString() + ", the list began with " + element->ToString());
-    if (!(type->GetShape() == element->GetShape())) {           // sizes that differ between elements are unknown in the
-                                                                // list's type
+    // If the sizes of the elements differ, the list's type has an unknown size.
+    if (!(type->GetShape() == element->GetShape())) {
       shape common_shape = element->GetShape();
       for (size_t i = 0; i < common_shape.rank; ++i)
         if (common_shape[i] != type->GetShape()[i]) common_shape[i] = shape::unknown;

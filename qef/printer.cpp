@@ -15,7 +15,7 @@ namespace {
 
 class Printer {
  public:
-  // `is_brief` prints an operation in a single line, without the elements of long constants and the contents of blocks.
+  // With `is_brief`, an operation is printed on a single line, without the contents of long constants and of blocks.
   explicit Printer(bool is_brief) : is_brief_(is_brief) {}
   std::string take_text() { return std::move(out_); }
 
@@ -40,7 +40,7 @@ class Printer {
   }
   void print_string(std::string_view text);
   void print_name(std::string_view name);
-  void print_identifier(std::string_view word);  // names of parameters and attributes, which can equal keywords
+  void print_identifier(std::string_view word);  // for names that may equal reserved words
   void print_properties(std::string_view name, std::span<const IRProperty> values);
   void print_tensor(const IRTensorValue& tensor);
   template <class T> void print_float(T value);
@@ -136,7 +136,7 @@ float round_to_type(float value, const Bf16&) { return velt::to_float(velt::to_b
 float as_float(float value) { return value; }
 template <class T> float as_float(const T& value) { return value.GetFloat(); }
 
-// Prints the shortest number that is parsed as the same value.
+// Prints the shortest number that is parsed as the same value of type T.
 template <class T> void Printer::print_float(T element) {
   const float value = as_float(element);
   char text[64];
@@ -284,7 +284,7 @@ void Printer::print_operation(const IROperation& operation) {
   }
   print_name(operator_name);
 
-  // Sorted like the operator's parameters, which usually begin with x.
+  // Print arguments in the order of the operator's parameters, which is easier to read than the alphabetical order.
   std::vector<const IRParameterArguments*> parameters;
   if (const IROperator* definition = operation.GetOperator())
     for (const IRParameter& parameter : definition->GetParameters())

@@ -1,11 +1,12 @@
-// Shape rules: functions that infer the shapes of an operator's results and check those of its operands. Operators with
-// the same rule share a function. The parser, the compiler and the runtime all call these functions.
+// Common parts of the shape rules. A shape rule is a function that checks the shapes of an operator's arguments, and
+// infers those of its results. Operators with the same rule share a function. The parser, the compiler and the runtime
+// all call these functions.
 //
-// Their parameters are the shapes of the operands, and then the values that determine the results, in the order of the
-// operator's parameters in docs/model-format.md. On success, they write the results and return an empty text. On
-// failure, they return an error text and leave the results unchanged. Unknown sizes are compatible with all sizes, and
-// sizes that depend on unknown ones are unknown. Where a comment says "declared", the result contains the declared
-// shape at first, which is checked.
+// The parameters of a rule are the shapes of the arguments, and the values that affect the result shapes, in the order
+// of docs/model-format.md. On success, a rule writes the result shapes and returns an empty text. On failure, it
+// returns an error text, and leaves the result shapes unchanged. Unknown sizes are compatible with all sizes. If a
+// result's size depends on an unknown size, it is unknown, too. Some rules check a declared shape, which the caller
+// passes in the result; a comment "declared" marks them.
 #pragma once
 
 #include <velt/qef/shape.h>
@@ -20,10 +21,10 @@
 
 namespace QEF {
 
-// Stands for an integer that isn't known before the execution.
+// Represents an integer that is only known at run time.
 inline constexpr int64_t unknown_value = std::numeric_limits<int64_t>::min();
 
-// A view of a list of integers of any type. The list can be known, have unknown values, or be missing.
+// A view of a list of integers of any type. A list can also be omitted, or have values that are only known at run time.
 class ints {
  public:
   constexpr ints() = default;
@@ -52,37 +53,37 @@ class ints {
 
 namespace shape_rules {
 
-// An error text. It converts to false if it is empty, which means success.
-struct problem : std::string {
+// An error text, or an empty text on success. Converts to true if there is an error.
+struct shape_error : std::string {
   using std::string::string;
-  problem(std::string text) : std::string(std::move(text)) {}
+  shape_error(std::string text) : std::string(std::move(text)) {}
   explicit operator bool() const { return !empty(); }
 };
 using shapes = std::span<const shape>;
 using text = std::string_view;
 
-// Returns the index of an axis that may be negative, counted from the end. Returns nullopt if it is out of range.
+// Converts an axis to an index; negative axes count from the end. Returns nullopt if the axis is out of range.
 constexpr std::optional<size_t> normalize_axis(int64_t axis, size_t rank) {
   const int64_t dim = axis < 0 ? axis + static_cast<int64_t>(rank) : axis;
   return dim >= 0 && dim < static_cast<int64_t>(rank) ? std::optional<size_t>(dim) : std::nullopt;
 }
 
-// Returns the number of elements, a negative value if it is unknown, or `too_large` if it overflows.
+// Returns the product of the sizes, a negative value if a size is unknown, or `too_large` after an overflow.
 int64_t count_elements(std::span<const int64_t> sizes);
 
 inline constexpr int64_t too_large = std::numeric_limits<int64_t>::max();
 inline constexpr text too_many_dimensions = "the result would have more than 8 dimensions";
 
-// Return a size or shape for messages, with "?" for unknown sizes.
+// Return a size or a shape for error messages. Unknown sizes are printed as "?".
 std::string describe(int64_t size);
 std::string describe(const shape& x);
 
-constexpr bool may_equal(int64_t a, int64_t b) { return a < 0 || b < 0 || a == b; }
-// Returns the common value of two sizes that must be equal. If one of them is unknown, the result is unknown, too, so
-// that the sizes are compared at run time.
-constexpr int64_t common_size(int64_t a, int64_t b) { return a < 0 || b < 0 ? shape::unknown : a; }
+constexpr bool are_compatible_sizes(int64_t a, int64_t b) { return a < 0 || b < 0 || a == b; }
+// Returns the size of a dimension that has size a in one operand and size b in another. If one of them is unknown, the
+// result is unknown, so that both are compared at run time.
+constexpr int64_t merge_sizes(int64_t a, int64_t b) { return a < 0 || b < 0 ? shape::unknown : a; }
 
-// For exact arithmetic with sizes. `saturate` converts a result back to 64 bits.
+// Used for arithmetic with sizes, which can't overflow in 128 bits. `saturate` converts the result to 64 bits.
 using int128 = __int128;
 constexpr int64_t saturate(int128 n) { return n > too_large ? too_large : static_cast<int64_t>(n); }
 
@@ -94,8 +95,9 @@ inline std::string wrong_shape(text name, const shape& actual, text expected) {
   return std::string(name) + " is " + describe(actual) + ", not " + std::string(expected);
 }
 
-// Sets the bits of all axes in a list, or of all dimensions if the list is missing. Fails if an axis occurs twice.
-problem mark_axes(text name, ints axes, size_t rank, std::bitset<shape::capacity>& marked);
+// Sets the bits of all axes in a list, or of all dimensions if the list is omitted. Fails if an axis is out of range or
+// occurs twice.
+shape_error mark_axes(text name, ints axes, size_t rank, std::bitset<shape::capacity>& marked);
 
 }  // namespace shape_rules
 }  // namespace QEF

@@ -27,7 +27,7 @@ int64_t count_elements(std::span<const int64_t> sizes) {
   return is_too_large && product != 0 ? too_large : product;
 }
 
-problem mark_axes(text name, ints axes, size_t rank, std::bitset<shape::capacity>& marked) {
+shape_error mark_axes(text name, ints axes, size_t rank, std::bitset<shape::capacity>& marked) {
   if (!axes.is_given()) {
     for (size_t i = 0; i < rank; ++i) marked.set(i);
     return {};
@@ -43,7 +43,7 @@ problem mark_axes(text name, ints axes, size_t rank, std::bitset<shape::capacity
 
 // --- Elementwise
 
-problem broadcast(shapes operands, shape& result) {
+shape_error broadcast(shapes operands, shape& result) {
   shape output;
   for (const shape& x : operands) output.rank = std::max(output.rank, x.rank);
   for (size_t i = 0; i < output.rank; ++i) {
@@ -64,7 +64,7 @@ problem broadcast(shapes operands, shape& result) {
   return {};
 }
 
-problem binary(const shape& x, const shape& y, shape& result) {
+shape_error binary(const shape& x, const shape& y, shape& result) {
   if (x == y) {
     result = x;
     return {};
@@ -72,30 +72,30 @@ problem binary(const shape& x, const shape& y, shape& result) {
   return broadcast(std::array{x, y}, result);
 }
 
-problem select(const shape& cond, const shape& a, const shape& b, shape& result) {
+shape_error select(const shape& cond, const shape& a, const shape& b, shape& result) {
   return broadcast(std::array{cond, a, b}, result);
 }
 
-problem same_shape(const shape& x, shape& result) {
+shape_error same_shape(const shape& x, shape& result) {
   result = x;
   return {};
 }
 
-problem same_along_axis(const shape& x, int64_t axis, shape& result) {
+shape_error same_shape_with_axis(const shape& x, int64_t axis, shape& result) {
   if (!normalize_axis(axis, x.rank)) return axis_out_of_range("axis", axis, x.rank);
   return same_shape(x, result);
 }
 
-problem band_part(const shape& x, shape& result) {
+shape_error band_part(const shape& x, shape& result) {
   if (x.rank < 2) return wrong_shape("x", x, "a matrix");
   return same_shape(x, result);
 }
 
 // --- Reshaping and permuting
 
-// Checks that two shapes differ only in dimensions of size 1. Copies the other sizes from x, since they may be unknown
-// in `declared`.
-static problem match_without_unit_dimensions(const shape& x, shape& declared) {
+// Checks that two shapes are equal except for dimensions of size 1. Sizes that are unknown in `declared` are copied
+// from x.
+static shape_error match_without_unit_dimensions(const shape& x, shape& declared) {
   const auto remove_unit_dimensions = [](const shape& source) {
     shape remaining;
     for (int64_t n : source.sizes())
@@ -110,32 +110,33 @@ static problem match_without_unit_dimensions(const shape& x, shape& declared) {
   return {};
 }
 
-problem squeeze(const shape& x, ints axes, shape& result) {
+shape_error squeeze(const shape& x, ints axes, shape& result) {
   if (!axes.is_given()) return match_without_unit_dimensions(x, result);
   std::bitset<shape::capacity> removed;
-  if (const problem error = mark_axes("axes", axes, x.rank, removed)) return error;
+  if (const shape_error error = mark_axes("axes", axes, x.rank, removed)) return error;
   shape remaining;
   for (size_t i = 0; i < x.rank; ++i) {
     if (!removed[i]) remaining.add(x[i]);
-    else if (!may_equal(x[i], 1)) return "dimension " + std::to_string(i) + " has size " + describe(x[i]) + ", not 1";
+    else if (!are_compatible_sizes(x[i], 1))
+      return "dimension " + std::to_string(i) + " has size " + describe(x[i]) + ", not 1";
   }
   result = remaining;
   return {};
 }
 
-problem expand_dims(const shape& x, ints axes, shape& result) {
+shape_error expand_dims(const shape& x, ints axes, shape& result) {
   if (!axes.is_given()) return match_without_unit_dimensions(x, result);
   const size_t rank = x.rank + axes.size();
   if (rank > shape::capacity) return std::string(too_many_dimensions);
   std::bitset<shape::capacity> added;
-  if (const problem error = mark_axes("axes", axes, rank, added)) return error;
+  if (const shape_error error = mark_axes("axes", axes, rank, added)) return error;
   shape expanded;
   for (size_t i = 0, next = 0; i < rank; ++i) expanded.add(added[i] ? 1 : x[next++]);
   result = expanded;
   return {};
 }
 
-problem flatten2d(const shape& x, int64_t axis, shape& result) {
+shape_error flatten2d(const shape& x, int64_t axis, shape& result) {
   const int64_t dim = axis < 0 ? axis + x.rank : axis;
   if (dim < 0 || dim > x.rank) return axis_out_of_range("axis", axis, x.rank);
   const auto sizes = x.sizes();
@@ -144,10 +145,11 @@ problem flatten2d(const shape& x, int64_t axis, shape& result) {
   return {};
 }
 
-problem reshape(const shape& x, ints target, shape& result) {
+shape_error reshape(const shape& x, ints target, shape& result) {
   if (target.size() > shape::capacity) return std::string(too_many_dimensions);
-  shape reshaped, target_shape, remaining = x;  // `remaining`: the sizes of x that aren't copied by a 0 in `target`
-  int64_t given_count = 1;
+  // `remaining` has the sizes of x that no 0 in `target` copies, and 1 for the others.
+  shape reshaped, target_shape, remaining = x;
+  int64_t explicit_count = 1;
   std::optional<size_t> inferred;
   bool is_known = true;
   for (size_t i = 0; i < target.size(); ++i) {
@@ -165,61 +167,62 @@ problem reshape(const shape& x, ints target, shape& result) {
     } else if (n < 0) {
       return "shape holds " + std::to_string(n);
     } else {
-      given_count = saturate(int128{given_count} * n);
+      explicit_count = saturate(int128{explicit_count} * n);
     }
   }
   if (is_known) {
     const int64_t remaining_count = count_elements(remaining.sizes());
-    // If both tensors are empty, a 0 in `target` can also be a size of the result.
-    if (!inferred && remaining_count != given_count && count_elements(x.sizes()) == 0 &&
+    // If x is empty, a 0 in `target` may also mean size 0.
+    if (!inferred && remaining_count != explicit_count && count_elements(x.sizes()) == 0 &&
         count_elements(target_shape.sizes()) == 0)
-      return result = target_shape, problem{};
-    if (remaining_count >= 0 && (inferred ? remaining_count % given_count != 0 : remaining_count != given_count))
+      return result = target_shape, shape_error{};
+    if (remaining_count >= 0 && (inferred ? remaining_count % explicit_count != 0 : remaining_count != explicit_count))
       return describe(x) + " can't become " + describe(reshaped) + ": the numbers of elements differ";
-    if (inferred) reshaped[*inferred] = remaining_count < 0 ? shape::unknown : remaining_count / given_count;
+    if (inferred) reshaped[*inferred] = remaining_count < 0 ? shape::unknown : remaining_count / explicit_count;
   }
   result = reshaped;
   return {};
 }
 
-problem reshape_like(const shape& x, shape& result) {
+shape_error reshape_like(const shape& x, shape& result) {
   const int64_t actual_count = count_elements(x.sizes()), expected_count = count_elements(result.sizes());
   if (actual_count >= 0 && expected_count >= 0 && actual_count != expected_count)
     return describe(x) + " can't become " + describe(result) + ": the numbers of elements differ";
   return {};
 }
 
-problem transpose(const shape& x, ints perm, shape& result) {
+shape_error transpose(const shape& x, ints perm, shape& result) {
   std::bitset<shape::capacity> used;
   if (perm.size() != x.rank)
     return "perm has " + std::to_string(perm.size()) + " entries, x " + std::to_string(x.rank) + " dimensions";
-  if (const problem error = mark_axes("perm", perm, x.rank, used)) return error;
+  if (const shape_error error = mark_axes("perm", perm, x.rank, used)) return error;
   shape permuted;
   for (size_t i = 0; i < x.rank; ++i) permuted.add(x[*normalize_axis(perm[i], x.rank)]);
   result = permuted;
   return {};
 }
 
-problem reverse(const shape& x, ints axes, shape& result) {
+shape_error reverse(const shape& x, ints axes, shape& result) {
   std::bitset<shape::capacity> reversed;
-  if (const problem error = mark_axes("axes", axes, x.rank, reversed)) return error;
+  if (const shape_error error = mark_axes("axes", axes, x.rank, reversed)) return error;
   return same_shape(x, result);
 }
 
-problem reverse_sequence(const shape& x, const shape& lengths, int64_t seq_axis, int64_t batch_axis, shape& result) {
+shape_error reverse_sequence(const shape& x, const shape& lengths, int64_t seq_axis, int64_t batch_axis,
+                             shape& result) {
   const auto sequence = normalize_axis(seq_axis, x.rank), batch = normalize_axis(batch_axis, x.rank);
   if (!sequence) return axis_out_of_range("seq_axis", seq_axis, x.rank);
   if (!batch) return axis_out_of_range("batch_axis", batch_axis, x.rank);
   if (sequence == batch) return "seq_axis and batch_axis are both " + std::to_string(*batch);
-  if (lengths.rank != 1 || !may_equal(lengths[0], x[*batch]))
+  if (lengths.rank != 1 || !are_compatible_sizes(lengths[0], x[*batch]))
     return "lengths is " + describe(lengths) + ", not one length for each of " + describe(x[*batch]) + " sequences";
   return same_shape(x, result);
 }
 
 // --- Concatenating, repeating, padding
 
-problem concat(shapes values, int64_t axis, bool interleave, shape& result) {
-  // scalars can be concatenated, too
+shape_error concat(shapes values, int64_t axis, bool interleave, shape& result) {
+  // Scalars are treated as lists with one element.
   const auto as_vector = [](const shape& x) { return x.rank == 0 ? shape{1} : x; };
   const shape first = as_vector(values[0]);
   shape concatenated = first;
@@ -232,8 +235,9 @@ problem concat(shapes values, int64_t axis, bool interleave, shape& result) {
     for (size_t i = 0; i < x.rank; ++i) {
       int64_t& n = concatenated[i];
       if (i != *dim || interleave) {
-        if (!may_equal(i == *dim ? first[i] : n, x[i])) return describe(x) + " can't follow " + describe(values[0]);
-        if (i != *dim) n = common_size(n, x[i]);
+        if (!are_compatible_sizes(i == *dim ? first[i] : n, x[i]))
+          return describe(x) + " can't follow " + describe(values[0]);
+        if (i != *dim) n = merge_sizes(n, x[i]);
       }
       if (i == *dim) n = n < 0 || x[i] < 0 ? shape::unknown : saturate(int128{n} + x[i]);
     }
@@ -242,16 +246,16 @@ problem concat(shapes values, int64_t axis, bool interleave, shape& result) {
   return {};
 }
 
-problem stack(shapes values, int64_t axis, shape& result) {
+shape_error stack(shapes values, int64_t axis, shape& result) {
   const shape& first = values[0];
   if (first.rank == shape::capacity) return std::string(too_many_dimensions);
   const auto dim = normalize_axis(axis, first.rank + size_t{1});
   if (!dim) return axis_out_of_range("axis", axis, first.rank + size_t{1});
   shape sizes = first;
   for (const shape& x : values.subspan(1)) {
-    if (!std::ranges::equal(x.sizes(), first.sizes(), may_equal))
+    if (!std::ranges::equal(x.sizes(), first.sizes(), are_compatible_sizes))
       return "values differ: " + describe(first) + " and " + describe(x);
-    for (size_t i = 0; i < x.rank; ++i) sizes[i] = common_size(sizes[i], x[i]);
+    for (size_t i = 0; i < x.rank; ++i) sizes[i] = merge_sizes(sizes[i], x[i]);
   }
   shape stacked;
   for (size_t i = 0, next = 0; i <= first.rank; ++i)
@@ -260,7 +264,7 @@ problem stack(shapes values, int64_t axis, shape& result) {
   return {};
 }
 
-problem tile(const shape& x, ints reps, shape& result) {
+shape_error tile(const shape& x, ints reps, shape& result) {
   if (reps.size() != x.rank)
     return "reps has " + std::to_string(reps.size()) + " entries, x " + std::to_string(x.rank) + " dimensions";
   shape tiled;
@@ -273,7 +277,7 @@ problem tile(const shape& x, ints reps, shape& result) {
   return {};
 }
 
-problem pad(const shape& x, ints amounts, shape& result) {
+shape_error pad(const shape& x, ints amounts, shape& result) {
   const size_t padded_dimensions = amounts.size() / 2;
   if (amounts.size() % 2 != 0 || padded_dimensions > x.rank)
     return "pad has " + std::to_string(amounts.size()) +
@@ -298,7 +302,7 @@ problem pad(const shape& x, ints amounts, shape& result) {
 
 // --- Moving blocks of pixels
 
-problem depth_to_space(const shape& x, int64_t factor, shape& result) {
+shape_error depth_to_space(const shape& x, int64_t factor, shape& result) {
   if (x.rank != 4) return wrong_shape("x", x, "[N, C, H, W]");
   if (factor < 1) return "the factor is " + std::to_string(factor) + ", not 1 or more";
   const int128 area = int128{factor} * factor;
@@ -309,7 +313,7 @@ problem depth_to_space(const shape& x, int64_t factor, shape& result) {
   return {};
 }
 
-problem space_to_depth(const shape& x, int64_t factor, shape& result) {
+shape_error space_to_depth(const shape& x, int64_t factor, shape& result) {
   if (x.rank != 4) return wrong_shape("x", x, "[N, C, H, W]");
   if (factor < 1) return "the factor is " + std::to_string(factor) + ", not 1 or more";
   for (size_t i : {2, 3})
@@ -320,8 +324,8 @@ problem space_to_depth(const shape& x, int64_t factor, shape& result) {
   return {};
 }
 
-// Checks that there are a block size and two amounts for each spatial dimension.
-static problem check_blocks(const shape& x, ints block_shape, text name, ints amounts) {
+// Checks that there is a block size for each spatial dimension, and two non-negative values in `amounts`.
+static shape_error check_block_parameters(const shape& x, ints block_shape, text name, ints amounts) {
   if (x.rank < 2) return wrong_shape("x", x, "[N, C, ...]");
   const size_t spatial = x.rank - size_t{2};
   if (block_shape.size() != spatial) return "block_shape needs " + std::to_string(spatial) + " factors";
@@ -333,8 +337,8 @@ static problem check_blocks(const shape& x, ints block_shape, text name, ints am
   return {};
 }
 
-problem batch_to_space(const shape& x, ints block_shape, ints crops, shape& result) {
-  if (const problem error = check_blocks(x, block_shape, "crops", crops)) return error;
+shape_error batch_to_space(const shape& x, ints block_shape, ints crops, shape& result) {
+  if (const shape_error error = check_block_parameters(x, block_shape, "crops", crops)) return error;
   shape output = x;
   int128 blocks = 1;
   for (size_t i = 2; i < x.rank; ++i) {
@@ -351,8 +355,8 @@ problem batch_to_space(const shape& x, ints block_shape, ints crops, shape& resu
   return {};
 }
 
-problem space_to_batch(const shape& x, ints block_shape, ints paddings, shape& result) {
-  if (const problem error = check_blocks(x, block_shape, "paddings", paddings)) return error;
+shape_error space_to_batch(const shape& x, ints block_shape, ints paddings, shape& result) {
+  if (const shape_error error = check_block_parameters(x, block_shape, "paddings", paddings)) return error;
   shape output = x;
   int128 batch = x[0];
   for (size_t i = 2; i < x.rank; ++i) {
@@ -370,7 +374,7 @@ problem space_to_batch(const shape& x, ints block_shape, ints paddings, shape& r
 
 // --- Creating tensors
 
-problem fill(ints sizes, shape& result) {
+shape_error fill(ints sizes, shape& result) {
   if (sizes.size() > shape::capacity) return std::string(too_many_dimensions);
   shape filled;
   for (size_t i = 0; i < sizes.size(); ++i) {
@@ -381,7 +385,7 @@ problem fill(ints sizes, shape& result) {
   return {};
 }
 
-problem one_hot(const shape& indices, int64_t one_hot_vector_size, int64_t axis, shape& result) {
+shape_error one_hot(const shape& indices, int64_t one_hot_vector_size, int64_t axis, shape& result) {
   if (indices.rank == shape::capacity) return std::string(too_many_dimensions);
   const size_t rank = indices.rank + size_t{1};
   const auto dim = normalize_axis(axis, rank);
@@ -406,17 +410,17 @@ std::optional<int64_t> range_length(float start, float end, float step) {
   return static_cast<int64_t>(steps);
 }
 
-problem shape_of(const shape& x, shape& result) {
+shape_error shape_of(const shape& x, shape& result) {
   result = {x.rank};
   return {};
 }
 
-problem non_zero(const shape& x, shape& result) {
+shape_error non_zero(const shape& x, shape& result) {
   result = {shape::unknown, x.rank};
   return {};
 }
 
-problem random_categorical(const shape& x, int64_t size, shape& result) {
+shape_error random_categorical(const shape& x, int64_t size, shape& result) {
   if (x.rank == 0) return "x has no dimensions";
   if (size < 0) return "size is " + std::to_string(size);
   shape output = x;

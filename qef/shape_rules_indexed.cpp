@@ -5,19 +5,19 @@
 
 namespace QEF::shape_rules {
 
-// For operators that update a part of a tensor, or compute the gradient of a part. The part must have the shape that
-// `rule` returns for `whole`, which is also the shape of the result.
+// Checks operators that update a part of a tensor, or that compute the gradient of a part. `part` must have the shape
+// that `rule` infers for a part of `whole`. The result has the shape of `whole`.
 template <class... Parameters>
-static problem check_part(problem (*rule)(Parameters...), const shape& whole, text name, const shape& part,
-                          shape& result, auto... arguments) {
+static shape_error check_part_shape(shape_error (*rule)(Parameters...), const shape& whole, text name,
+                                    const shape& part, shape& result, auto... arguments) {
   shape expected;
-  if (const problem error = rule(whole, arguments..., expected)) return error;
-  if (!std::ranges::equal(part.sizes(), expected.sizes(), may_equal))
+  if (const shape_error error = rule(whole, arguments..., expected)) return error;
+  if (!std::ranges::equal(part.sizes(), expected.sizes(), are_compatible_sizes))
     return wrong_shape(name, part, describe(expected));
   return same_shape(whole, result);
 }
 
-problem gather(const shape& x, const shape& indices, int64_t axis, int64_t batch_dims, shape& result) {
+shape_error gather(const shape& x, const shape& indices, int64_t axis, int64_t batch_dims, shape& result) {
   const auto dim = normalize_axis(axis, x.rank);
   if (!dim) return axis_out_of_range("axis", axis, x.rank);
   if (batch_dims < 0 || batch_dims > static_cast<int64_t>(*dim) || batch_dims > indices.rank)
@@ -25,29 +25,30 @@ problem gather(const shape& x, const shape& indices, int64_t axis, int64_t batch
            describe(indices);
   const size_t batch = static_cast<size_t>(batch_dims);
   shape gathered;
-  bool fits = true;
-  for (size_t i = 0; i < *dim; ++i) fits &= gathered.add(x[i]);
+  bool has_valid_rank = true;
+  for (size_t i = 0; i < *dim; ++i) has_valid_rank &= gathered.add(x[i]);
   for (size_t i = 0; i < batch; ++i)
-    if (!may_equal(x[i], indices[i]))
+    if (!are_compatible_sizes(x[i], indices[i]))
       return "the first " + std::to_string(batch) + " sizes of " + describe(x) + " and " + describe(indices) +
              " differ";
-  for (size_t i = batch; i < indices.rank; ++i) fits &= gathered.add(indices[i]);
-  for (size_t i = *dim + 1; i < x.rank; ++i) fits &= gathered.add(x[i]);
-  if (!fits) return std::string(too_many_dimensions);
+  for (size_t i = batch; i < indices.rank; ++i) has_valid_rank &= gathered.add(indices[i]);
+  for (size_t i = *dim + 1; i < x.rank; ++i) has_valid_rank &= gathered.add(x[i]);
+  if (!has_valid_rank) return std::string(too_many_dimensions);
   result = gathered;
   return {};
 }
 
-problem gather_along_axis(const shape& x, const shape& indices, int64_t axis, shape& result) {
+shape_error gather_along_axis(const shape& x, const shape& indices, int64_t axis, shape& result) {
   const auto dim = normalize_axis(axis, x.rank);
   if (!dim) return axis_out_of_range("axis", axis, x.rank);
-  bool fits = indices.rank == x.rank;
-  for (size_t i = 0; fits && i < x.rank; ++i) fits = i == *dim || x[i] < 0 || indices[i] <= x[i];
-  if (!fits) return "indices " + describe(indices) + " go beyond " + describe(x);
+  bool are_indices_valid = indices.rank == x.rank;
+  for (size_t i = 0; are_indices_valid && i < x.rank; ++i)
+    are_indices_valid = i == *dim || x[i] < 0 || indices[i] <= x[i];
+  if (!are_indices_valid) return "indices " + describe(indices) + " go beyond " + describe(x);
   return same_shape(indices, result);
 }
 
-problem gather_nd(const shape& x, const shape& indices, int64_t batch_dims, shape& result) {
+shape_error gather_nd(const shape& x, const shape& indices, int64_t batch_dims, shape& result) {
   if (batch_dims < 0 || batch_dims >= indices.rank || batch_dims > x.rank)
     return "batch_dims " + std::to_string(batch_dims) + " goes beyond " + describe(x) + " or indices " +
            describe(indices);
@@ -57,36 +58,37 @@ problem gather_nd(const shape& x, const shape& indices, int64_t batch_dims, shap
   if (depth > static_cast<int64_t>(x.rank - batch))
     return "indices name " + describe(depth) + " dimensions, x has " + std::to_string(x.rank - batch);
   shape gathered;
-  bool fits = true;
+  bool has_valid_rank = true;
   for (size_t i = 0; i < batch; ++i) {
-    if (!may_equal(x[i], indices[i]))
+    if (!are_compatible_sizes(x[i], indices[i]))
       return "the first " + std::to_string(batch) + " sizes of " + describe(x) + " and " + describe(indices) +
              " differ";
-    fits &= gathered.add(x[i]);
+    has_valid_rank &= gathered.add(x[i]);
   }
-  for (size_t i = batch; i < last; ++i) fits &= gathered.add(indices[i]);
-  for (size_t i = batch + static_cast<size_t>(depth); i < x.rank; ++i) fits &= gathered.add(x[i]);
-  if (!fits) return std::string(too_many_dimensions);
+  for (size_t i = batch; i < last; ++i) has_valid_rank &= gathered.add(indices[i]);
+  for (size_t i = batch + static_cast<size_t>(depth); i < x.rank; ++i) has_valid_rank &= gathered.add(x[i]);
+  if (!has_valid_rank) return std::string(too_many_dimensions);
   result = gathered;
   return {};
 }
 
-problem scatter(const shape& data, const shape& indices, const shape& updates, int64_t axis, shape& result) {
-  return check_part(gather, data, "updates", updates, result, indices, axis, int64_t{0});
+shape_error scatter(const shape& data, const shape& indices, const shape& updates, int64_t axis, shape& result) {
+  return check_part_shape(gather, data, "updates", updates, result, indices, axis, int64_t{0});
 }
 
-problem scatter_along_axis(const shape& data, const shape& indices, const shape& updates, int64_t axis, shape& result) {
-  return check_part(gather_along_axis, data, "updates", updates, result, indices, axis);
+shape_error scatter_along_axis(const shape& data, const shape& indices, const shape& updates, int64_t axis,
+                               shape& result) {
+  return check_part_shape(gather_along_axis, data, "updates", updates, result, indices, axis);
 }
 
-problem scatter_nd(const shape& data, const shape& indices, const shape& updates, shape& result) {
-  return check_part(gather_nd, data, "updates", updates, result, indices, int64_t{0});
+shape_error scatter_nd(const shape& data, const shape& indices, const shape& updates, shape& result) {
+  return check_part_shape(gather_nd, data, "updates", updates, result, indices, int64_t{0});
 }
 
 // --- Slices
 
-problem slice_by_index(const shape& x, ints begin, ints end, ints stride, ints begin_mask, ints end_mask,
-                       ints squeeze_mask, shape& result) {
+shape_error slice_by_index(const shape& x, ints begin, ints end, ints stride, ints begin_mask, ints end_mask,
+                           ints squeeze_mask, shape& result) {
   const struct { text name; ints list; } lists[] = {{"begin", begin}, {"end", end}, {"stride", stride},
       {"begin_mask", begin_mask}, {"end_mask", end_mask}, {"squeeze_mask", squeeze_mask}};
   for (const auto& [name, list] : lists)
@@ -104,7 +106,7 @@ problem slice_by_index(const shape& x, ints begin, ints end, ints stride, ints b
     if (is_squeezed) {
       const int64_t index = is_begin_masked == 1 ? 0 : begin[i];
       if (index != unknown_value && is_begin_masked != unknown_value && x[i] >= 0 &&
-          !slice_rules::single_element(x[i], index))
+          !slice_rules::select_single(x[i], index))
         return "index " + std::to_string(index) + " lies outside the " + describe(x[i]) + " of dimension " +
                std::to_string(i);
       continue;
@@ -113,8 +115,8 @@ problem slice_by_index(const shape& x, ints begin, ints end, ints stride, ints b
     const bool is_known = x[i] >= 0 && step != unknown_value && is_begin_masked != unknown_value &&
                           is_end_masked != unknown_value && (is_begin_masked || begin[i] != unknown_value) &&
                           (is_end_masked || end[i] != unknown_value);
-    sliced.add(is_known ? slice_rules::by_index(x[i], masked_bound(is_begin_masked, begin[i]),
-                                                masked_bound(is_end_masked, end[i]), step)
+    sliced.add(is_known ? slice_rules::select_by_index(x[i], masked_bound(is_begin_masked, begin[i]),
+                                                       masked_bound(is_end_masked, end[i]), step)
                               ->count
                         : shape::unknown);
   }
@@ -122,18 +124,18 @@ problem slice_by_index(const shape& x, ints begin, ints end, ints stride, ints b
   return {};
 }
 
-problem slice_update(const shape& x, const shape& update, ints begin, ints end, ints stride, ints begin_mask,
-                     ints end_mask, ints squeeze_mask, shape& result) {
-  return check_part(slice_by_index, x, "update", update, result, begin, end, stride, begin_mask, end_mask,
-                    squeeze_mask);
+shape_error slice_update(const shape& x, const shape& update, ints begin, ints end, ints stride, ints begin_mask,
+                         ints end_mask, ints squeeze_mask, shape& result) {
+  return check_part_shape(slice_by_index, x, "update", update, result, begin, end, stride, begin_mask, end_mask,
+                          squeeze_mask);
 }
 
-problem slice_by_index_grad(const shape& dy, const shape& x, ints begin, ints end, ints stride, ints begin_mask,
-                            ints end_mask, ints squeeze_mask, shape& result) {
-  return check_part(slice_by_index, x, "dy", dy, result, begin, end, stride, begin_mask, end_mask, squeeze_mask);
+shape_error slice_by_index_grad(const shape& dy, const shape& x, ints begin, ints end, ints stride, ints begin_mask,
+                                ints end_mask, ints squeeze_mask, shape& result) {
+  return check_part_shape(slice_by_index, x, "dy", dy, result, begin, end, stride, begin_mask, end_mask, squeeze_mask);
 }
 
-problem slice_by_size(const shape& x, ints begin, ints size, shape& result) {
+shape_error slice_by_size(const shape& x, ints begin, ints size, shape& result) {
   if (begin.size() != x.rank || size.size() != x.rank)
     return "begin and size need " + std::to_string(x.rank) + " entries, they have " + std::to_string(begin.size()) +
            " and " + std::to_string(size.size());
@@ -142,25 +144,25 @@ problem slice_by_size(const shape& x, ints begin, ints size, shape& result) {
     const int64_t first = begin[i], n = size[i];
     if (n < -1 && n != unknown_value) return "size holds " + std::to_string(n);
     if (x[i] >= 0 && first != unknown_value && n != unknown_value) {
-      const auto elements = slice_rules::by_size(x[i], first, n);
+      const auto elements = slice_rules::select_by_size(x[i], first, n);
       if (!elements)
         return "begin " + std::to_string(first) + " and size " + std::to_string(n) + " go beyond the " +
                describe(x[i]) + " of dimension " + std::to_string(i);
       sliced.add(elements->count);
     } else {
-      sliced.add(n);                            // -1 and `unknown_value` both mean an unknown size
+      sliced.add(n);                            // -1 and `unknown_value`: the size is unknown
     }
   }
   result = sliced;
   return {};
 }
 
-problem slice_by_size_grad(const shape& dy, const shape& x, ints begin, ints size, shape& result) {
-  return check_part(slice_by_size, x, "dy", dy, result, begin, size);
+shape_error slice_by_size_grad(const shape& dy, const shape& x, ints begin, ints size, shape& result) {
+  return check_part_shape(slice_by_size, x, "dy", dy, result, begin, size);
 }
 
-problem split(const shape& x, int64_t axis, std::optional<int64_t> num_splits, ints split_sizes,
-              std::span<shape> results) {
+shape_error split(const shape& x, int64_t axis, std::optional<int64_t> num_splits, ints split_sizes,
+                  std::span<shape> results) {
   const auto dim = normalize_axis(axis, x.rank);
   const int64_t result_count = static_cast<int64_t>(results.size()), axis_size = dim ? x[*dim] : 0;
   if (!dim) return axis_out_of_range("axis", axis, x.rank);
@@ -191,7 +193,7 @@ problem split(const shape& x, int64_t axis, std::optional<int64_t> num_splits, i
   return {};
 }
 
-problem sliding_windows(const shape& x, int64_t axis, int64_t size, int64_t stride, shape& result) {
+shape_error sliding_windows(const shape& x, int64_t axis, int64_t size, int64_t stride, shape& result) {
   const auto dim = normalize_axis(axis, x.rank);
   if (!dim) return axis_out_of_range("axis", axis, x.rank);
   if (x.rank == shape::capacity) return std::string(too_many_dimensions);

@@ -7,21 +7,21 @@
 namespace QEF::shape_rules {
 namespace {
 
-// Checks that an operand has the expected number of elements, in any shape. With `allows_one`, a single element is
-// valid, too.
-problem check_values(text name, const shape* operand, int64_t expected, bool allows_one = false) {
+// Checks that an operand has the expected number of elements, in any shape. With `allows_one`, a single element is also
+// accepted. The operand may be null.
+shape_error check_element_count(text name, const shape* operand, int64_t expected, bool allows_one = false) {
   if (!operand) return {};
   const int64_t n = count_elements(operand->sizes());
-  if (may_equal(n, expected) || (allows_one && n == 1)) return {};
+  if (are_compatible_sizes(n, expected) || (allows_one && n == 1)) return {};
   return std::string(name) + " needs " + describe(expected) + " values, not " + describe(n);
 }
 
-struct values { text name; const shape* operand; bool allows_one; };
+struct channel_operand { text name; const shape* operand; bool allows_one; };
 
-problem check_channels(const shape& x, std::initializer_list<values> operands, shape& result) {
+shape_error check_channels(const shape& x, std::initializer_list<channel_operand> operands, shape& result) {
   if (x.rank < 2) return wrong_shape("x", x, "[N, C, ...]");
-  for (const auto& [name, operand, or_one] : operands)
-    if (const problem error = check_values(name, operand, x[1], or_one)) return error;
+  for (const auto& [name, operand, allows_one] : operands)
+    if (const shape_error error = check_element_count(name, operand, x[1], allows_one)) return error;
   return same_shape(x, result);
 }
 
@@ -33,37 +33,39 @@ shape drop_trailing_dimensions(const shape& x, size_t dropped_count) {
 
 }  // namespace
 
-problem prelu(const shape& x, const shape& alpha, shape& result) {
+shape_error prelu(const shape& x, const shape& alpha, shape& result) {
   return check_channels(x, {{"alpha", &alpha, false}}, result);
 }
 
-problem softplus_parametric(const shape& x, const shape& alpha, const shape& beta, shape& result) {
+shape_error softplus_parametric(const shape& x, const shape& alpha, const shape& beta, shape& result) {
   return check_channels(x, {{"alpha", &alpha, false}, {"beta", &beta, false}}, result);
 }
 
 // --- Matrix products and attention
 
-problem linear(const shape& x, const shape& weight, const shape* bias, shape& result) {
+shape_error linear(const shape& x, const shape& weight, const shape* bias, shape& result) {
   if (x.rank == 0) return "x has no dimensions";
   if (weight.rank != 2) return wrong_shape("weight", weight, "[N, K]");
   const int64_t columns = x[x.rank - size_t{1}];
-  if (!may_equal(columns, weight[1])) return "x has " + describe(columns) + " columns, weight " + describe(weight[1]);
-  if (const problem error = check_values("bias", bias, weight[0])) return error;
+  if (!are_compatible_sizes(columns, weight[1]))
+    return "x has " + describe(columns) + " columns, weight " + describe(weight[1]);
+  if (const shape_error error = check_element_count("bias", bias, weight[0])) return error;
   shape product = x;
   product[x.rank - size_t{1}] = weight[0];
   result = product;
   return {};
 }
 
-problem matmul(const shape& x, const shape& y, bool transpose_x, bool transpose_y, shape& result) {
+shape_error matmul(const shape& x, const shape& y, bool transpose_x, bool transpose_y, shape& result) {
   if (x.rank == 0 || y.rank == 0) return "x and y need at least one dimension";
   const bool is_x_vector = x.rank == 1, is_y_vector = y.rank == 1;
   const size_t x_last = x.rank - size_t{1}, y_last = y.rank - size_t{1};
   const int64_t columns = is_x_vector || !transpose_x ? x[x_last] : x[x_last - 1];
   const int64_t rows = is_y_vector || transpose_y ? y[y_last] : y[y_last - 1];
-  if (!may_equal(columns, rows)) return "x has " + describe(columns) + " columns, y " + describe(rows) + " rows";
+  if (!are_compatible_sizes(columns, rows))
+    return "x has " + describe(columns) + " columns, y " + describe(rows) + " rows";
   shape product;
-  if (const problem error =
+  if (const shape_error error =
           broadcast(std::array{drop_trailing_dimensions(x, 2), drop_trailing_dimensions(y, 2)}, product))
     return error;
   if (!is_x_vector) product.add(transpose_x ? x[x_last] : x[x_last - 1]);
@@ -72,49 +74,49 @@ problem matmul(const shape& x, const shape& y, bool transpose_x, bool transpose_
   return {};
 }
 
-problem einsum(shapes values, text equation, shape& result) {
+shape_error einsum(shapes values, text equation, shape& result) {
   const auto make_error = [&](const std::string& text) {
     return "equation \"" + std::string(equation) + "\": " + text;
   };
   if (values.size() > 2) return "there are " + std::to_string(values.size()) + " values, not one or two";
   if (equation.size() > 100) return "the equation is too long";
-  std::string letters;                                       // without blanks: "ij,jk->ik"
+  std::string letters;                                       // the equation without blanks, such as "ij,jk->ik"
   std::ranges::copy_if(equation, std::back_inserter(letters), [](char c) { return c != ' '; });
-  const size_t arrow = std::min(letters.find("->"), letters.size());      // without an arrow, the result is a scalar
-  const text output = text(letters).substr(std::min(arrow + 2, letters.size()));
+  const size_t arrow = std::min(letters.find("->"), letters.size());      // Without an arrow, the result is a scalar.
+  const text output_letters = text(letters).substr(std::min(arrow + 2, letters.size()));
   const size_t comma = std::min(letters.find(','), arrow);
-  const text inputs[] = {text(letters).substr(0, comma),
-                         comma < arrow ? text(letters).substr(comma + 1, arrow - comma - 1) : text()};
+  const text input_letters[] = {text(letters).substr(0, comma),
+                                comma < arrow ? text(letters).substr(comma + 1, arrow - comma - 1) : text()};
   if ((values.size() == 2) != (comma < arrow))
     return make_error("it does not name " + std::to_string(values.size()) + " values");
 
-  std::array<std::array<std::optional<int64_t>, 2>, 26> sizes;  // size of each letter in each operand
+  std::array<std::array<std::optional<int64_t>, 2>, 26> sizes;  // for each letter, its size in both operands
   for (size_t v = 0; v < values.size(); ++v) {
     const shape& x = values[v];
-    if (inputs[v].size() != x.rank)
-      return make_error(std::string(inputs[v]) + " does not name the dimensions of " + describe(x));
+    if (input_letters[v].size() != x.rank)
+      return make_error(std::string(input_letters[v]) + " does not name the dimensions of " + describe(x));
     for (size_t i = 0; i < x.rank; ++i) {
-      const char letter = inputs[v][i];
+      const char letter = input_letters[v][i];
       if (letter < 'a' || letter > 'z') return make_error("dimensions are named by letters from a to z");
       auto& size = sizes[static_cast<size_t>(letter - 'a')][v];
-      if (size && !may_equal(*size, x[i]))
+      if (size && !are_compatible_sizes(*size, x[i]))
         return make_error(std::string(1, letter) + " is both " + describe(*size) + " and " + describe(x[i]));
-      size = size ? common_size(*size, x[i]) : x[i];
+      size = size ? merge_sizes(*size, x[i]) : x[i];
     }
   }
   shape product;
-  for (size_t i = 0; i < output.size(); ++i) {
-    const char letter = output[i];
-    if (letter < 'a' || letter > 'z' || inputs[0].find(letter) + inputs[1].find(letter) == 2 * text::npos)
+  for (size_t i = 0; i < output_letters.size(); ++i) {
+    const char letter = output_letters[i];
+    if (letter < 'a' || letter > 'z' || input_letters[0].find(letter) + input_letters[1].find(letter) == 2 * text::npos)
       return make_error("no value has " + std::string(1, letter));
-    if (output.find(letter) != i) return make_error("the result has " + std::string(1, letter) + " twice");
+    if (output_letters.find(letter) != i) return make_error("the result has " + std::string(1, letter) + " twice");
     if (!product.add(0)) return std::string(too_many_dimensions);
   }
   for (size_t l = 0; l < sizes.size(); ++l) {
     const auto [a, b] = sizes[l];
     const char letter = static_cast<char>('a' + l);
-    const size_t dim = output.find(letter);
-    if (a && b && !may_equal(*a, *b) && (dim == text::npos || (*a != 1 && *b != 1)))
+    const size_t dim = output_letters.find(letter);
+    if (a && b && !are_compatible_sizes(*a, *b) && (dim == text::npos || (*a != 1 && *b != 1)))
       return make_error(std::string(1, letter) + " is both " + describe(*a) + " and " + describe(*b));
     if (dim != text::npos)
       product[dim] = a && b ? (*a < 0 || *b < 0 ? shape::unknown : *a == 1 ? *b : *a) : a ? *a : *b;
@@ -123,64 +125,69 @@ problem einsum(shapes values, text equation, shape& result) {
   return {};
 }
 
-problem scaled_dot_product_attention(const shape& query, const shape& key, const shape& value, const shape* attn_mask,
-                                     shape& result) {
+shape_error scaled_dot_product_attention(const shape& query, const shape& key, const shape& value,
+                                         const shape* attn_mask, shape& result) {
   if (query.rank < 2) return wrong_shape("query", query, "[..., L, E]");
-  const size_t rows = query.rank - size_t{2}, columns = rows + 1;
-  const auto check = [&](text name, const shape& x, size_t dim, const shape& reference) -> problem {
-    bool fits = x.rank == query.rank && may_equal(x[dim], reference[dim]);
-    for (size_t i = 0; fits && i < rows; ++i) fits = may_equal(x[i], query[i]);
-    return fits ? problem() : std::string(name) + " " + describe(x) + " does not go with " + describe(reference);
+  const size_t row_dim = query.rank - size_t{2}, column_dim = row_dim + 1;
+  const auto check_operand = [&](text name, const shape& x, size_t dim, const shape& reference) -> shape_error {
+    bool is_valid = x.rank == query.rank && are_compatible_sizes(x[dim], reference[dim]);
+    for (size_t i = 0; is_valid && i < row_dim; ++i) is_valid = are_compatible_sizes(x[i], query[i]);
+    return is_valid ? shape_error()
+                    : std::string(name) + " " + describe(x) + " does not go with " + describe(reference);
   };
-  if (const problem error = check("key", key, columns, query)) return error;
-  if (const problem error = check("value", value, rows, key)) return error;
+  if (const shape_error error = check_operand("key", key, column_dim, query)) return error;
+  if (const shape_error error = check_operand("value", value, row_dim, key)) return error;
   shape scores = query, masked_scores, output = query;
-  scores[columns] = key[rows];
+  scores[column_dim] = key[row_dim];
   if (attn_mask) {
-    if (const problem error = broadcast(std::array{scores, *attn_mask}, masked_scores)) return "attn_mask: " + error;
-    if (!std::ranges::equal(masked_scores.sizes(), scores.sizes(), may_equal))
+    if (const shape_error error = broadcast(std::array{scores, *attn_mask}, masked_scores))
+      return "attn_mask: " + error;
+    if (!std::ranges::equal(masked_scores.sizes(), scores.sizes(), are_compatible_sizes))
       return wrong_shape("attn_mask", *attn_mask, describe(scores));
   }
-  for (size_t i = 0; i < rows; ++i) output[i] = common_size(common_size(query[i], key[i]), value[i]);
-  output[columns] = value[columns];
+  for (size_t i = 0; i < row_dim; ++i) output[i] = merge_sizes(merge_sizes(query[i], key[i]), value[i]);
+  output[column_dim] = value[column_dim];
   result = output;
   return {};
 }
 
 // --- Normalization and reductions
 
-problem batch_norm(const shape& x, const shape& mean, const shape& variance, const shape* gamma, const shape* beta,
-                   shape& result) {
+shape_error batch_norm(const shape& x, const shape& mean, const shape& variance, const shape* gamma, const shape* beta,
+                       shape& result) {
   return check_channels(
       x, {{"mean", &mean, false}, {"variance", &variance, false}, {"gamma", gamma, true}, {"beta", beta, true}},
       result);
 }
 
-problem instance_norm(const shape& x, const shape* gamma, const shape* beta, shape& result) {
+shape_error instance_norm(const shape& x, const shape* gamma, const shape* beta, shape& result) {
   return check_channels(x, {{"gamma", gamma, true}, {"beta", beta, true}}, result);
 }
 
-problem layer_norm(const shape& x, const shape* gamma, const shape* beta, ints axes, shape& result) {
+shape_error layer_norm(const shape& x, const shape* gamma, const shape* beta, ints axes, shape& result) {
   std::bitset<shape::capacity> normalized;
   if (axes.is_given())
-    if (const problem error = mark_axes("axes", axes, x.rank, normalized)) return error;
-  shape positions;
+    if (const shape_error error = mark_axes("axes", axes, x.rank, normalized)) return error;
+  shape normalized_shape;
   for (size_t i = 0; i < x.rank; ++i)
-    if (normalized[i]) positions.add(x[i]);
-  for (const auto& [name, operand, or_one] : {values{"gamma", gamma, true}, values{"beta", beta, true}})
-    if (const problem error = check_values(name, operand, count_elements(positions.sizes()), or_one)) return error;
+    if (normalized[i]) normalized_shape.add(x[i]);
+  for (const auto& [name, operand, allows_one] :
+       {channel_operand{"gamma", gamma, true}, channel_operand{"beta", beta, true}})
+    if (const shape_error error =
+            check_element_count(name, operand, count_elements(normalized_shape.sizes()), allows_one))
+      return error;
   return same_shape(x, result);
 }
 
-problem local_response_norm(const shape& x, int64_t size, shape& result) {
+shape_error local_response_norm(const shape& x, int64_t size, shape& result) {
   if (x.rank < 2) return wrong_shape("x", x, "[N, C, ...]");
   if (size < 1) return "size is " + std::to_string(size) + ", not 1 or more";
   return same_shape(x, result);
 }
 
-problem reduce(const shape& x, ints axes, bool keep_dims, shape& result) {
+shape_error reduce(const shape& x, ints axes, bool keep_dims, shape& result) {
   std::bitset<shape::capacity> reduced;
-  if (const problem error = mark_axes("axes", axes, x.rank, reduced)) return error;
+  if (const shape_error error = mark_axes("axes", axes, x.rank, reduced)) return error;
   shape remaining;
   for (size_t i = 0; i < x.rank; ++i)
     if (!reduced[i] || keep_dims) remaining.add(reduced[i] ? 1 : x[i]);
@@ -188,12 +195,12 @@ problem reduce(const shape& x, ints axes, bool keep_dims, shape& result) {
   return {};
 }
 
-problem reduce_arg(const shape& x, int64_t axis, bool keep_dims, shape& result) {
+shape_error reduce_arg(const shape& x, int64_t axis, bool keep_dims, shape& result) {
   if (!normalize_axis(axis, x.rank)) return axis_out_of_range("axis", axis, x.rank);
   return reduce(x, ints(&axis, 1), keep_dims, result);
 }
 
-problem topk(const shape& x, int64_t k, int64_t axis, std::span<shape> results) {
+shape_error topk(const shape& x, int64_t k, int64_t axis, std::span<shape> results) {
   const auto dim = normalize_axis(axis, x.rank);
   if (!dim) return axis_out_of_range("axis", axis, x.rank);
   if (k < 1 || (x[*dim] >= 0 && k > x[*dim]))
@@ -206,31 +213,33 @@ problem topk(const shape& x, int64_t k, int64_t axis, std::span<shape> results) 
 
 // --- Recurrent layers
 
-problem recurrent(const shape& x, const shape& initial_h, const shape& weight_ih, const shape& weight_hh,
-                  const shape* bias, const shape* input_bias, int64_t gates, bool output_sequence,
-                  std::span<shape> results) {
+shape_error recurrent(const shape& x, const shape& initial_h, const shape& weight_ih, const shape& weight_hh,
+                      const shape* bias, const shape* input_bias, int64_t gates, bool output_sequence,
+                      std::span<shape> results) {
   if (x.rank != 3) return wrong_shape("x", x, "[T, B, I]");
-  if (initial_h.rank != 2 || !may_equal(initial_h[0], x[1]))
+  if (initial_h.rank != 2 || !are_compatible_sizes(initial_h[0], x[1]))
     return wrong_shape("initial_h", initial_h, "[" + describe(x[1]) + ", H]");
-  const int64_t hidden = initial_h[1], rows = hidden < 0 ? shape::unknown : saturate(int128{hidden} * gates);
-  const auto check_weight = [&](text name, const shape& weight, int64_t columns) -> problem {
-    if (weight.rank == 2 && may_equal(weight[0], rows) && may_equal(weight[1], columns)) return {};
-    return wrong_shape(name, weight, "[" + describe(rows) + ", " + describe(columns) + "]");
+  const int64_t hidden_size = initial_h[1],
+                weight_rows = hidden_size < 0 ? shape::unknown : saturate(int128{hidden_size} * gates);
+  const auto check_weight = [&](text name, const shape& weight, int64_t columns) -> shape_error {
+    if (weight.rank == 2 && are_compatible_sizes(weight[0], weight_rows) && are_compatible_sizes(weight[1], columns))
+      return {};
+    return wrong_shape(name, weight, "[" + describe(weight_rows) + ", " + describe(columns) + "]");
   };
-  if (const problem error = check_weight("weight_ih", weight_ih, x[2])) return error;
-  if (const problem error = check_weight("weight_hh", weight_hh, hidden)) return error;
-  if (const problem error = check_values("bias", bias, rows)) return error;
-  if (const problem error = check_values("input_bias", input_bias, rows)) return error;
-  const int64_t batch = common_size(x[1], initial_h[0]);
-  results[0] = {output_sequence ? x[0] : 1, batch, hidden};
-  for (shape& state : results.subspan(1)) state = {batch, hidden};
+  if (const shape_error error = check_weight("weight_ih", weight_ih, x[2])) return error;
+  if (const shape_error error = check_weight("weight_hh", weight_hh, hidden_size)) return error;
+  if (const shape_error error = check_element_count("bias", bias, weight_rows)) return error;
+  if (const shape_error error = check_element_count("input_bias", input_bias, weight_rows)) return error;
+  const int64_t batch = merge_sizes(x[1], initial_h[0]);
+  results[0] = {output_sequence ? x[0] : 1, batch, hidden_size};
+  for (shape& state : results.subspan(1)) state = {batch, hidden_size};
   return {};
 }
 
-problem lstm(const shape& x, const shape& initial_h, const shape& initial_c, const lstm_weights& forward,
-             const lstm_weights& backward, bool bidirectional, bool output_sequence, std::span<shape> results) {
+shape_error lstm(const shape& x, const shape& initial_h, const shape& initial_c, const lstm_weights& forward,
+                 const lstm_weights& backward, bool bidirectional, bool output_sequence, std::span<shape> results) {
   if (initial_h.rank != 2) return wrong_shape("initial_h", initial_h, "[B, H]");
-  if (!std::ranges::equal(initial_c.sizes(), initial_h.sizes(), may_equal))
+  if (!std::ranges::equal(initial_c.sizes(), initial_h.sizes(), are_compatible_sizes))
     return wrong_shape("initial_c", initial_c, describe(initial_h));
   shape one_direction = initial_h;
   if (bidirectional) {
@@ -240,29 +249,29 @@ problem lstm(const shape& x, const shape& initial_h, const shape& initial_c, con
       return "the states of both directions can't share " + describe(initial_h[1]) + " columns";
     if (initial_h[1] >= 0) one_direction[1] = initial_h[1] / 2;
   }
-  const auto check = [&](const lstm_weights& weights) {
+  const auto infer_direction = [&](const lstm_weights& weights) {
     return recurrent(x, one_direction, *weights.ih, *weights.hh, weights.bias, nullptr, 4, output_sequence, results);
   };
-  if (const problem error = check(forward)) return error;
+  if (const shape_error error = infer_direction(forward)) return error;
   if (bidirectional)
-    if (const problem error = check(backward)) return "backward: " + error;
+    if (const shape_error error = infer_direction(backward)) return "backward: " + error;
   for (shape& state : results) state[state.rank - size_t{1}] = initial_h[1];
   return {};
 }
 
 // --- Quantized data
 
-problem quantize(const shape& input, const shape& scale, const shape* zero_point, std::optional<int64_t> axis,
-                 shape& result) {
+shape_error quantize(const shape& input, const shape& scale, const shape* zero_point, std::optional<int64_t> axis,
+                     shape& result) {
   const auto dim = axis ? normalize_axis(*axis, input.rank) : std::nullopt;
   if (axis && !dim) return axis_out_of_range("axis", *axis, input.rank);
   const int64_t expected_count = dim ? input[*dim] : 1;
-  if (const problem error = check_values("scale", &scale, expected_count)) return error;
-  if (const problem error = check_values("zero_point", zero_point, expected_count)) return error;
+  if (const shape_error error = check_element_count("scale", &scale, expected_count)) return error;
+  if (const shape_error error = check_element_count("zero_point", zero_point, expected_count)) return error;
   return same_shape(input, result);
 }
 
-problem constexpr_blockwise_shift_scale(const shape& data, const shape& scale, const shape* offset, shape& result) {
+shape_error constexpr_blockwise_shift_scale(const shape& data, const shape& scale, const shape* offset, shape& result) {
   for (const auto& [name, operand] : {std::pair<text, const shape*>{"scale", &scale}, {"offset", offset}}) {
     if (!operand) continue;
     if (operand->rank != data.rank)
@@ -272,19 +281,19 @@ problem constexpr_blockwise_shift_scale(const shape& data, const shape& scale, c
   return same_shape(data, result);
 }
 
-problem constexpr_affine_dequantize(const shape& data, const shape& zero_point, const shape& scale, int64_t axis,
-                                    shape& result) {
+shape_error constexpr_affine_dequantize(const shape& data, const shape& zero_point, const shape& scale, int64_t axis,
+                                        shape& result) {
   const auto dim = normalize_axis(axis, data.rank);
   for (const auto& [name, operand] : {std::pair<text, const shape*>{"zero_point", &zero_point}, {"scale", &scale}}) {
     if (operand->rank == 0) continue;
     if (!dim) return axis_out_of_range("axis", axis, data.rank);
-    if (const problem error = check_values(name, operand, data[*dim])) return error;
+    if (const shape_error error = check_element_count(name, operand, data[*dim])) return error;
   }
   return same_shape(data, result);
 }
 
-problem constexpr_lut_to_dense(const shape& indices, const shape& lut, std::optional<int64_t> vector_axis,
-                               shape& result) {
+shape_error constexpr_lut_to_dense(const shape& indices, const shape& lut, std::optional<int64_t> vector_axis,
+                                   shape& result) {
   if (lut.rank == 0 || std::ranges::find(lut.sizes(), 0) != lut.sizes().end())
     return wrong_shape("lut", lut, "a table");
   const int64_t length = lut[lut.rank - size_t{1}];
@@ -297,16 +306,16 @@ problem constexpr_lut_to_dense(const shape& indices, const shape& lut, std::opti
   return {};
 }
 
-problem constexpr_sparse_to_dense(const shape& mask, int64_t mask_width, shape& result) {
+shape_error constexpr_sparse_to_dense(const shape& mask, int64_t mask_width, shape& result) {
   const int64_t words = count_elements(mask.sizes()), elements = count_elements(result.sizes());
-  if (elements < 0 || !may_equal(words, elements / mask_width + (elements % mask_width != 0)))
+  if (elements < 0 || !are_compatible_sizes(words, elements / mask_width + (elements % mask_width != 0)))
     return "mask " + describe(mask) + " does not hold a bit for each element of " + describe(result);
   return {};
 }
 
-// Computes the shapes of the packed values and of the scales for a tensor with shape x.
-static problem get_kbit_shapes(const shape& x, int64_t bits, int64_t group_size, int64_t axis, shape& packed,
-                               shape& scales) {
+// Infers the shapes of the quantized values and of the scales, for a tensor with shape x.
+static shape_error get_kbit_shapes(const shape& x, int64_t bits, int64_t group_size, int64_t axis, shape& packed,
+                                   shape& scales) {
   const auto dim = normalize_axis(axis, x.rank);
   if (!dim) return axis_out_of_range("axis", axis, x.rank);
   if (bits < 1 || bits > 8) return "bits is " + std::to_string(bits) + ", not 1 to 8";
@@ -319,27 +328,28 @@ static problem get_kbit_shapes(const shape& x, int64_t bits, int64_t group_size,
   return {};
 }
 
-problem kbit_quantize(const shape& x, int64_t bits, int64_t group_size, int64_t axis, std::span<shape> results) {
+shape_error kbit_quantize(const shape& x, int64_t bits, int64_t group_size, int64_t axis, std::span<shape> results) {
   shape packed, scales;
-  if (const problem error = get_kbit_shapes(x, bits, group_size, axis, packed, scales)) return error;
+  if (const shape_error error = get_kbit_shapes(x, bits, group_size, axis, packed, scales)) return error;
   results[0] = packed;
   for (shape& scale : results.subspan(1)) scale = scales;
   return {};
 }
 
-problem kbit_dequantize(const shape& x, const shape& scale, const shape* zero_point, int64_t bits, int64_t group_size,
-                        int64_t axis, ints output_shape, shape& result) {
+shape_error kbit_dequantize(const shape& x, const shape& scale, const shape* zero_point, int64_t bits,
+                            int64_t group_size, int64_t axis, ints output_shape, shape& result) {
   shape dense, packed, scales;
-  int64_t sizes[shape::capacity];                        // -1 means an unknown size
+  int64_t sizes[shape::capacity];                        // Here, -1 means that a size is unknown.
   for (size_t i = 0; i < output_shape.size() && i < shape::capacity; ++i)
     sizes[i] = output_shape[i] == -1 ? unknown_value : output_shape[i];
-  problem error = fill({sizes, output_shape.size()}, dense);
+  shape_error error = fill({sizes, output_shape.size()}, dense);
   if (!error) error = get_kbit_shapes(dense, bits, group_size, axis, packed, scales);
   if (error) return error;
-  if (!std::ranges::equal(x.sizes(), packed.sizes(), may_equal)) return wrong_shape("x", x, describe(packed));
-  if (!std::ranges::equal(scale.sizes(), scales.sizes(), may_equal))
+  if (!std::ranges::equal(x.sizes(), packed.sizes(), are_compatible_sizes))
+    return wrong_shape("x", x, describe(packed));
+  if (!std::ranges::equal(scale.sizes(), scales.sizes(), are_compatible_sizes))
     return wrong_shape("scale", scale, describe(scales));
-  if (zero_point && !std::ranges::equal(zero_point->sizes(), scales.sizes(), may_equal))
+  if (zero_point && !std::ranges::equal(zero_point->sizes(), scales.sizes(), are_compatible_sizes))
     return wrong_shape("zero_point", *zero_point, describe(scales));
   result = dense;
   return {};

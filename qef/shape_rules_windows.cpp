@@ -5,19 +5,22 @@
 namespace QEF::shape_rules {
 namespace {
 
-// Parameters of an operator with windows: a stride, a dilation and two paddings for each spatial dimension.
-struct windows {
+// The window parameters of a convolution or pool. Strides and dilations have one value for each spatial dimension, and
+// pads have two.
+struct window_settings {
   ints strides, dilations, pad;
   text pad_type;
 
   int64_t stride(size_t i) const { return strides.is_given() ? strides[i] : 1; }
   int64_t dilation(size_t i) const { return dilations.is_given() ? dilations[i] : 1; }
-  int128 pads(size_t i) const { return is_custom() && pad.is_given() ? int128{pad[2 * i]} + pad[2 * i + 1] : 0; }
+  int128 total_padding(size_t i) const {
+    return is_custom() && pad.is_given() ? int128{pad[2 * i]} + pad[2 * i + 1] : 0;
+  }
   bool is_same() const { return pad_type == "same" || pad_type == "same_lower"; }
   bool is_custom() const { return pad_type == "custom"; }
   bool has_known_type() const { return is_same() || is_custom() || pad_type == "valid"; }
 
-  problem check(size_t spatial) const {
+  shape_error check_lists(size_t spatial) const {
     const struct { text name; ints list; size_t count; int64_t min; } lists[] = {
         {"strides", strides, spatial, 1}, {"dilations", dilations, spatial, 1}, {"pad", pad, 2 * spatial, 0}};
     for (const auto& [name, list, count, min] : lists) {
@@ -34,10 +37,10 @@ struct windows {
 
 constexpr int64_t ceil_div(int64_t n, int64_t divisor) { return n / divisor + (n % divisor != 0); }
 
-// Returns the number of input elements from the first to the last tap of a window.
+// Returns the number of input elements from the first to the last tap of a window, both included.
 int128 window_span(int64_t k, int64_t dilation) { return (int128{k} - 1) * dilation + 1; }
 
-problem check_weight(const shape& x, const shape& weight, text expected) {
+shape_error check_weight(const shape& x, const shape& weight, text expected) {
   if (x.rank < 2) return wrong_shape("x", x, "[N, C, ...]");
   if (weight.rank != x.rank) return wrong_shape("weight", weight, expected);
   const auto windows = weight.sizes().subspan(2);
@@ -45,8 +48,8 @@ problem check_weight(const shape& x, const shape& weight, text expected) {
   return {};
 }
 
-problem check_bias(const shape* bias, int64_t outputs) {
-  if (bias && !may_equal(count_elements(bias->sizes()), outputs))
+shape_error check_bias(const shape* bias, int64_t outputs) {
+  if (bias && !are_compatible_sizes(count_elements(bias->sizes()), outputs))
     return wrong_shape("bias", *bias, "[" + describe(outputs) + "]");
   return {};
 }
@@ -57,11 +60,11 @@ std::string window_too_large(int64_t k, int64_t n) {
 
 }  // namespace
 
-problem conv(const shape& x, const shape& weight, const shape* bias, ints strides, ints dilations, text pad_type,
-             ints pad, int64_t groups, shape& result) {
-  const windows window{strides, dilations, pad, pad_type};
-  problem error = check_weight(x, weight, "[O, C / groups, ...] for x " + describe(x));
-  if (!error) error = window.check(x.rank - size_t{2});
+shape_error conv(const shape& x, const shape& weight, const shape* bias, ints strides, ints dilations, text pad_type,
+                 ints pad, int64_t groups, shape& result) {
+  const window_settings window{strides, dilations, pad, pad_type};
+  shape_error error = check_weight(x, weight, "[O, C / groups, ...] for x " + describe(x));
+  if (!error) error = window.check_lists(x.rank - size_t{2});
   if (!error) error = check_bias(bias, weight[0]);
   if (error) return error;
   if (groups < 1) return "groups is " + std::to_string(groups);
@@ -81,7 +84,7 @@ problem conv(const shape& x, const shape& weight, const shape* bias, ints stride
     } else if (n < 0 || k < 0) {
       out.add(shape::unknown);
     } else {
-      const int128 slack = n + window.pads(i - 2) - window_span(k, window.dilation(i - 2));
+      const int128 slack = n + window.total_padding(i - 2) - window_span(k, window.dilation(i - 2));
       if (slack < 0) return window_too_large(k, n);
       out.add(saturate(slack / stride + 1));
     }
@@ -90,18 +93,19 @@ problem conv(const shape& x, const shape& weight, const shape* bias, ints stride
   return {};
 }
 
-problem conv_transpose(const shape& x, const shape& weight, const shape* bias, ints strides, ints dilations,
-                       text pad_type, ints pad, int64_t groups, ints output_shape, shape& result) {
-  const windows window{strides, dilations, pad, pad_type};
-  problem error = check_weight(x, weight, "[C, O / groups, ...] for x " + describe(x));
-  if (!error) error = window.check(x.rank - size_t{2});
+shape_error conv_transpose(const shape& x, const shape& weight, const shape* bias, ints strides, ints dilations,
+                           text pad_type, ints pad, int64_t groups, ints output_shape, shape& result) {
+  const window_settings window{strides, dilations, pad, pad_type};
+  shape_error error = check_weight(x, weight, "[C, O / groups, ...] for x " + describe(x));
+  if (!error) error = window.check_lists(x.rank - size_t{2});
   if (error) return error;
   if (groups < 1) return "groups is " + std::to_string(groups);
-  if (!may_equal(x[1], weight[0])) return "x has " + describe(x[1]) + " channels, weight " + describe(weight[0]);
+  if (!are_compatible_sizes(x[1], weight[0]))
+    return "x has " + describe(x[1]) + " channels, weight " + describe(weight[0]);
   if (x[1] >= 0 && x[1] % groups != 0)
     return describe(x[1]) + " channels can't be shared by " + std::to_string(groups) + " groups";
   const int64_t outputs = weight[1] < 0 ? shape::unknown : saturate(int128{weight[1]} * groups);
-  if (const problem bias_error = check_bias(bias, outputs)) return bias_error;
+  if (const shape_error bias_error = check_bias(bias, outputs)) return bias_error;
   if (output_shape.is_given() && output_shape.size() != x.rank)
     return "output_shape has " + std::to_string(output_shape.size()) + " entries, " + std::to_string(x.rank) +
            " are needed";
@@ -114,9 +118,9 @@ problem conv_transpose(const shape& x, const shape& weight, const shape* bias, i
     } else if (n < 0 || (k < 0 && !window.is_same())) {
       output.add(shape::unknown);
     } else {
-      const int128 size = window.is_same()
-                              ? int128{n} * stride
-                              : (int128{n} - 1) * stride + window_span(k, window.dilation(i - 2)) - window.pads(i - 2);
+      const int128 size = window.is_same() ? int128{n} * stride
+                                           : (int128{n} - 1) * stride + window_span(k, window.dilation(i - 2)) -
+                                                 window.total_padding(i - 2);
       if (size < 0) return "the pads take more than the result has in dimension " + std::to_string(i);
       output.add(saturate(size));
     }
@@ -134,12 +138,14 @@ problem conv_transpose(const shape& x, const shape& weight, const shape* bias, i
   return {};
 }
 
-problem conv_grad(const shape& dy, const shape& x, const shape& weight, bool has_input_grad, bool has_weight_grad,
-                  bool has_bias_grad, ints strides, ints dilations, text pad_type, ints pad, int64_t groups,
-                  std::span<shape> results) {
+shape_error conv_grad(const shape& dy, const shape& x, const shape& weight, bool has_input_grad, bool has_weight_grad,
+                      bool has_bias_grad, ints strides, ints dilations, text pad_type, ints pad, int64_t groups,
+                      std::span<shape> results) {
   shape forward = dy;
-  if (const problem error = conv(x, weight, nullptr, strides, dilations, pad_type, pad, groups, forward)) return error;
-  if (!std::ranges::equal(forward.sizes(), dy.sizes(), may_equal)) return wrong_shape("dy", dy, describe(forward));
+  if (const shape_error error = conv(x, weight, nullptr, strides, dilations, pad_type, pad, groups, forward))
+    return error;
+  if (!std::ranges::equal(forward.sizes(), dy.sizes(), are_compatible_sizes))
+    return wrong_shape("dy", dy, describe(forward));
   const size_t gradient_count = size_t{has_input_grad} + has_weight_grad + has_bias_grad;
   if (results.size() != gradient_count)
     return std::to_string(gradient_count) + " gradients are enabled, there are " + std::to_string(results.size()) +
@@ -151,11 +157,12 @@ problem conv_grad(const shape& dy, const shape& x, const shape& weight, bool has
   return {};
 }
 
-problem pool(const shape& x, ints kernel_sizes, ints strides, text pad_type, ints pad, bool ceil_mode, shape& result) {
-  const windows window{strides, {}, pad, pad_type};
+shape_error pool(const shape& x, ints kernel_sizes, ints strides, text pad_type, ints pad, bool ceil_mode,
+                 shape& result) {
+  const window_settings window{strides, {}, pad, pad_type};
   if (x.rank < 3) return wrong_shape("x", x, "[N, C, ...] with something to pool");
   const size_t spatial = x.rank - size_t{2};
-  if (const problem error = window.check(spatial)) return error;
+  if (const shape_error error = window.check_lists(spatial)) return error;
   if (kernel_sizes.size() != spatial)
     return "kernel_sizes has " + std::to_string(kernel_sizes.size()) + " entries, " + std::to_string(spatial) +
            " are needed";
@@ -172,8 +179,8 @@ problem pool(const shape& x, ints kernel_sizes, ints strides, text pad_type, int
     } else if (window.is_same()) {
       out.add(ceil_div(n, stride));
     } else {
-      // If the division rounds up, the last window may extend beyond the padding, but must begin before the end of x.
-      const int128 slack = n + window.pads(i) - k + (ceil_mode ? stride - 1 : 0);
+      // With `ceil_mode`, the last window may extend beyond the padding, but must begin before the end of x.
+      const int128 slack = n + window.total_padding(i) - k + (ceil_mode ? stride - 1 : 0);
       if (slack < 0) return window_too_large(k, n);
       const int64_t pad_before = window.is_custom() && pad.is_given() ? pad[2 * i] : 0;
       const int128 window_count = slack / stride + 1, max_window_count = (int128{n} + pad_before + stride - 1) / stride;
@@ -186,7 +193,7 @@ problem pool(const shape& x, ints kernel_sizes, ints strides, text pad_type, int
 
 // --- Images
 
-problem crop(const shape& x, ints crop_height, ints crop_width, shape& result) {
+shape_error crop(const shape& x, ints crop_height, ints crop_width, shape& result) {
   if (x.rank < 2) return wrong_shape("x", x, "an image");
   shape cropped = x;
   const struct {
@@ -207,7 +214,7 @@ problem crop(const shape& x, ints crop_height, ints crop_width, shape& result) {
   return {};
 }
 
-static problem set_image_size(const shape& x, int64_t height, int64_t width, shape& result) {
+static shape_error set_image_size(const shape& x, int64_t height, int64_t width, shape& result) {
   if (x.rank < 2) return wrong_shape("x", x, "an image");
   shape output = x;
   output[x.rank - size_t{2}] = height < 0 ? shape::unknown : height;
@@ -216,25 +223,26 @@ static problem set_image_size(const shape& x, int64_t height, int64_t width, sha
   return {};
 }
 
-problem upsample(const shape& x, double scale_factor_height, double scale_factor_width, shape& result) {
+shape_error upsample(const shape& x, double scale_factor_height, double scale_factor_width, shape& result) {
   if (x.rank < 2) return wrong_shape("x", x, "an image");
   if (!(scale_factor_height > 0 && scale_factor_width > 0)) return "the scale factors must be above 0";
-  const auto scaled = [](int64_t n, double factor) {
-    // The factor 0.7 is slightly smaller as fp32. 10 * 0.7 is still 7 if the product is also rounded to fp32.
+  const auto scale_size = [](int64_t n, double factor) {
+    // The product is rounded to fp32, because the factor was: the fp32 value for 0.7 is slightly too small, but 10 *
+    // 0.7 must be 7.
     const double product = static_cast<double>(n) * factor,
                  size = std::floor(product < 0x1p24 ? static_cast<float>(product) : product);
     return n < 0 ? shape::unknown : size < 0x1p62 ? static_cast<int64_t>(size) : too_large;
   };
-  return set_image_size(x, scaled(x[x.rank - size_t{2}], scale_factor_height),
-                        scaled(x[x.rank - size_t{1}], scale_factor_width), result);
+  return set_image_size(x, scale_size(x[x.rank - size_t{2}], scale_factor_height),
+                        scale_size(x[x.rank - size_t{1}], scale_factor_width), result);
 }
 
-problem resize_to(const shape& x, int64_t target_size_height, int64_t target_size_width, shape& result) {
+shape_error resize_to(const shape& x, int64_t target_size_height, int64_t target_size_width, shape& result) {
   if (target_size_height < 1 || target_size_width < 1) return "the target sizes must be 1 or more";
   return set_image_size(x, target_size_height, target_size_width, result);
 }
 
-problem resize(const shape& x, ints target, int64_t resized_dims, shape& result) {
+shape_error resize(const shape& x, ints target, int64_t resized_dims, shape& result) {
   if (x.rank < 2) return wrong_shape("x", x, "an image");
   if (target.size() < 2) return "shape needs 2 values or more";
   if (resized_dims < 0 || resized_dims > x.rank || resized_dims > static_cast<int64_t>(target.size()))
@@ -249,57 +257,58 @@ problem resize(const shape& x, ints target, int64_t resized_dims, shape& result)
   return {};
 }
 
-problem crop_resize(const shape& x, const shape* roi, const shape* boxes, const shape* box_indices,
-                    int64_t target_height, int64_t target_width, shape& result) {
+shape_error crop_resize(const shape& x, const shape* roi, const shape* boxes, const shape* box_indices,
+                        int64_t target_height, int64_t target_width, shape& result) {
   if (x.rank != 4) return wrong_shape("x", x, "[B, C, H, W]");
   if (target_height < 0 || target_width < 0) return "the target sizes must not be negative";
   if (roi) {
     const shape& r = *roi;
-    if (r.rank != 5 || !may_equal(r[1], 1) || (r[2] >= 0 && r[2] != 4 && r[2] != 5) || !may_equal(r[3], 1) ||
-        !may_equal(r[4], 1))
+    if (r.rank != 5 || !are_compatible_sizes(r[1], 1) || (r[2] >= 0 && r[2] != 4 && r[2] != 5) ||
+        !are_compatible_sizes(r[3], 1) || !are_compatible_sizes(r[4], 1))
       return wrong_shape("roi", r, "[n, 1, 4 or 5, 1, 1]");
     result = {r[0], r[2] < 0 ? shape::unknown : r[2] == 5 ? 1 : x[0], x[1], target_height, target_width};
     return {};
   }
   if (!boxes) return "roi or boxes are needed";
-  if (boxes->rank != 2 || !may_equal((*boxes)[1], 4)) return wrong_shape("boxes", *boxes, "[n, 4]");
-  if (box_indices && (box_indices->rank != 1 || !may_equal((*box_indices)[0], (*boxes)[0])))
+  if (boxes->rank != 2 || !are_compatible_sizes((*boxes)[1], 4)) return wrong_shape("boxes", *boxes, "[n, 4]");
+  if (box_indices && (box_indices->rank != 1 || !are_compatible_sizes((*box_indices)[0], (*boxes)[0])))
     return wrong_shape("box_indices", *box_indices, "[" + describe((*boxes)[0]) + "]");
-  result = {box_indices ? common_size((*boxes)[0], (*box_indices)[0]) : (*boxes)[0], x[1], target_height, target_width};
+  result = {box_indices ? merge_sizes((*boxes)[0], (*box_indices)[0]) : (*boxes)[0], x[1], target_height, target_width};
   return {};
 }
 
-problem resample(const shape& x, const shape& coordinates, shape& result) {
+shape_error resample(const shape& x, const shape& coordinates, shape& result) {
   if (x.rank != 4) return wrong_shape("x", x, "[N, C, H, W]");
-  if (coordinates.rank != 4 || !may_equal(coordinates[0], x[0]) || !may_equal(coordinates[3], 2))
+  if (coordinates.rank != 4 || !are_compatible_sizes(coordinates[0], x[0]) || !are_compatible_sizes(coordinates[3], 2))
     return wrong_shape("coordinates", coordinates, "[" + describe(x[0]) + ", h, w, 2]");
-  result = {common_size(x[0], coordinates[0]), x[1], coordinates[1], coordinates[2]};
+  result = {merge_sizes(x[0], coordinates[0]), x[1], coordinates[1], coordinates[2]};
   return {};
 }
 
-problem affine(const shape& x, const shape& transform_matrix, int64_t output_height, int64_t output_width,
-               shape& result) {
+shape_error affine(const shape& x, const shape& transform_matrix, int64_t output_height, int64_t output_width,
+                   shape& result) {
   if (x.rank != 4) return wrong_shape("x", x, "[N, C, H, W]");
-  if (transform_matrix.rank != 2 || transform_matrix[0] == 0 || !may_equal(transform_matrix[1], 6))
+  if (transform_matrix.rank != 2 || transform_matrix[0] == 0 || !are_compatible_sizes(transform_matrix[1], 6))
     return wrong_shape("transform_matrix", transform_matrix, "[m, 6]");
   if (output_height < 0 || output_width < 0) return "the output sizes must be 1 or more";
   result = {x[0], x[1], output_height ? output_height : x[2], output_width ? output_width : x[3]};
   return {};
 }
 
-problem non_maximum_suppression(const shape& boxes, const shape& scores, int64_t max_boxes, bool has_score_threshold,
-                                std::span<shape> results) {
-  // With a threshold, the last dimension has the coordinates of a box; without one, the boxes.
+shape_error non_maximum_suppression(const shape& boxes, const shape& scores, int64_t max_boxes,
+                                    bool has_score_threshold, std::span<shape> results) {
+  // Boxes have the shape [B, N, 4] with a score threshold, and [B, 4, N] without one.
   const size_t box_dim = has_score_threshold ? 1 : 2, coordinate_dim = has_score_threshold ? 2 : 1;
-  if (boxes.rank != 3 || !may_equal(boxes[coordinate_dim], 4))
+  if (boxes.rank != 3 || !are_compatible_sizes(boxes[coordinate_dim], 4))
     return wrong_shape("boxes", boxes, has_score_threshold ? "[B, N, 4]" : "[B, 4, N]");
-  if (scores.rank != 3 || !may_equal(scores[0], boxes[0]) || !may_equal(scores[box_dim], boxes[box_dim]))
+  if (scores.rank != 3 || !are_compatible_sizes(scores[0], boxes[0]) ||
+      !are_compatible_sizes(scores[box_dim], boxes[box_dim]))
     return wrong_shape("scores", scores, has_score_threshold ? "[B, N, C]" : "[B, C, N]");
   if (max_boxes < 0) return "max_boxes is " + std::to_string(max_boxes);
   const size_t expected_count = has_score_threshold ? 4 : 3;
   if (results.size() != expected_count)
     return std::to_string(expected_count) + " results are needed, not " + std::to_string(results.size());
-  const int64_t batch = common_size(boxes[0], scores[0]);
+  const int64_t batch = merge_sizes(boxes[0], scores[0]);
   results[0] = results[1] = {batch, max_boxes, max_boxes};
   results[0][coordinate_dim] = 4;
   results[1][coordinate_dim] = scores[coordinate_dim];

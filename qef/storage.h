@@ -1,5 +1,5 @@
-// Memory of a program. Its objects and names are in an arena. Its types and constants are in a separate storage, which
-// stays valid as long as any value of it is shared.
+// The memory of a program. Operations, blocks and names are in an `Arena`. Types and constants are in a separate
+// `Storage`, which stays valid as long as a caller shares one of its values.
 #pragma once
 
 #include <cstddef>
@@ -16,7 +16,7 @@
 
 namespace QEF {
 
-// Allocates objects that are all freed at once.
+// Allocates objects that are all freed together, without running destructors.
 class Arena {
  public:
   Arena() = default;
@@ -54,7 +54,8 @@ class Arena {
   std::vector<Block> blocks_;
 };
 
-// Holds types, constants, strings, and memory-mapped data files. Everyone who owns the storage can use all of them.
+// Contains types, constants, strings, and mapped data files. All of them stay valid as long as the storage has an
+// owner.
 class Storage : public Arena, public std::enable_shared_from_this<Storage> {
  public:
   static constexpr size_t data_alignment = 64;
@@ -70,18 +71,17 @@ class Storage : public Arena, public std::enable_shared_from_this<Storage> {
     std::string path;
     std::span<const std::byte> bytes;
 
-    // Whether all bytes from `begin` to `end` are 0 or 1. The result is cached in `checked_ranges`, so each byte is
-    // read only once, however many constants use it.
+    // Whether all bytes in [begin, end) are 0 or 1. Results are cached in `checked_ranges`, so that each byte is read
+    // only once, even if many constants use the same data.
     bool contains_only_booleans(size_t begin, size_t end);
-    std::map<size_t, size_t> checked_ranges;          // begin and end of each range that contains only 0 and 1
+    std::map<size_t, size_t> checked_ranges;          // begin and end of ranges that are known to contain only 0 and 1
   };
-  // Returns a file in this folder, which is mapped read-only by the first call. On failure, sets `error` and returns
-  // null.
+  // Returns a file in this folder, which the first call maps into memory. On failure, sets `error` and returns null.
   File* map_file(const std::string& folder, std::string_view name, std::string& error);
 
  private:
   std::deque<std::vector<std::string>> strings_;
-  std::map<std::string, File, std::less<>> files_;        // by file name
+  std::map<std::string, File, std::less<>> files_;        // mapped files by name
 };
 
 }  // namespace QEF

@@ -80,13 +80,13 @@ inline double dnnl_seconds(const GraphView& graph, std::span<const IR::Serialize
     return min_dnnl_seconds<dnnl::convolution_forward>(
         {dnnl::algorithm::convolution_direct, dnnl::algorithm::convolution_auto}, in_sizes, weight_sizes, out_sizes,
         for_both_axes([](const window_axis& a) { return a.step; }),
-        for_both_axes([](const window_axis& a) { return a.before; }),
+        for_both_axes([](const window_axis& a) { return a.padding_before; }),
         for_both_axes([](const window_axis& a) { return padding_after(a); }));
   const auto& expansion = op_params<conv_transpose_expand_params>(graph, ops[0]);
   return min_dnnl_seconds<dnnl::deconvolution_forward>(
       {dnnl::algorithm::deconvolution_direct}, in_sizes, weight_sizes, out_sizes,
       {static_cast<int64_t>(expansion.factor[0]), static_cast<int64_t>(expansion.factor[1])},
-      for_both_axes([](const window_axis& a) { return a.window - 1 - a.before; }),
+      for_both_axes([](const window_axis& a) { return a.window - 1 - a.padding_before; }),
       for_both_axes([](const window_axis& a) { return a.window - 1 - padding_after(a); }));
 }
 #else

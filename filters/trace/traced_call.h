@@ -1,5 +1,5 @@
-// Traces of calls of the C functions for classic layers: trace marks if a tracer is attached, and a line in the log if
-// parameter dumps are on.
+// Traces calls of the C functions for classic layers. There are two kinds of traces: trace marks for performance tools,
+// and parameter dumps in the log.
 #pragma once
 
 #include "filters/families.h"
@@ -8,35 +8,36 @@
 
 namespace velt {
 
-// Log a call, in the format of the filter's family. `dump_call` only does so if parameter dumps are on.
-void dump_call(const filter_record& filter, const filter_call& call, const filter_gradients& gradients = {},
-               call_marks marks = {});
-void dump_filter(const filter_record& filter, const filter_call& call, const char* call_text);
+// Log a call with the function of the layer's family. `log_call_when_dumping` does nothing if parameter dumps are off.
+void log_call_when_dumping(const filter_record& filter, const filter_call& call, const filter_gradients& gradients = {},
+                           call_properties marks = {});
+void log_filter_call(const filter_record& filter, const filter_call& call, const char* call_text);
 
 using summary_text = text<200>;
 summary_text filter_summary(const filter_record& filter);
 
-// A C function that needs no filter. Its name only appears in traces if summaries are enabled.
-struct direct_function {
+// Describes a C function that computes without a layer object. `name` is only used if summaries are enabled.
+struct direct_call_info {
   const char* name;
   const char* layer;
   summary_text (*summarize)(const void* argument);
   const char* direction = "DA ";
 };
 
-// Emits trace marks at the beginning and the end of a call. Also sets the default floating-point environment during the
+// Emits trace marks at the beginning and the end of a call, and sets the default floating-point environment during the
 // call.
 class traced_call {
  public:
   traced_call(const char* interval, const filter_record* filter, const char* direction, size_t batch_size);
-  traced_call(const direct_function& function, const void* argument);
-  traced_call(const char* layer, const char* direction, const void* id);     // for functions without a summary
+  traced_call(const direct_call_info& function, const void* argument);
+  // for functions without a summary; `id` identifies the call
+  traced_call(const char* layer, const char* direction, const void* id);
   ~traced_call();
   traced_call(const traced_call&) = delete;
 
  private:
   const default_fp_environment arithmetic_;
-  const char* end_name_ = nullptr;           // null if no tracer is attached
+  const char* end_name_ = nullptr;           // null if no tool is attached
   uint64_t id_ = 0;
 };
 

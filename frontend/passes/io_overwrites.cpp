@@ -103,8 +103,8 @@ int order_reads_before_writes(Function& function, Tensor* input, Tensor* output)
   for (Operation* reader : readers)
     for (Operation* writer : writers) {
       if (reader != writer) {
-        function.extra_scheduling_predecessors.edit()[writer].insert(reader);
-        function.extra_scheduling_successors.edit()[reader].insert(writer);
+        function.extra_scheduling_predecessors.get_or_create()[writer].insert(reader);
+        function.extra_scheduling_successors.get_or_create()[reader].insert(writer);
       } else if (!can_run_in_place(*reader, input, output)) {
         reject(*reader, error, "Op is not known to support in-place");
         return -1;

@@ -375,7 +375,7 @@ int transform_precision(Function& function) {
   const auto downconvert = uint32_t(function.options()->downconvert_mode);
   auto upconvert = uint32_t(function.options()->upconvert_mode);
   // On processors without instructions that convert fp16, fp32 is faster.
-  if (upconvert == 0 && hardware.host && !(hardware.features & target_hardware::half_conversion))
+  if (upconvert == 0 && hardware.is_host && !(hardware.features & target_hardware::half_conversion))
     upconvert = VELTDataTypeFloat32;
   if (downconvert == 0 && upconvert == 0) return 0;
   if ((downconvert & ~compute_in_fp32) == VELTDataTypeBFloat16 && hardware.vxa_generation < 3) return 0;

@@ -29,7 +29,7 @@ bool decompresses_constants(const Operation& op) {
   return op.decompresses_weights() && std::ranges::all_of(op.inputs(), is_constant);
 }
 bool can_decompress_tiles(const Operation& op) {
-  return decompresses_constants(op) && get_target_hardware(target_of(op)).host;
+  return decompresses_constants(op) && get_target_hardware(target_of(op)).is_host;
 }
 
 // --- Transposing ------------------------------------------------------------------------------------

@@ -60,8 +60,10 @@ void set_same_pads(Op& op, window_padding padding, const size_list& input_sizes,
   const size_t first = first_window_axis(op);
   for (size_t axis = first; axis < Op::dimensions; ++axis) {
     const int64_t input_size = input_sizes[2 + axis - first];
-    set_pads(op, axis,
-             same_pads(make_window_axis(op, axis, input_size, same_outputs(input_size, op.strides[axis])), padding));
+    set_pads(
+        op, axis,
+        compute_same_padding(
+            make_window_axis(op, axis, input_size, same_padding_output_size(input_size, op.strides[axis])), padding));
   }
 }
 
@@ -72,20 +74,20 @@ template <class Op> void read_same_pads(OperationParser<Op>& parser, const std::
         (conv.transposed && Op::dimensions == 2 ? " Unsupported conv pad type " : "Unsupported conv pad type ") +
         pad_type);
   if (!conv.transposed)
-    return set_same_pads(conv, pad_type == "same" ? pads_same : pads_same_lower,
+    return set_same_pads(conv, pad_type == "same" ? same_padding : same_lower_padding,
                          conv.input("input")->shape, conv.output("output")->shape);
   const size_t first = first_window_axis(conv);
   for (size_t axis = first; axis < Op::dimensions; ++axis) {
     // A transposed convolution has the pads of the forward convolution that it inverts. That convolution reads `stride`
     // elements for each element that it writes.
     const window_axis inverse_window = make_window_axis(conv, axis, conv.strides[axis], 1);
-    set_pads(conv, axis, same_pads(inverse_window, pads_same));
+    set_pads(conv, axis, compute_same_padding(inverse_window, same_padding));
     // If the window spans fewer elements than the stride, the last window doesn't reach the end of the output.
     if constexpr (Op::dimensions == 2)
       if (window_span(inverse_window) < inverse_window.in && conv.input("input")->shape[2 + axis - first] < 0)
         conv.excess_end_pads[2 * axis + 1] = inverse_window.in - window_span(inverse_window);
   }
-  if constexpr (Op::dimensions == 3) conv.pad_type = pads_same;
+  if constexpr (Op::dimensions == 3) conv.pad_type = same_padding;
 }
 
 template <class Op>
@@ -128,7 +130,7 @@ int read_conv_grad(ParserSubgraphContext& context, const QEF::IROperation& sourc
     grad.has_bias_grad = parser.read_constant("has_bias_grad", false);
     const std::string pad_type = read_window_parameters(parser, parser.read_input("weights", "weight"));
     if (!pad_type.empty() && pad_type != "same") parser.fail("Unsupported conv pad type " + pad_type);
-    if (!pad_type.empty()) set_same_pads(grad, pads_same, grad.input("input")->shape, grad.input("dy")->shape);
+    if (!pad_type.empty()) set_same_pads(grad, same_padding, grad.input("input")->shape, grad.input("dy")->shape);
     if (grad.groups > 1) parser.fail("Group conv_grad is not yet supported");
     size_t output_index = 0;
     if (grad.has_input_grad) parser.create_output("dx", output_index++);

@@ -338,7 +338,7 @@ int parse_einsum(ParserSubgraphContext& context, const QEF::IROperation& source,
     parser->input_count = static_cast<int64_t>(count);
     parser->equation = equation_text;
     // Devices other than this computer have kernels for the original order.
-    const bool targets_host = get_target_hardware(context.get_options().target).host;
+    const bool targets_host = get_target_hardware(context.get_options().target).is_host;
     if (const auto order = targets_host ? choose_dimension_order(parsed, operands.a->shape) : std::nullopt)
       apply_dimension_order(parser, parsed, *order, operands);
     return parser.add_operation_to_block();

@@ -19,16 +19,18 @@ template <size_t N> void copy_size_argument(PoolParser& parser, const char* para
 void read_pads(PoolParser& parser) {
   const std::string type = parser.read_constant<std::string>("pad_type", "");
   if (type == "custom") return copy_size_argument(parser, "pad", parser->pads);
-  const window_padding padding = type == "same" ? pads_same : type == "same_lower" ? pads_same_lower : pads_given;
-  if (padding == pads_given && type != "valid") parser.fail(parser->function.pad_message + type + "'");
+  const window_padding padding = type == "same"         ? same_padding
+                                 : type == "same_lower" ? same_lower_padding
+                                                        : explicit_padding;
+  if (padding == explicit_padding && type != "valid") parser.fail(parser->function.pad_message + type + "'");
   parser->pad_mode = padding;
   const size_list& input_sizes = parser->input("input")->shape;
-  for (size_t i = 0; padding != pads_given && i + 2 < input_sizes.size(); ++i) {
+  for (size_t i = 0; padding != explicit_padding && i + 2 < input_sizes.size(); ++i) {
     const int64_t input_size = input_sizes[i + 2], window = int64_t(parser->kernel_sizes[i]),
                   step = int64_t(parser->strides[i]);
     if (input_size < 0) continue;
-    const window_pads pads =
-        same_pads({.in = input_size, .out = same_outputs(input_size, step), .window = window, .step = step}, padding);
+    const window_pads pads = compute_same_padding(
+        {.in = input_size, .out = same_padding_output_size(input_size, step), .window = window, .step = step}, padding);
     parser->pads[2 * i] = uint64_t(pads.before), parser->pads[2 * i + 1] = uint64_t(pads.after);
   }
 }

@@ -13,7 +13,7 @@ namespace {
 
 constexpr const char* output_names[] = {"var_36", "var_37", "var_58"};
 
-bool log_and_decline(const text<256>& reason) { return refuse_when_dumping<false>(reason.c_str()); }
+bool log_and_decline(const text<256>& reason) { return report_failure_when_dumping<false>(reason.c_str()); }
 bool report_missing(std::string_view name) {
   return log_and_decline(text<256>("VELT VIO Pose: missing %s", std::string(name).c_str()));
 }

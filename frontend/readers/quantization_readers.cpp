@@ -216,7 +216,7 @@ void read_lut_to_dense(DepalettizeParser& parser) {
 void read_sparse_to_dense(OperationParser<op::sparse_to_dense>& parser) {
   read_argument_or_attribute(parser, "nonzero_data", "nonzero_data");
   read_argument_or_attribute(parser, "mask", "mask");
-  parser.create_output("output").attribute_strings.edit().insert("qef_sparse_bitmap");
+  parser.create_output("output").attribute_strings.get_or_create().insert("qef_sparse_bitmap");
 }
 
 void read_cast(OperationParser<op::copy>& parser) {

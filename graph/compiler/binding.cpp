@@ -35,7 +35,7 @@ void Bindings::remove(const value_type* entry) {
 // operation are added right after each other.
 void Bindings::reserve(size_t capacity) {
   if (capacity <= capacity_) return;
-  if (entries_ && arena_resize(entries_, capacity_ * sizeof(value_type), capacity * sizeof(value_type))) {
+  if (entries_ && arena_resize_in_place(entries_, capacity_ * sizeof(value_type), capacity * sizeof(value_type))) {
     capacity_ = static_cast<uint32_t>(capacity);
     return;
   }

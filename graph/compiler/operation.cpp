@@ -75,7 +75,7 @@ void Operation::add_control_dependency(Tensor* tensor) {
                               owner->users_of(tensor).has_more_than(control_dependencies().size()) ||
                               std::ranges::count(owner->users_of(tensor), this) != 0;
   if (may_be_present && std::ranges::any_of(control_dependencies(), [&](Tensor* t) { return t == tensor; })) return;
-  Binding& binding = control_dependencies_.edit().emplace_back();
+  Binding& binding = control_dependencies_.get_or_create().emplace_back();
   binding.tensor_ = tensor;
   if (slot_ != no_slot) owner->dag.add_user(this, binding);
 }
@@ -138,7 +138,7 @@ static bool has_overlapping_elements(const Tensor& tensor) {
   for (size_t k = 0; k < tensor.rank(); ++k)
     if (tensor.strides[k] < 0) elements.size[k] = 1;
     else if (tensor.shape[k] < 0) elements.size[k] = 2;
-  return !holds_its_elements(elements);
+  return !spans_all_elements(elements);
 }
 
 bool Operation::can_use_view(const Tensor& tensor, const Tensor& view) const {

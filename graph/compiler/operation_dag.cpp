@@ -23,7 +23,7 @@ TensorBindings& OperationDAG::get_or_add_bindings(Tensor* tensor) {
   if (tensor->first_binding_subgraph_ == -1) tensor->first_binding_subgraph_ = owner_.id;
   if (tensor->first_binding_subgraph_ == owner_.id) return tensor->bindings_;
   const auto [entry, added] = foreign_bindings_.try_emplace(tensor);
-  if (added) tensor->other_binding_subgraphs_.edit().push_back(owner_.id);
+  if (added) tensor->other_binding_subgraphs_.get_or_create().push_back(owner_.id);
   return entry->second;
 }
 

@@ -18,7 +18,7 @@ IR::gen::Tensor make_ir_tensor(const Tensor& tensor, const BufferLayout& layout,
   ir.strides = tensor.strides;
   ir.has_dynamic_layout = layout.has_dynamic_layout;
   if (layout.is_interleaved())
-    ir.interleave_factors.edit().assign(layout.interleave_factors.begin(), layout.interleave_factors.end());
+    ir.interleave_factors.get_or_create().assign(layout.interleave_factors.begin(), layout.interleave_factors.end());
   return ir;
 }
 

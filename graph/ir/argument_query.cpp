@@ -16,7 +16,7 @@ const IR::SerializedTensor* find_argument(const GraphView& graph, const char* fu
                                           const char* entry_point) {
   const uint64_t index = get_tensor_id_from_name(graph, argument, function);
   if (index != IR::none) return &graph.tensors[index];
-  return refuse_with_errno<nullptr>("%s: tensor name not found in graph.", entry_point);
+  return report_failure_with_errno<nullptr>("%s: tensor name not found in graph.", entry_point);
 }
 
 // Returns the sizes of an argument, with -1 for unknown sizes.
@@ -91,15 +91,15 @@ int fill_argument_strides(const GraphView& graph, const char* function, const ch
   const IR::SerializedTensor* argument_tensor = find_argument(graph, function, argument, entry_point);
   if (!argument_tensor) return -1;
   const TensorShape shape = get_tensor_declared_shape(graph, *argument_tensor);
-  if (shape.stripe_width) return refuse("%s: Tensor has unsupported layout\n", entry_point);
+  if (shape.stripe_width) return report_failure("%s: Tensor has unsupported layout\n", entry_point);
 
   const auto is_unknown = [](int64_t value) { return value < 0; };
   // The outermost size doesn't influence any stride, so it may be unknown.
   if (shape.rank > 1 && std::any_of(tensor.size + 1, tensor.size + shape.rank, is_unknown))
-    return refuse("%s: Tensor does not have fully specified shape\n", entry_point);
+    return report_failure("%s: Tensor does not have fully specified shape\n", entry_point);
   compute_strides(*argument_tensor, shape, tensor.size, tensor.stride);
   if (std::any_of(tensor.stride, tensor.stride + shape.rank, is_unknown))
-    return refuse("%s: Tensor is too large\n", entry_point);
+    return report_failure("%s: Tensor is too large\n", entry_point);
   return 0;
 }
 

@@ -49,7 +49,7 @@ std::byte* CallList::allocate(size_t bytes) {
 
 bool CallList::resize_last_block(size_t size) {
   Block& last = blocks_.back();
-  if (size > max_block_size || !arena_resize(last.start, last.size, size)) return size <= last.size;
+  if (size > max_block_size || !arena_resize_in_place(last.start, last.size, size)) return size <= last.size;
   last.size = size;
   return true;
 }

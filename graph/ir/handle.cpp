@@ -8,8 +8,8 @@
 namespace velt {
 
 bool check_graph_handle(velt_graph_t graph, const char* entry_point) {
-  if (!graph.data) return refuse<false>("%s: received NULL graph.", entry_point);
-  if (graph.size < sizeof(IR::SerializedHeader)) return refuse<false>("%s: graph size too small.", entry_point);
+  if (!graph.data) return report_failure<false>("%s: received NULL graph.", entry_point);
+  if (graph.size < sizeof(IR::SerializedHeader)) return report_failure<false>("%s: graph size too small.", entry_point);
   return true;
 }
 

@@ -39,8 +39,9 @@ const char* get_argument_name(const GraphView& graph, const IR::SerializedFuncti
 
 uint64_t get_tensor_id_from_name(const GraphView& graph, const char* name, const char* function_name) {
   const IR::SerializedFunction* function = find_function(graph, function_name);
-  if (!function) return refuse<IR::none>("VELT Graph: get_tensor_id_from_name: function '%s' not found", function_name);
-  if (!name) return refuse<IR::none>("VELT Graph: get_tensor_id_from_name: called with NULL name argument");
+  if (!function)
+    return report_failure<IR::none>("VELT Graph: get_tensor_id_from_name: function '%s' not found", function_name);
+  if (!name) return report_failure<IR::none>("VELT Graph: get_tensor_id_from_name: called with NULL name argument");
   for (const NameEntry& entry : argument_names(graph, *function))
     if (entry.name == name) return IR::TensorId{entry.id}.index();
   return IR::none;
@@ -52,7 +53,7 @@ int64_t get_argument_count(const GraphView& graph, const char* function_name, co
                            uint64_t IR::SerializedFunction::*count_member) {
   if (const IR::SerializedFunction* function = find_function(graph, function_name))
     return static_cast<int64_t>(function->*count_member);
-  return refuse("VELT Graph: %s: function '%s' not found", caller, function_name);
+  return report_failure("VELT Graph: %s: function '%s' not found", caller, function_name);
 }
 
 }  // namespace

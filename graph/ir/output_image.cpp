@@ -28,7 +28,7 @@ class MemoryImage : public OutputImage {
       : data_(static_cast<std::byte*>(std::aligned_alloc(file_size_multiple, align_up(size, file_size_multiple)))),
         size_(size) {
     if (!data_) return;
-    if (size > platform::large_page) madvise(data_, size, MADV_HUGEPAGE);       // huge pages cause fewer page faults
+    if (size > platform::large_page_size) madvise(data_, size, MADV_HUGEPAGE);       // huge pages cause fewer page faults
     std::memset(data_, 0, size);
   }
   ~MemoryImage() override { std::free(data_); }
@@ -71,9 +71,9 @@ class FileImage : public OutputImage {
       : options_(options), description_(std::move(description)) {}
 
   bool open(const std::string& path, int descriptor, int mode, uint64_t size) {
-    if (descriptor != -1) file_.adopt(descriptor);
+    if (descriptor != -1) file_.adopt_descriptor(descriptor);
     else if (!succeeded(file_.open(path, mode))) return false;
-    return succeeded(file_.reserve(size));
+    return succeeded(file_.map_and_reserve(size));
   }
 
   std::span<std::byte> bytes() const override { return file_.bytes(); }
@@ -84,19 +84,19 @@ class FileImage : public OutputImage {
     return file_.unmap_after(size), true;
   }
   bool is_file() const override { return true; }
-  bool make_writable() override { return succeeded(file_.create()); }
+  bool make_writable() override { return succeeded(file_.clear_and_resize()); }
   bool sync() override { return !options_.fsync_barrier || succeeded(file_.sync()); }
   bool publish() override { return succeeded(file_.publish(options_.fsync_barrier)); }
   bool remove_previous_file() override { return succeeded(file_.remove_old()); }
   bool is_written_in_place() const override { return file_.is_in_place(); }
-  std::span<std::byte> release() override { return file_.release(); }
+  std::span<std::byte> release() override { return file_.release_mapping(); }
 
  private:
   // Returns whether a file operation has succeeded. Reports an error if it has not.
   bool succeeded(const output_file::outcome& outcome) const {
     if (!outcome) return true;
     const auto [problem, separator] = [&]() -> std::pair<const char*, const char*> {
-      switch (outcome->what) {
+      switch (outcome->failed_step) {
         case output_file::step::open: return {"failed to open file for writing", ""};
         case output_file::step::empty: return {"can't empty a file from which constants are read", " "};
         case output_file::step::reserve: return {"failed to preallocate file", " "};

@@ -245,7 +245,7 @@ class Verifier {
                     [](uint16_t factor) { return factor == 0; }))
       return false;
     const bool has_data = tensor.id.storage() != Storage::no_data;
-    if (has_data && shape.data_type > 1 && !find_element(shape.data_type)) return false;
+    if (has_data && shape.data_type > 1 && !find_element_info(shape.data_type)) return false;
     // callers need the data type to compute the size of an argument
     if (is_argument(tensor.id.storage()) && shape.data_type == 0) return false;
     if (!has_addressable_size(shape)) return false;

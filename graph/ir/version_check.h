@@ -27,7 +27,7 @@ inline bool check_version(velt_graph_t graph, const EntryPoint& caller) {
     message.append(caller.decimal ? " passed graph with unsupported ir_version %u"
                                   : " passed graph with unsupported ir_version %x",
                    version);
-  return refuse<false>(message.c_str());
+  return report_failure<false>(message.c_str());
 }
 
 // Opens the graph and returns callback(view). If the version is wrong or memory is exhausted, logs an error and returns
@@ -42,7 +42,7 @@ Result with_graph_view(velt_graph_t graph, const EntryPoint& caller, Result erro
     arguments_only ? init_argument_view(view, graph.data, graph.size) : init_graph_view(view, graph.data, graph.size);
     return callback(view);
   };
-  return catch_exceptions(open_and_call, [&] { return refuse("VELT: out of memory"), error_result; });
+  return catch_exceptions(open_and_call, [&] { return report_failure("VELT: out of memory"), error_result; });
 }
 
 // Does the same for callbacks that only query functions and their arguments. This is much faster for large graphs,

@@ -490,7 +490,7 @@ std::optional<uint64_t> compute_data_size(const Tensor& tensor) {
   }
   // Elements with fewer than 8 bits are packed, except for palette indices, which take one byte each.
   const unsigned bits = element_bits(tensor.data_type);
-  const element_info* element = find_element(tensor.data_type);
+  const element_info* element = find_element_info(tensor.data_type);
   if (bits >= 8 || !element || element->kind == element_class::indexed)
     return checked_mul(count, std::max<uint64_t>(element_bytes(tensor.data_type), 1));
   const auto total_bits = checked_mul(count, bits);

@@ -175,7 +175,7 @@ class ArgumentBinder {
   // Logs an error about argument i, followed by the name of the argument, and returns -1. The first value in `format`
   // is i.
   template <class... T> int reject_argument(format_for<size_t, T...> format, uint64_t i, T... values) const {
-    return refuse(context_, "%s (argument '%s')", format.with(i, values...).c_str(), argument_name(i));
+    return refuse(context_, "%s (argument '%s')", format.to_text(i, values...).c_str(), argument_name(i));
   }
   const char* argument_name(uint64_t i) const {
     return get_argument_name(context_, function_, context_.tensors[function_.first_tensor + i].id);
@@ -224,7 +224,7 @@ class ArgumentBinder {
     if constexpr (std::is_same_v<Argument, DescriptorArgument>)
       if (!needs_memory) {
         const VELTDataType type = user_argument.descriptor.data_type;
-        if (find_element(type) && element_bits(type) < element_bits(get_tensor_data_type(context_, tensor)))
+        if (find_element_info(type) && element_bits(type) < element_bits(get_tensor_data_type(context_, tensor)))
           return reject_type(tensor, i, type);
         return check_strides(tensor, i, user_argument);
       }
@@ -300,7 +300,7 @@ class ArgumentBinder {
       return reject_argument("args[%zu]->rank must be %u, but found %u.", i, tensor.rank,
                              unsigned{user_argument.tensor.rank});
     // A tensor without a data type is accepted, since the size of its memory is checked below.
-    if (const VELTDataType type = user_argument.tensor.data_type; find_element(type))
+    if (const VELTDataType type = user_argument.tensor.data_type; find_element_info(type))
       if (const int result = check_type(tensor, i, type)) return result;
     if (const int result = update_shape(tensor, i, user_argument)) return result;
     const int64_t bytes = get_tensor_byte_size(context_, tensor);

@@ -116,7 +116,7 @@ void log_graph_message(const GraphInternal& context, uint32_t level, const char*
                        const IR::SerializedOperationV3* operation = nullptr);
 // Logs an error and returns -1.
 template <class... T> int refuse(const GraphInternal& context, format_for<T...> format, T... values) {
-  return log_graph_message(context, error, format.with(values...).c_str()), -1;
+  return log_graph_message(context, error, format.to_text(values...).c_str()), -1;
 }
 // Returns how many messages this thread has logged, counting only levels that are logged by default. Compare the counts
 // before and after a call to find out whether the call has logged its error.

@@ -32,9 +32,9 @@ void report_busy(const GraphInternal& context) {
 }  // namespace
 
 GraphInternal* check_context(velt_graph_context_t handle, const char* entry_point) {
-  if (!handle.data) return refuse<nullptr>("VELT Graph: %s : received NULL graph context.", entry_point);
+  if (!handle.data) return report_failure<nullptr>("VELT Graph: %s : received NULL graph context.", entry_point);
   if (handle.size < sizeof(GraphInternal))
-    return refuse<nullptr>("VELT Graph: %s : graph context size too small.", entry_point);
+    return report_failure<nullptr>("VELT Graph: %s : graph context size too small.", entry_point);
   return static_cast<GraphInternal*>(handle.data);
 }
 

@@ -42,10 +42,10 @@ class MeasuringHooks : public NoHooks {
       ++record.executions;
       record.nanoseconds += read_clock_ns(CLOCK_MONOTONIC_RAW) - start_;
     }
-    if (emits_marks_ && platform::marks_enabled()) {
+    if (emits_marks_ && platform::are_marks_enabled()) {
       const text<256> message("%llu %llu: %s", static_cast<unsigned long long>(mark_start_),
                               static_cast<unsigned long long>(index), get_kernel_name(op.kernel_id));
-      platform::mark(platform::mark_kind::event, platform::mark_id(&op), "execute_op", message.c_str());
+      platform::emit_mark(platform::mark_kind::event, platform::mark_id(&op), "execute_op", message.c_str());
     }
   }
 
@@ -61,7 +61,7 @@ class MeasuringHooks : public NoHooks {
 };
 
 void warn_if_marks_disabled(const GraphInternal& context, uint32_t subgraph) {
-  if (subgraph == 0 && !platform::marks_enabled())
+  if (subgraph == 0 && !platform::are_marks_enabled())
     log_graph_message(context, warning, platform::marks_are_disabled);
 }
 

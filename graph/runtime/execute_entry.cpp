@@ -41,7 +41,7 @@ int execute_and_measure(GraphInternal& context, const IR::SerializedFunction& fu
                                                                  : std::chrono::microseconds(0));
   const auto begin = std::chrono::steady_clock::now();
   const int result = GraphExecute(context, function.top_subgraph);
-  if (result == 0) choice.record_execution(std::chrono::steady_clock::now() - begin, delay.was_wanted());
+  if (result == 0) choice.record_execution(std::chrono::steady_clock::now() - begin, delay.has_requested_helpers());
   return result;
 }
 

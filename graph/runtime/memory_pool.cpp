@@ -40,8 +40,8 @@ void unmap_block(MemoryBlock& block) {
 // - Large blocks use huge pages. Otherwise, page faults would take longer than the computations of the first execution.
 bool resize_block(MemoryBlock& block, uint64_t size) {
   const auto try_resize = [&](uint64_t bytes) {
-    const bool is_large = bytes >= 4 * platform::large_page;
-    bytes = align_up(bytes, uint64_t{is_large ? platform::large_page : page_size});
+    const bool is_large = bytes >= 4 * platform::large_page_size;
+    bytes = align_up(bytes, uint64_t{is_large ? platform::large_page_size : page_size});
     void* const address = block.address
                               ? mremap(block.address, block.size, bytes, MREMAP_MAYMOVE)
                               : mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);

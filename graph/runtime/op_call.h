@@ -41,7 +41,7 @@ struct OpCall {
   size_t output_count() const { return op.output_count; }
   size_t input_count() const { return op.input_count; }
   template <class... T> int fail(uint32_t level, format_for<T...> format, T... values) const {
-    return log_graph_message(context, level, format.with(values...).c_str(), &op), -1;
+    return log_graph_message(context, level, format.to_text(values...).c_str(), &op), -1;
   }
 
  private:
@@ -208,7 +208,7 @@ struct ShapeCall {
   // The final sizes are checked when the operation is executed.
   bool is_estimate() const { return is_uncertain || (context.shape_bounding && !is_executing); }
   template <class... T> int fail(uint32_t level, format_for<T...> format, T... values) const {
-    if (!is_estimate()) log_graph_message(context, level, format.with(values...).c_str(), &op);
+    if (!is_estimate()) log_graph_message(context, level, format.to_text(values...).c_str(), &op);
     return -1;
   }
 };

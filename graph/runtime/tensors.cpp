@@ -28,7 +28,7 @@ template <class... T>
 void* reject_argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor, format_for<T...> format,
                            T... values) {
   const char* name = get_argument_name(context, get_subgraph_function(context, tensor.subgraph), tensor.id);
-  return refuse(context, "%s (argument '%s')", format.with(values...).c_str(), name), nullptr;
+  return refuse(context, "%s (argument '%s')", format.to_text(values...).c_str(), name), nullptr;
 }
 
 void* get_pointer_argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor,

@@ -13,7 +13,7 @@ namespace velt {
 namespace {
 
 activation_type activation_type_of(VELTDataType type) {
-  return activation_type(type_list<float, half, bf16>::index(type));
+  return activation_type(type_list<float, half, bf16>::index_of(type));
 }
 
 softmax_kind softmax_kind_of(VELTActivationFunction code) {

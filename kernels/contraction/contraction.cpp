@@ -65,14 +65,16 @@ struct contraction_plan {
 
   explicit contraction_plan(contraction_params& contraction) : params(contraction) {
     loop_nest<3>& outputs = params.output_nest;
-    if (!params.matrix_dims) drop_units(outputs), merge(outputs), drop_units(params.sum_nest), merge(params.sum_nest);
+    if (!params.matrix_dims)
+      remove_unit_dimensions(outputs), merge_dimensions(outputs), remove_unit_dimensions(params.sum_nest),
+          merge_dimensions(params.sum_nest);
     const auto& dims = params.matrix_dims;
     const auto [row, column] = dims ? std::pair{dims->row, dims->column} : choose_matrix_dimensions();
     if (is_matrix_product && outputs.stride[1][row] == 0) swap_operands();
     if (dims) {
       const size_t k = dims->inner;
       inner = {params.sum_nest.size[k], 0, params.sum_nest.stride[0][k], params.sum_nest.stride[1][k]};
-      params.sum_nest.remove(k);
+      params.sum_nest.remove_dimension(k);
     }
     for (size_t k = 0, index = 0; k < outputs.rank; ++index) {
       const dimension d = output_dimension(k);
@@ -80,7 +82,7 @@ struct contraction_plan {
       else if (index == column) columns = d;
       else if (d.out_stride == 0) accumulation_nest.add(d.size, {d.a_stride, d.b_stride});
       else { ++k; continue; }
-      outputs.remove(k);
+      outputs.remove_dimension(k);
     }
     // A single term, with the strides that are read fastest.
     if (!dims) inner = {1, 0, static_cast<ptrdiff_t>(rows.size), 1};
@@ -228,7 +230,7 @@ class tile_computation {
     loop_nest outer = plan_.params.sum_nest;
     const size_t inner_length = outer.rank > 0 ? outer.size[0] : outer.run_length;
     const ptrdiff_t a_stride = outer.stride[0][0], b_stride = outer.stride[1][0];
-    if (outer.rank > 0) outer.remove(0);
+    if (outer.rank > 0) outer.remove_dimension(0);
     const dimension& rows = plan_.rows;
     const bool has_contiguous_terms = a_stride == 1 && b_stride == 1 && tile_.height() >= max_l1_rows;
     const bool is_short = outer.rank == 0 && inner_length < min_packed_terms && rows.a_stride != 1 &&
@@ -487,10 +489,10 @@ int compute_tiles(const contraction_plan& plan, void* out, const void* a, const 
                  [&](const tensor_offsets& offset, size_t) { tile.compute_batch_item(offset); });
   };
   try {
-    parallel_apply(chunk_count, macs_per_item * batch_count < min_parallel_macs ? 1 : thread_count_for(threads),
+    parallel_apply(chunk_count, macs_per_item * batch_count < min_parallel_macs ? 1 : resolve_thread_count(threads),
                    compute_chunk);
   } catch (const std::bad_alloc&) {
-    return refuse("VELT Tensor Contraction: no memory for panels");
+    return report_failure("VELT Tensor Contraction: no memory for panels");
   }
   return 0;
 }
@@ -505,7 +507,7 @@ void merge_accumulation_into_sums(contraction_params& params) {
   for (size_t k = params.output_nest.rank; k-- > 0;) {
     if (params.output_nest.stride[0][k] != 0 || params.output_nest.size[k] == 1) continue;
     params.sum_nest.add(params.output_nest.size[k], {params.output_nest.stride[1][k], params.output_nest.stride[2][k]});
-    params.output_nest.remove(k);
+    params.output_nest.remove_dimension(k);
     params.matrix_dims.reset();
   }
 }
@@ -514,7 +516,7 @@ void merge_accumulation_into_sums(contraction_params& params) {
 // an operand is empty, its other dimensions may have any size, and shouldn't be iterated over.
 void make_sums_empty(contraction_params& params) {
   for (size_t k = params.output_nest.rank; k-- > 0;)
-    if (params.output_nest.stride[0][k] == 0) params.output_nest.remove(k);
+    if (params.output_nest.stride[0][k] == 0) params.output_nest.remove_dimension(k);
   params.sum_nest = {.run_length = 0};
   params.matrix_dims.reset();
 }

@@ -36,7 +36,7 @@ int convert_values(size_t n, VELTDataType source_type, const void* source, quant
   const element_conversion convert_fp32(VELTDataTypeFloat32, destination_type);
   if (!dequantize || !convert_fp32) return -1;
   if (destination_type == VELTDataTypeFloat32) return dequantize.convert(n, source, destination), 0;
-  const convert_kernel quantize = get_kernels().quantize[whole_byte_types::index(destination_type)];
+  const convert_kernel quantize = get_kernels().quantize[whole_byte_types::index_of(destination_type)];
   float values[chunk_size];
   for (size_t i = 0; i < n; i += chunk_size) {
     const size_t count = std::min(chunk_size, n - i);
@@ -52,8 +52,8 @@ element_conversion::element_conversion(VELTDataType source_type, VELTDataType de
     : source_size_(element_bytes(source_type)), destination_size_(element_bytes(destination_type)),
       has_same_type_(source_type == destination_type), accumulate_(options.accumulate),
       round_product_(options.round_product), source_quantization_(options.source_quantization) {
-  const size_t source_index = whole_byte_types::index(source_type),
-               destination_index = whole_byte_types::index(destination_type);
+  const size_t source_index = whole_byte_types::index_of(source_type),
+               destination_index = whole_byte_types::index_of(destination_type);
   if (source_index == whole_byte_types::size || destination_index == whole_byte_types::size) return;
   convert_ = get_kernels().convert[source_index][destination_index];
   if (options.factor == 1 && !options.accumulate && !options.adds_zero) return;

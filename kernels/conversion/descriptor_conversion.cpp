@@ -18,8 +18,8 @@ quantization quantization_of(const VELTNDArrayDescriptor& descriptor) {
 // types, and to integers that have the same scale and bias on both sides and don't become smaller.
 bool keeps_stored_value(const VELTNDArrayDescriptor& source_descriptor,
                         const VELTNDArrayDescriptor& destination_descriptor) {
-  const element_info *source_info = find_element(source_descriptor.data_type),
-                     *destination_info = find_element(destination_descriptor.data_type);
+  const element_info *source_info = find_element_info(source_descriptor.data_type),
+                     *destination_info = find_element_info(destination_descriptor.data_type);
   if (!source_info || !destination_info) return source_descriptor.data_type == destination_descriptor.data_type;
   const auto is_float = [](element_class kind) {
     return kind == element_class::floating || kind == element_class::bfloat;

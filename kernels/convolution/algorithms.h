@@ -44,7 +44,7 @@ inline float estimate_copy_time(const convolution& conv, float calls, float rows
 }
 
 constexpr bool is_3d(const convolution& conv) {
-  return conv.slices.in != 1 || conv.slices.out != 1 || conv.slices.window != 1 || conv.slices.before != 0;
+  return conv.slices.in != 1 || conv.slices.out != 1 || conv.slices.window != 1 || conv.slices.padding_before != 0;
 }
 
 // Which special cases an algorithm supports. `convolve` only calls an algorithm that supports all cases of a layer.
@@ -126,7 +126,7 @@ void convolve_by_position(const convolution& conv);
 // Whether the kernel is 1 x 1 and the input isn't padded, so that a result depends on a single input position.
 constexpr bool is_pointwise(const convolution& conv) {
   const auto has_single_tap = [](const window_axis& axis) {
-    return axis.window == 1 && axis.before == 0 && padding_after(axis) == 0;
+    return axis.window == 1 && axis.padding_before == 0 && padding_after(axis) == 0;
   };
   return has_single_tap(conv.slices) && has_single_tap(conv.rows) && has_single_tap(conv.columns);
 }
@@ -159,7 +159,7 @@ constexpr bool can_store_directly(const convolution& conv) {
 // its first element in the original input. The step has to be 1, unless the dilation is 1.
 struct dense_axis { window_axis axis; int64_t first_input; };
 constexpr dense_axis undilated_axis(const window_axis& axis, int64_t first_output) {
-  const int64_t dilation = axis.dilation, begin = first_output - axis.before,
+  const int64_t dilation = axis.dilation, begin = first_output - axis.padding_before,
                 first_input = (begin % dilation + dilation) % dilation;
   const auto count_elements = [&](int64_t first, int64_t end) {
     return std::max<int64_t>(0, (end - first + dilation - 1) / dilation);
@@ -179,7 +179,7 @@ inline const void* input_ptr(const convolution& conv, size_t image, size_t chann
   if (!is_3d(conv)) return conv.input.element_ptr(image, channel, y, x);
   const auto output_slices = static_cast<size_t>(conv.slices.out),
              window_slices = static_cast<size_t>(conv.slices.window);
-  const int64_t slice = static_cast<int64_t>(image % output_slices) * conv.slices.step - conv.slices.before +
+  const int64_t slice = static_cast<int64_t>(image % output_slices) * conv.slices.step - conv.slices.padding_before +
                         static_cast<int64_t>(channel % window_slices) * conv.slices.dilation;
   if (slice < 0 || slice >= conv.slices.in) return nullptr;
   return conv.input.element_ptr(image / output_slices, channel / window_slices, y, x, static_cast<size_t>(slice));
@@ -238,7 +238,7 @@ inline void apply_normalization(const convolution& conv, size_t channel, void* r
 // Returns the index of the first stored input element at or after the start of an output's window. The index is
 // negative if the window starts in the padding.
 constexpr int64_t first_input_index(const window_axis& axis, size_t first_output, int64_t input_dilation = 1) {
-  const int64_t begin = static_cast<int64_t>(first_output) * axis.step - axis.before;
+  const int64_t begin = static_cast<int64_t>(first_output) * axis.step - axis.padding_before;
   return begin < 0 ? begin / input_dilation : (begin + input_dilation - 1) / input_dilation;
 }
 

@@ -22,8 +22,9 @@ void tiled_convolution::parallel_tiles(size_t macs_per_output,
   const size_t rows = ceil_div(height, plan_.rows), columns = ceil_div(width, plan_.columns);
   const size_t tile_count = images * rows * columns * conv_.groups,
                tile_macs = plan_.positions() * macs_per_output * conv_.outputs,
-               threads =
-                   tile_count * tile_macs < 2 * min_task_macs ? 1 : available_threads(thread_count_for(conv_.threads));
+               threads = tile_count * tile_macs < 2 * min_task_macs
+                             ? 1
+                             : available_threads(resolve_thread_count(conv_.threads));
   parallel_apply(tile_count * splits, threads, [&](size_t i, size_t) {
     const auto next_index = [&](size_t size) { return std::exchange(i, i / size) % size; };
     const auto chunk_range = [](size_t index, size_t size, size_t total) {

@@ -53,7 +53,8 @@ class tiled_convolution {
   // Returns the axis with the padding that is part of the staged input of a tile.
   window_axis staged_axis(const window_axis& axis, size_t first_output) const {
     window_axis result = axis;
-    if (plan_.skips_padding) result.before = std::min(axis.before, static_cast<int64_t>(first_output) * axis.step);
+    if (plan_.skips_padding)
+      result.padding_before = std::min(axis.padding_before, static_cast<int64_t>(first_output) * axis.step);
     return result;
   }
   // Stages the input of a tile for one of its images, as `staged_rows` x `staged_columns` positions.

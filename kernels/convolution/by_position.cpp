@@ -46,7 +46,7 @@ group_split plan_group_split(const convolution& conv) {
   const size_t panels = ceil_div(conv.outputs, panel_width), height = static_cast<size_t>(conv.rows.out),
                // `images` includes the slices of volumes
                batch_size = conv.images / static_cast<size_t>(conv.slices.out),
-               threads = is_parallel ? available_threads(thread_count_for(conv.threads)) : 1;
+               threads = is_parallel ? available_threads(resolve_thread_count(conv.threads)) : 1;
   group_split best;
   size_t min_time = SIZE_MAX;
   for (size_t p = 1; p <= std::min(panels, threads); ++p)
@@ -104,7 +104,7 @@ void convolve_by_position(const convolution& conv) {
       if (x.begin == x.end) return;
       convolution part = chunk_conv;
       const auto restrict_to = [](window_axis& axis, range outputs) {
-        axis.before -= static_cast<int64_t>(outputs.begin) * axis.step;
+        axis.padding_before -= static_cast<int64_t>(outputs.begin) * axis.step;
         axis.out = static_cast<int64_t>(outputs.end - outputs.begin);
       };
       restrict_to(part.rows, y), restrict_to(part.columns, x);

@@ -59,7 +59,7 @@ bool are_term_offsets_int32(const convolution& conv) {
          fits_int32({window_span(conv.rows), 12 * conv.columns.step + window_span(conv.columns), inputs + 16});
 }
 
-bool has_padding(const window_axis& axis) { return axis.before > 0 || padding_after(axis) > 0; }
+bool has_padding(const window_axis& axis) { return axis.padding_before > 0 || padding_after(axis) > 0; }
 
 // Whether padding * weight may differ from 0, because the input is padded and a weight is infinite or NaN.
 bool has_nonzero_padding_terms(const convolution& conv) {
@@ -111,7 +111,7 @@ constexpr convolution_algorithm bias_only{"only biases", fill_outputs_with_bias,
 void for_each_undilated_part(const convolution& conv, void (*compute)(const convolution&)) {
   if (!should_split_dilated_rows(conv)) return compute(conv);
   const int64_t dilation = conv.rows.dilation, phase_count = std::min(dilation, conv.rows.out);
-  const auto threads = static_cast<int64_t>(available_threads(thread_count_for(conv.threads)));
+  const auto threads = static_cast<int64_t>(available_threads(resolve_thread_count(conv.threads)));
   const int64_t chunks_per_phase =
       threads == 1 ? 1 : std::clamp<int64_t>(2 * threads / phase_count, 1, conv.rows.out / phase_count);
   parallel_apply(static_cast<size_t>(phase_count * chunks_per_phase), conv.threads, [&](size_t i, size_t) {
@@ -137,8 +137,8 @@ namespace {
 void crop_unused_input(convolution& conv) {
   if (has_input_dilation(conv)) return;
   const auto crop_axis = [](window_axis& axis) {
-    const int64_t unused = std::clamp<int64_t>(-axis.before, 0, axis.in);
-    axis.in -= unused, axis.before += unused;
+    const int64_t unused = std::clamp<int64_t>(-axis.padding_before, 0, axis.in);
+    axis.in -= unused, axis.padding_before += unused;
     return static_cast<size_t>(unused);
   };
   const size_t rows = crop_axis(conv.rows), columns = crop_axis(conv.columns);
@@ -148,7 +148,7 @@ void crop_unused_input(convolution& conv) {
 // Converts a volume to an image with one row per slice, if windows have a single row and column.
 void turn_slices_into_rows(convolution& conv) {
   const auto is_identity = [](const window_axis& axis) {
-    return axis.window == 1 && axis.step == 1 && axis.before == 0 && axis.out == axis.in;
+    return axis.window == 1 && axis.step == 1 && axis.padding_before == 0 && axis.out == axis.in;
   };
   const auto has_contiguous_rows = [&](const image_planes& planes) {
     return planes.row_stride == conv.columns.in * planes.column_stride;
@@ -164,7 +164,7 @@ void turn_slices_into_rows(convolution& conv) {
 // Converts images with a single column to images with a single row, since the algorithms are optimized for long rows.
 void turn_column_into_row(convolution& conv) {
   const window_axis& columns = conv.columns;
-  if (columns.in != 1 || columns.out != 1 || columns.window != 1 || columns.before != 0 || conv.rows.out == 1 ||
+  if (columns.in != 1 || columns.out != 1 || columns.window != 1 || columns.padding_before != 0 || conv.rows.out == 1 ||
       is_3d(conv) || conv.sparse || conv.order == term_order::by_position || conv.input.row_stride != 1 ||
       conv.output.row_stride != 1)
     return;

@@ -38,11 +38,11 @@ class depthwise_convolution {
       : conv_(conv), width_(static_cast<size_t>(conv.columns.in)), out_height_(static_cast<size_t>(conv.rows.out)),
         out_width_(static_cast<size_t>(conv.columns.out)) {
     if (!kernels_.has_masked_loads) {
-      left_padding_ = static_cast<size_t>(std::max<int64_t>(0, conv.columns.before));
+      left_padding_ = static_cast<size_t>(std::max<int64_t>(0, conv.columns.padding_before));
       row_stride_ =
           left_padding_ + static_cast<size_t>(std::max(
                               conv.columns.in, (conv.columns.out + 7) * conv.columns.step + 8 - conv.columns.window +
-                                                   window_span(conv.columns) - conv.columns.before));
+                                                   window_span(conv.columns) - conv.columns.padding_before));
     }
     row_stride_ = std::max<size_t>(1, row_stride_);      // zeros_ needs a valid address even if rows are empty
     zeros_.resize(row_stride_);
@@ -56,7 +56,7 @@ class depthwise_convolution {
     const size_t channels = conv_.groups * conv_.outputs, planes = conv_.images * channels;
     const auto plane_size = static_cast<size_t>(conv_.rows.out * conv_.columns.out);
     const size_t macs = planes * plane_size * conv_.taps(),
-                 threads = macs < min_parallel_products ? 1 : available_threads(thread_count_for(conv_.threads));
+                 threads = macs < min_parallel_products ? 1 : available_threads(resolve_thread_count(conv_.threads));
     // If there are few large planes, splits their rows, so that all threads have the same amount of work.
     const size_t max_row_splits = std::clamp<size_t>(macs / planes / min_parallel_products, 1, out_height_),
                  row_splits = planes < 4 * threads ? std::min(threads / std::gcd(planes, threads), max_row_splits) : 1;
@@ -104,7 +104,7 @@ class depthwise_convolution {
     const size_t input_rows = inputs.inside.end - inputs.inside.begin;
     window_axis axis = conv_.rows;
     axis.in = static_cast<int64_t>(input_rows), axis.out = static_cast<int64_t>(height);
-    axis.before = static_cast<int64_t>(inputs.inside.begin);
+    axis.padding_before = static_cast<int64_t>(inputs.inside.begin);
     void* const input = conv_.input.element_ptr(image, channel / conv_.outputs, inputs.first_element, 0);
     if (!stages_input_)
       return convolve_dilated({static_cast<float*>(input), conv_.input.row_stride, conv_.input.channel_stride},

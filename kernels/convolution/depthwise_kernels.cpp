@@ -168,8 +168,8 @@ template <int K, int S, class Windows>
 [[gnu::noinline]] void convolve_column_vector(const depthwise_args& args, size_t channel, int64_t first,
                                               Windows windows, result_writer writer) {
   constexpr int unfinished_rows = (K + S - 1) / S;       // output rows whose sums are incomplete at the same time
-  const int64_t begin = first * S - args.columns.before, in_row_stride = args.in_row_stride, input_rows = args.rows.in,
-                output_rows = args.rows.out;
+  const int64_t begin = first * S - args.columns.padding_before, in_row_stride = args.in_row_stride,
+                input_rows = args.rows.in, output_rows = args.rows.out;
   const float* const in = args.in + static_cast<ptrdiff_t>(channel) * args.in_channel_stride;
   float* out = args.out + static_cast<ptrdiff_t>(channel) * args.out_channel_stride + first;
   const lane_vector initial(args.initial_value(channel)), final_bias(args.final_bias(channel));
@@ -181,7 +181,7 @@ template <int K, int S, class Windows>
   // Prefetches a part of the next channel for each output row, since the hardware prefetcher doesn't recognize these
   // accesses. The next channel usually starts at the end of this one.
   const float* next_channel = in + input_rows * in_row_stride + first * output_rows * S * S;
-  int64_t input_row = -args.rows.before;
+  int64_t input_row = -args.rows.padding_before;
   const float *row_data = in + input_row * in_row_stride + begin, *const zeros = args.zeros + begin;
   for (int64_t row = 0; row < output_rows + unfinished_rows - 1; ++row) {
 #pragma GCC unroll 4
@@ -230,7 +230,8 @@ template <int K> void convolve_small_planes(const depthwise_args& args) {
   ptrdiff_t offsets[K * K];
   lane_mask masks[K * K];
   for (int tap = 0; tap < K * K; ++tap) {
-    const int64_t row_offset = tap / K - rows.before, column_offset = tap % K * columns.dilation - columns.before;
+    const int64_t row_offset = tap / K - rows.padding_before,
+                  column_offset = tap % K * columns.dilation - columns.padding_before;
     offsets[tap] = row_offset * columns.in + column_offset;
     const uint64_t row_mask =
         low_bits_mask(columns.in - column_offset) & ~low_bits_mask(-column_offset) & low_bits_mask(columns.in);
@@ -269,7 +270,7 @@ template <int K> struct window_permutation {
       alignas(64) int32_t lane_indices[16] = {};
       uint32_t mask = 0;
       for (int64_t lane = 0; lane < 2 * columns.out; ++lane) {
-        const int64_t x = lane % columns.out * columns.step + k * columns.dilation - columns.before;
+        const int64_t x = lane % columns.out * columns.step + k * columns.dilation - columns.padding_before;
         if (x < 0 || x >= columns.in) continue;
         lane_indices[lane] = static_cast<int32_t>(x + lane / columns.out * 16);
         mask |= 1u << lane;
@@ -292,7 +293,7 @@ template <int K, int S, bool are_rows_contiguous> void convolve_short_rows(const
   for (int64_t top = 0; top < args.rows.out; top += 2 * pairs) {
     // The last group of 8 rows starts earlier if the image has at least 8 rows. Some rows are then computed twice.
     if (top > 0) top = std::min(top, args.rows.out - 2 * pairs);
-    const int64_t first_input_row = top * S - args.rows.before, remaining_rows = args.rows.out - top;
+    const int64_t first_input_row = top * S - args.rows.padding_before, remaining_rows = args.rows.out - top;
     const int64_t first = std::max<int64_t>(0, -first_input_row),
                   end = args.rows.in - first_input_row;  // `first` and `end`: bounds of the rows inside the input
     const float* in = args.in + first_input_row * in_row_stride;
@@ -367,7 +368,7 @@ template <int K, int S> void convolve_channels(const depthwise_args& args) {
   const auto channels_at_once = static_cast<size_t>(std::max<int64_t>(1, 4096 / (args.rows.out * args.columns.out)));
   for (size_t channel = 0; channel < args.channels; channel += channels_at_once)
     for (int64_t first = 0; first < args.columns.out; first += lane_count<lane_vector>) {
-      const int64_t begin = first * S - args.columns.before, end = args.columns.in - begin;
+      const int64_t begin = first * S - args.columns.padding_before, end = args.columns.in - begin;
       const result_writer writer{args.columns.out - first};
       const auto convolve_columns = [&](const auto& windows) {
         for (size_t c = channel; c < std::min(args.channels, channel + channels_at_once); ++c)

@@ -31,7 +31,7 @@ image_planes convert_input_to_fp32(const convolution& conv, platform::float_buff
 
 // Returns the range of input elements inside the window of an output.
 range inputs_in_window(const window_axis& axis, int64_t output) {
-  const int64_t first = output - axis.before;
+  const int64_t first = output - axis.padding_before;
   return {static_cast<size_t>(std::clamp<int64_t>(first, 0, axis.in)),
           static_cast<size_t>(std::clamp<int64_t>(first + axis.window, 0, axis.in))};
 }
@@ -45,8 +45,8 @@ void accumulate_output_row(const convolution& conv, const image_planes& input, s
   input_shape.rows.window = static_cast<int64_t>(rows.end - rows.begin);
   input_shape.columns.window = columns.in;
   for_each_term(input_shape, conv.order, [&](size_t c, size_t row, size_t column) {
-    const auto padded_column = static_cast<int64_t>(column) + columns.before,
-               kernel_row = static_cast<int64_t>(rows.begin + row) + conv.rows.before - y,
+    const auto padded_column = static_cast<int64_t>(column) + columns.padding_before,
+               kernel_row = static_cast<int64_t>(rows.begin + row) + conv.rows.padding_before - y,
                first = std::max<int64_t>(padded_column - columns.window + 1, 0),
                last = std::min(padded_column, columns.out - 1);
     if (first > last) return;

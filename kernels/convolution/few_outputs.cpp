@@ -72,7 +72,7 @@ class few_outputs_convolution {
     // If there are few images, splits them into enough chunks for all threads. With a fused epilogue, there are twice
     // as many chunks, so that threads finish together even if one is delayed. Splits rows only if there are too few of
     // them.
-    const size_t threads = available_threads(thread_count_for(conv.threads)),
+    const size_t threads = available_threads(resolve_thread_count(conv.threads)),
                  min_chunks =
                      ceil_div(fuses_epilogue_ && threads > 1 ? 2 * threads : threads, conv.images * conv.groups),
                  macs_per_column = conv_.weights_per_output() * conv.outputs,
@@ -148,7 +148,7 @@ class few_outputs_convolution {
   void run() {
     const auto height = static_cast<size_t>(conv_.rows.out), width = static_cast<size_t>(conv_.columns.out);
     const size_t row_chunks = ceil_div(height, chunk_height_), column_chunks = ceil_div(width, chunk_width_),
-                 threads = thread_count_for(conv_.threads),
+                 threads = resolve_thread_count(conv_.threads),
                  chunks = conv_.images * conv_.groups * row_chunks * column_chunks;
     const size_t chunk_macs = conv_.weights_per_output() * conv_.outputs * chunk_height_ * staged_columns_.length;
     // Each task computes several adjacent chunks if chunks are small.

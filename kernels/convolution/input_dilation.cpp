@@ -22,7 +22,7 @@ std::vector<output_subset> split_into_phases(const window_axis& axis, int64_t in
   const int64_t tap_stride = input_dilation / std::gcd(input_dilation, axis.dilation);
   std::vector<output_subset> phases;
   for (int64_t first_tap = 0; first_tap < std::min(tap_stride, axis.window); ++first_tap) {
-    const int64_t shift = axis.before - first_tap * axis.dilation,
+    const int64_t shift = axis.padding_before - first_tap * axis.dilation,
                   first_output = (shift % input_dilation + input_dilation) % input_dilation;
     if (first_output >= axis.out) continue;
     phases.push_back({{undilated_length(axis, input_dilation), (axis.out - 1 - first_output) / input_dilation + 1,
@@ -40,16 +40,19 @@ std::vector<output_subset> split_by_taps_inside(const window_axis& axis, bool pe
   std::vector<output_subset> subsets;
   for (int64_t tap = 0; tap < (per_tap ? axis.window : 1); ++tap)
     for (int64_t o = 0; o < axis.out; ++o) {
-      auto [first_tap, tap_count, position] = taps_inside(axis, o);
+      auto [first_tap, tap_count, position] = taps_in_input(axis, o);
       if (per_tap) tap_count = first_tap <= tap && tap < first_tap + tap_count, first_tap = tap;
       if (tap_count == 0) continue;
       const auto first_tap_index = static_cast<size_t>(first_tap);
       if (!subsets.empty() && subsets.back().first_tap == first_tap_index && subsets.back().axis.window == tap_count)
         ++subsets.back().axis.out;
       else
-        subsets.push_back(
-            {{axis.in, 1, tap_count, axis.step, axis.dilation, axis.before - o * axis.step - first_tap * axis.dilation},
-             static_cast<size_t>(o), 1, first_tap_index, 1});
+        subsets.push_back({{axis.in, 1, tap_count, axis.step, axis.dilation,
+                            axis.padding_before - o * axis.step - first_tap * axis.dilation},
+                           static_cast<size_t>(o),
+                           1,
+                           first_tap_index,
+                           1});
     }
   return subsets;
 }
@@ -93,7 +96,7 @@ float separate_phases_time(const convolution& conv, const layer_size& size) {
               write_time = conv.input_column_dilation > 1 ? 32 * rows + 0.2f * (results + phase_count * uncached)
                                                           : short_row_time;
   // The other threads wait while one thread copies the weights.
-  const auto threads = static_cast<float>(thread_count_for(conv.threads));
+  const auto threads = static_cast<float>(resolve_thread_count(conv.threads));
   return size.weights / phase_size.weights * fastest_algorithm(phase).estimate_time(phase, phase_size) +
          300 * phase_count + write_time + 4.4f * threads * size.groups * size.outputs * size.weights;
 }
@@ -139,12 +142,12 @@ struct blocked_axis {
 
   blocked_axis(const window_axis& axis, int64_t input_dilation)
       : block_size(static_cast<size_t>(input_dilation)), output_count(static_cast<size_t>(axis.out)) {
-    const int64_t last = (axis.before % input_dilation + input_dilation) % input_dilation,
+    const int64_t last = (axis.padding_before % input_dilation + input_dilation) % input_dilation,
                   first = input_dilation - 1 - last;
     missing_outputs = static_cast<size_t>(first);
     blocks = {undilated_length(axis, input_dilation), (axis.out + first - 1) / input_dilation + 1,
               (axis.window + input_dilation - 1) / input_dilation, 1, axis.dilation,
-              (axis.before - last) / input_dilation};
+              (axis.padding_before - last) / input_dilation};
   }
 
   // Returns which positions of the given blocks are outputs, counted from the start of the first block.
@@ -193,7 +196,7 @@ class block_convolution {
                 output_planes = size.image_groups * size.outputs * static_cast<float>(rows_.block_size),
                 overhead = 1.2f * weight_runs + 50 * output_planes +
                            0.19f * block_sizes.image_groups * block_sizes.outputs * block_sizes.positions + 640,
-                thread_wait_time = static_cast<float>(thread_count_for(conv_.threads) - 1) * std::min(overhead, 2e4f),
+                thread_wait_time = static_cast<float>(resolve_thread_count(conv_.threads) - 1) * std::min(overhead, 2e4f),
                 total = algorithm_->estimate_time(block_conv_, block_sizes) + overhead + thread_wait_time;
     return size.outputs > 4 || block_sizes.positions < 256 ? 1.15f * total : total;
   }
@@ -208,7 +211,8 @@ class block_convolution {
       bias.push_back(conv_.bias[c / block_conv_.outputs * conv_.outputs + c % conv_.outputs]);
     if (conv_.bias) block_conv_.bias = bias.data();
     // Limits the buffered results, so that they are still in the caches when they are interleaved.
-    size_t capacity = available_threads(thread_count_for(conv_.threads)) * (max_buffered_floats / block_conv_.outputs);
+    size_t capacity =
+        available_threads(resolve_thread_count(conv_.threads)) * (max_buffered_floats / block_conv_.outputs);
     const auto take_blocks = [&](size_t total) {
       const size_t count = std::clamp<size_t>(capacity, 1, total);
       capacity /= count;
@@ -242,7 +246,7 @@ class block_convolution {
   void convolve_region(const block_region& region, float* buffer) {
     convolution region_conv = block_conv_;
     const auto restrict_to = [](window_axis& axis, range blocks) {
-      axis.before -= static_cast<int64_t>(blocks.begin);
+      axis.padding_before -= static_cast<int64_t>(blocks.begin);
       axis.out = static_cast<int64_t>(blocks.end - blocks.begin);
     };
     restrict_to(region_conv.rows, region.rows), restrict_to(region_conv.columns, region.columns);

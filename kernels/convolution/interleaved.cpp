@@ -18,7 +18,7 @@ constexpr size_t min_task_products = size_t{1} << 16;
 
 // Returns the number of staged elements of an axis, including the padding that windows cover.
 int64_t staged_length(const window_axis& axis) {
-  return std::max(axis.before + axis.in, (axis.out - 1) * axis.step + window_span(axis));
+  return std::max(axis.padding_before + axis.in, (axis.out - 1) * axis.step + window_span(axis));
 }
 
 class interleaved_convolution {
@@ -29,9 +29,9 @@ class interleaved_convolution {
     windows_.reserve(static_cast<size_t>(conv.rows.out * conv.columns.out));
     for (int64_t y = 0; y < conv.rows.in; ++y)
       for (int64_t x = 0; x < conv.columns.in; ++x)
-        element_offsets_.push_back(staged_offset(y + conv.rows.before, x + conv.columns.before));
+        element_offsets_.push_back(staged_offset(y + conv.rows.padding_before, x + conv.columns.padding_before));
     for (int64_t y = 0; y < conv.rows.out; ++y) {
-      const auto [first_tap, tap_count, position] = taps_inside(conv.rows, y);
+      const auto [first_tap, tap_count, position] = taps_in_input(conv.rows, y);
       const auto first_row = static_cast<int32_t>(first_tap),
                  end_row = static_cast<int32_t>(std::min(first_tap + tap_count, conv.rows.window));
       for (int64_t x = 0; x < conv.columns.out; ++x)
@@ -92,25 +92,25 @@ class interleaved_convolution {
                         {conv_.input.element_ptr(image, first_input, 0, 0), conv_.input.channel_stride, 1,
                          input_index(channel_count) + 1, input_size},
                         fp32_copies, input_size);
-    kernels_.convolve(
-        {.channels = channel_count,
-         .in = planes,
-         .out = target.data,
-         .out_channel_stride = target.stride,
-         .weights = conv_.weights + channel * conv_.taps(),
-         .has_flipped_weights = conv_.has_transposed_weights,
-         .rows = conv_.rows,
-         .columns = conv_.columns,
-         .element_offsets = element_offsets_,
-         .windows = windows_,
-         .row_stride = staged_length(conv_.columns) * static_cast<ptrdiff_t>(interleaved_channels),
-         .initial_values = initial_values,
-         .final_biases = final_biases,
-         .skips_padding = conv_.start == sum_start::zero && (conv_.rows.before > 0 || padding_after(conv_.rows) > 0),
-         .is_clamped = activation.is_clamped,
-         .max_value = activation.max_value,
-         .staged = staged,
-         .scratch = scratch});
+    kernels_.convolve({.channels = channel_count,
+                       .in = planes,
+                       .out = target.data,
+                       .out_channel_stride = target.stride,
+                       .weights = conv_.weights + channel * conv_.taps(),
+                       .has_flipped_weights = conv_.has_transposed_weights,
+                       .rows = conv_.rows,
+                       .columns = conv_.columns,
+                       .element_offsets = element_offsets_,
+                       .windows = windows_,
+                       .row_stride = staged_length(conv_.columns) * static_cast<ptrdiff_t>(interleaved_channels),
+                       .initial_values = initial_values,
+                       .final_biases = final_biases,
+                       .skips_padding = conv_.start == sum_start::zero &&
+                                        (conv_.rows.padding_before > 0 || padding_after(conv_.rows) > 0),
+                       .is_clamped = activation.is_clamped,
+                       .max_value = activation.max_value,
+                       .staged = staged,
+                       .scratch = scratch});
     for (size_t c = 0; !activation.is_supported && c < channel_count; ++c) {
       float* const plane = target.data + static_cast<ptrdiff_t>(c) * target.stride;
       apply_bias_and_activation(VELTDataTypeFloat32, plane, plane, conv_.activation, output_size, -0.0f);
@@ -160,7 +160,7 @@ float interleaved_time(const convolution& conv, const layer_size& size) {
   auto set_count = static_cast<float>(conv.images * ceil_div(conv.groups * conv.outputs, interleaved_channels));
   if (useful_tasks > set_count)
     set_count = std::max(set_count,
-                         std::min(useful_tasks, static_cast<float>(available_threads(thread_count_for(conv.threads)))));
+                         std::min(useful_tasks, static_cast<float>(available_threads(resolve_thread_count(conv.threads)))));
   return for_this_processor(interleaved_table).slowdown * set_count * (set_time + cache_miss_time + conversion_time) +
          elements + size.positions + 300;
 }

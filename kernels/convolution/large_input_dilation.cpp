@@ -21,7 +21,7 @@ class dilated_row_convolution {
   explicit dilated_row_convolution(const convolution& conv)
       : conv_(conv), window_width_(static_cast<size_t>(conv.columns.window)),
         dilation_(static_cast<size_t>(conv.input_column_dilation)),
-        first_block_(-(conv.columns.before / conv.input_column_dilation)),
+        first_block_(-(conv.columns.padding_before / conv.input_column_dilation)),
         block_count_(static_cast<size_t>(last_block() - first_block_ + 1)),
         staged_length_(std::min(block_count_, blocks_at_once) + (window_width_ - 1) / dilation_) {
     // If the kernel size isn't a multiple of the dilation, some results of each block have one more tap than the
@@ -64,7 +64,7 @@ class dilated_row_convolution {
   // Returns the index of the last block. Block b ends with the result whose first tap is at input element b, which is
   // result `before` + b * dilation.
   int64_t last_block() const {
-    const int64_t last = conv_.columns.out - 1 - conv_.columns.before;
+    const int64_t last = conv_.columns.out - 1 - conv_.columns.padding_before;
     return last < 0 ? last / conv_.input_column_dilation
                     : (last + conv_.input_column_dilation - 1) / conv_.input_column_dilation;
   }
@@ -118,7 +118,7 @@ class dilated_row_convolution {
   // the reverse order of the results, unless the weights are reversed.
   void write_results(size_t image, size_t channel, size_t y, size_t first_block, size_t block_count,
                      float* sums) const {
-    const int64_t end = conv_.columns.before +
+    const int64_t end = conv_.columns.padding_before +
                         (first_block_ + static_cast<int64_t>(first_block + block_count) - 1) *
                             conv_.input_column_dilation +
                         1,
@@ -153,8 +153,8 @@ bool has_large_dilation(const convolution& conv) {
   const int64_t dilation = conv.input_column_dilation, remainder = conv.columns.window % dilation;
   return dilation >= min_dilation &&
          (remainder == 0 || (remainder >= min_dilation && dilation - remainder >= min_dilation)) &&
-         conv.columns.window >= dilation && conv.columns.dilation == 1 && conv.columns.before >= 0 &&
-         conv.input_row_dilation == 1 && conv.rows.window == 1 && conv.rows.before == 0 &&
+         conv.columns.window >= dilation && conv.columns.dilation == 1 && conv.columns.padding_before >= 0 &&
+         conv.input_row_dilation == 1 && conv.rows.window == 1 && conv.rows.padding_before == 0 &&
          conv.rows.out <= conv.rows.in;
 }
 

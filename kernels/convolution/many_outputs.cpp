@@ -80,7 +80,7 @@ size_t useful_thread_count(const convolution& conv) {
       conv.images * conv.groups * conv.outputs * static_cast<size_t>(conv.rows.out * conv.columns.out);
   return results * average_terms_per_output(conv) < 2 * min_task_macs
              ? 1
-             : available_threads(thread_count_for(conv.threads));
+             : available_threads(resolve_thread_count(conv.threads));
 }
 
 // Chooses the size of the tiles so that all threads finish at the same time, and few input rows are staged twice.

@@ -53,7 +53,7 @@ bool can_read_points_in_place(const convolution& conv) {
 size_t pointwise_threads(const convolution& conv) {
   const auto positions = static_cast<size_t>(conv.rows.out * conv.columns.out);
   const bool is_parallel = conv.images * conv.groups * positions * conv.inputs * conv.outputs >= 2 * min_task_macs;
-  return is_parallel ? thread_count_for(conv.threads) : 1;
+  return is_parallel ? resolve_thread_count(conv.threads) : 1;
 }
 
 struct pointwise_plan {

@@ -14,7 +14,7 @@ namespace {
 
 bool has_single_windows(const convolution& conv) {
   const auto has_single_inside_window = [](const window_axis& axis) {
-    return axis.out == 1 && axis.before <= 0 && padding_after(axis) == 0;
+    return axis.out == 1 && axis.padding_before <= 0 && padding_after(axis) == 0;
   };
   return conv.inputs == 1 && has_single_inside_window(conv.rows) && has_single_inside_window(conv.columns) &&
          conv.input.type == VELTDataTypeFloat32;

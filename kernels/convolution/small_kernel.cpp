@@ -79,7 +79,7 @@ void apply_relu(float* values, size_t n) {
 void convolve_small_kernel(const small_kernel_args& args) {
   const auto width = static_cast<size_t>(args.conv.columns.out);
   const auto row_taps = [&](size_t row) {
-    return taps_inside(args.conv.rows, static_cast<int64_t>(args.first_row + row));
+    return taps_in_input(args.conv.rows, static_cast<int64_t>(args.first_row + row));
   };
   for (size_t row = 0, end; row < args.row_count; row = end) {
     // Computes output rows together if the same kernel rows are inside the input.

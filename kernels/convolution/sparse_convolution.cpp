@@ -38,7 +38,7 @@ class sparse_convolution {
   // channels. Each task stages its input itself.
   void run() const {
     const size_t row_chunks = ceil_div(static_cast<size_t>(conv_.rows.out), chunk_height_),
-                 threads = thread_count_for(conv_.threads);
+                 threads = resolve_thread_count(conv_.threads);
     const size_t chunk_count = conv_.images * row_chunks,
                  macs = conv_.sparse->channel_ends[conv_.outputs - 1] * chunk_height_ * row_length_;
     constexpr size_t min_chunk_products = size_t{1} << 18;

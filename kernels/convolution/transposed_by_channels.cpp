@@ -19,7 +19,7 @@ convolution as_dilated_convolution(const convolution& conv) {
   convolution result = conv;
   result.rows = {rows.in, rows.out, 1, 1, 1, 0};
   result.columns = {(columns.in - 1) * columns.step + 1, columns.out, columns.window, 1, 1,
-                    columns.window - 1 - columns.before};
+                    columns.window - 1 - columns.padding_before};
   result.input_row_dilation = 1, result.input_column_dilation = columns.step;
   result.has_transposed_weights = result.skips_padding = true;
   result.order = term_order::channel_row_column, result.start = sum_start::bias;
@@ -30,7 +30,7 @@ convolution as_dilated_convolution(const convolution& conv) {
 void scatter_row(const convolution& conv, const float* row, const float* kernel, float* sums) {
   const window_axis& axis = conv.columns;
   for (int64_t x = 0; x < axis.in; ++x) {
-    const int64_t first = x * axis.step - axis.before;
+    const int64_t first = x * axis.step - axis.padding_before;
     if (first >= axis.out) return;
     const int64_t skipped = std::clamp<int64_t>(-first, 0, axis.window), begin = std::max<int64_t>(first, 0);
     vector_axpy(kernel + skipped, sums + begin, static_cast<size_t>(std::min(axis.window - skipped, axis.out - begin)),
@@ -43,7 +43,7 @@ void scatter_input_rows(const convolution& conv) {
              taps = static_cast<size_t>(conv.columns.window);
   const size_t outputs = conv.groups * conv.outputs, output_rows = conv.images * outputs * height,
                macs = output_rows * conv.inputs * taps * static_cast<size_t>(conv.columns.in),
-               threads = std::clamp<size_t>(macs >> 16, 1, thread_count_for(conv.threads));
+               threads = std::clamp<size_t>(macs >> 16, 1, resolve_thread_count(conv.threads));
   const element_conversion from_fp32(VELTDataTypeFloat32, conv.output.type);
   parallel_apply(output_rows, threads, [&](size_t i, size_t) {
     const size_t y = i % height, output = i / height % outputs, image = i / height / outputs,

@@ -27,7 +27,7 @@ size_t count_taps(const convolution& conv) {
 // `first_output`, and each further element to an output `step` further.
 struct input_run { int64_t first, end, first_output; };
 input_run inputs_through_tap(const window_axis& axis, int64_t tap) {
-  const int64_t shift = tap * axis.dilation - axis.before;
+  const int64_t shift = tap * axis.dilation - axis.padding_before;
   // Returns the number of input elements whose output is before `output`.
   const auto elements_before = [&](int64_t output) {
     return std::clamp<int64_t>((output - shift + axis.step - 1) / axis.step, 0, axis.in);
@@ -102,7 +102,7 @@ class gemm_col2im {
   void scatter_products(size_t image, size_t group, size_t output, int64_t slice) const {
     const float* products = products_.get() + output * tap_count_ * plane_size_;
     for (int64_t kz = 0; kz < conv_.slices.window; ++kz) {
-      const int64_t z = slice * conv_.slices.step - conv_.slices.before + kz * conv_.slices.dilation;
+      const int64_t z = slice * conv_.slices.step - conv_.slices.padding_before + kz * conv_.slices.dilation;
       const bool is_inside = z >= 0 && z < conv_.slices.out;
       for (int64_t ky = 0; ky < conv_.rows.window; ++ky)
         for (int64_t kx = 0; kx < conv_.columns.window; ++kx, products += plane_size_)

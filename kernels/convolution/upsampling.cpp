@@ -35,8 +35,8 @@ struct upsampled_axis {
     std::ranges::sort(phases, {}, &output_subset::first_output);
     for (const output_subset& phase : phases) {
       raise_to(max_outputs, phase.axis.out);
-      raise_to(inputs_before, phase.axis.before);
-      raise_to(inputs_after, window_span(phase.axis) - 1 - phase.axis.before);
+      raise_to(inputs_before, phase.axis.padding_before);
+      raise_to(inputs_after, window_span(phase.axis) - 1 - phase.axis.padding_before);
     }
   }
   size_t staged_length(size_t outputs) const { return inputs_before + outputs + inputs_after; }
@@ -56,7 +56,8 @@ class upsampling_convolution {
   void run() const {
     const size_t planes = conv_.images * conv_.groups,
                  output_count = planes * static_cast<size_t>(conv_.rows.out * conv_.columns.out),
-                 threads = output_count < min_parallel_outputs ? 1 : available_threads(thread_count_for(conv_.threads)),
+                 threads =
+                     output_count < min_parallel_outputs ? 1 : available_threads(resolve_thread_count(conv_.threads)),
                  tasks = std::min(planes, threads == 1 ? 1 : 4 * threads);
     parallel_apply(tasks, threads, [&](size_t i, size_t) {
       const auto [begin, end] = even_chunk(planes, i, tasks);
@@ -75,8 +76,8 @@ class upsampling_convolution {
 
   void list_terms(const output_subset& y, const output_subset& x) {
     const auto row_stride = static_cast<ptrdiff_t>(row_stride_);
-    phase_terms phase{{}, (static_cast<ptrdiff_t>(rows_.inputs_before) - y.axis.before) * row_stride +
-                             static_cast<ptrdiff_t>(columns_.inputs_before) - x.axis.before};
+    phase_terms phase{{}, (static_cast<ptrdiff_t>(rows_.inputs_before) - y.axis.padding_before) * row_stride +
+                             static_cast<ptrdiff_t>(columns_.inputs_before) - x.axis.padding_before};
     for (int64_t i = 0; i < y.axis.window; ++i)
       for (int64_t j = 0; j < x.axis.window; ++j) {
         const size_t tap = y.tap(i) * static_cast<size_t>(conv_.columns.window) + x.tap(j);
@@ -158,7 +159,7 @@ class upsampling_convolution {
 bool doubles_width(const convolution& conv) {
   const auto has_input_in_every_window = [](const window_axis& axis, int64_t input_dilation) {
     return std::gcd(axis.dilation, input_dilation) == 1 && axis.window >= input_dilation &&
-           axis.out >= input_dilation && axis.before < window_span(axis) && -axis.before < axis.in;
+           axis.out >= input_dilation && axis.padding_before < window_span(axis) && -axis.padding_before < axis.in;
   };
   return conv.inputs == 1 && conv.outputs == 1 && conv.input_column_dilation == 2 && conv.columns.out < 1 << 13 &&
          has_input_in_every_window(conv.rows, conv.input_row_dilation) &&

@@ -31,7 +31,7 @@ struct winograd_plan {
       : tiles_per_row(ceil_div(conv.columns.out, winograd_output_tile)),
         tiles_per_column(ceil_div(conv.rows.out, winograd_output_tile)),
         tiles(conv.images * tiles_per_row * tiles_per_column), panels(ceil_div(conv.outputs, panel_width)) {
-    const size_t threads = std::min<size_t>(32, available_threads(thread_count_for(conv.threads))),
+    const size_t threads = std::min<size_t>(32, available_threads(resolve_thread_count(conv.threads))),
                  channels = round_up(conv.inputs, 16);
     // With more tiles in a task, weights are transformed less often. But the transformed input should stay in the
     // caches.

@@ -13,7 +13,7 @@ namespace {
 // Whether a tap is at a stored input element. Sets `input_index` to the index of this element.
 bool find_input_index(const window_axis& axis, int64_t input_dilation, size_t output, size_t tap, size_t& input_index) {
   const int64_t dilated_index =
-      static_cast<int64_t>(output) * axis.step - axis.before + static_cast<int64_t>(tap) * axis.dilation;
+      static_cast<int64_t>(output) * axis.step - axis.padding_before + static_cast<int64_t>(tap) * axis.dilation;
   input_index = static_cast<size_t>(dilated_index / input_dilation);
   return dilated_index >= 0 && dilated_index < axis.in && dilated_index % input_dilation == 0;
 }

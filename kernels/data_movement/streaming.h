@@ -17,7 +17,7 @@ namespace velt {
 // Whether a result of `bytes` bytes is evicted from the caches before it is read again, if `threads` threads write it
 // (0: all).
 inline bool exceeds_caches(size_t bytes, size_t threads) {
-  return bytes > cached_bytes_per_core * thread_count_for(threads);
+  return bytes > cached_bytes_per_core * resolve_thread_count(threads);
 }
 
 // Copies bytes with non-temporal stores. A fence after the stores makes other threads see them in order. Source and

@@ -481,7 +481,7 @@ void apply_softmax(const layer_args& layer, VELTDataType type) {
 
 // Returns the number of threads for a layer. It is 1 if the layer has fewer weights than the square of `limit`, which
 // shrinks with the number of rows.
-size_t choose_thread_count(size_t k, size_t neurons, size_t rows, threading_sizes sizes, size_t small_step) {
+size_t choose_thread_count(size_t k, size_t neurons, size_t rows, threading_thresholds sizes, size_t small_step) {
   const size_t max_threads = get_global_config().default_thread_count;
   if (max_threads == 1) return 1;
   size_t limit = sizes.base;
@@ -564,7 +564,7 @@ size_t neurons_per_tile(const layer_args& layer, size_t max_neurons, size_t row_
       parallel_apply(tile_count, threads, compute_tile);
     if (is_softmax(layer.activation.function)) apply_softmax(layer, y_type);
   } catch (const std::bad_alloc&) {
-    return refuse("VELT Fully Connected: no memory for panels");
+    return report_failure("VELT Fully Connected: no memory for panels");
   }
   return 0;
 }
@@ -647,7 +647,7 @@ int fully_connected_batch(const view& x, const view& w, const view& bias, const 
   // If there are more batch items than threads, each item is computed by one thread. Otherwise, each item is split
   // among the threads.
   constexpr size_t min_parallel_macs = 1 << 20;      // for fewer multiply-accumulates, waking threads takes too long
-  const size_t item_count = batch.run_count(), thread_count = thread_count_for(threads);
+  const size_t item_count = batch.run_count(), thread_count = resolve_thread_count(threads);
   if (item_count < thread_count || thread_count == 1) return compute_items({0, item_count}, threads);
   if (layer.k * layer.neurons * layer.rows * item_count < min_parallel_macs) return compute_items({0, item_count}, 1);
   std::atomic<int> status = 0;

@@ -30,7 +30,7 @@ void read_strided_values(const operand& source, ptrdiff_t first_index, ptrdiff_t
 }  // namespace
 
 bool value_table::is_subbyte_integer(VELTDataType type) {
-  const element_info* element = find_element(type);
+  const element_info* element = find_element_info(type);
   const bool is_integer =
       element && (element->kind == element_class::signed_integer || element->kind == element_class::unsigned_integer);
   return is_integer && element->bits() < 8 && 8 % element->bits() == 0;
@@ -47,7 +47,7 @@ value_table::value_table(const view& tensor, bool is_unscaled) {
   palette.data_type = tensor.table_data_type;
   palette.data_scale = tensor.data_scale;
   palette.data_bias = tensor.data_bias;
-  const bool is_signed = !has_table && find_element(tensor.data_type)->kind == element_class::signed_integer;
+  const bool is_signed = !has_table && find_element_info(tensor.data_type)->kind == element_class::signed_integer;
   for (unsigned code = 0; code < 1u << bits; ++code) {
     if (!has_table) {
       const int integer =
@@ -66,7 +66,7 @@ void value_table::read_elements(const char* data, size_t first, size_t n, float*
     static constexpr float zero = 0, one = 1;
     nibble_values table;
     std::copy_n(values, 16, table.values);
-    return kernels.dequantize_nibbles[dequantized_types::index(VELTDataTypeFloat32)](
+    return kernels.dequantize_nibbles[dequantized_types::index_of(VELTDataTypeFloat32)](
         out, data, first, n, {round_up(n, 32), &one, &zero}, table);
   }
   uint8_t unpacked[1024];
@@ -80,7 +80,7 @@ void value_table::read_elements(const char* data, size_t first, size_t n, float*
 
 bool is_readable(const view& tensor) {
   if (value_table::is_used_for(tensor.data_type)) return value_table(tensor, false).bits != 0;
-  return element_bytes(tensor.data_type) != 0 && find_element(tensor.data_type);
+  return element_bytes(tensor.data_type) != 0 && find_element_info(tensor.data_type);
 }
 
 matrix read_values(const operand& source, const matrix_tile& tile, float* buffer) {

@@ -39,7 +39,7 @@ struct operand : matrix {
       : matrix(v, row_stride, column_stride), data_type(v.data_type), quantized{v.data_scale, v.data_bias} {}
   bool is_float() const { return !table && is_gemm_float(type_index); }
   bool is_readable() const {
-    return is_float() || (table ? table->bits != 0 : element_size > 0 && find_element(data_type));
+    return is_float() || (table ? table->bits != 0 : element_size > 0 && find_element_info(data_type));
   }
 };
 

@@ -97,10 +97,10 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
                           is_gemm_float(gemm.c.type_index) && (!bias.data || is_gemm_float(gemm.bias.type_index));
   if (!are_floats || c.stride[0] != 1) return -1;
   loop_nest<3> nest = batch;
-  if (nest.rank > 1) drop_units(nest), merge(nest);
+  if (nest.rank > 1) remove_unit_dimensions(nest), merge_dimensions(nest);
   for (size_t i = 0; i < 3; ++i) gemm.batch_stride[i] = nest.stride[i][0];
 
-  threads = thread_count_for(threads);
+  threads = resolve_thread_count(threads);
   const gemm_algorithm& algorithm = choose_gemm_algorithm(gemm);
   const work_partition partition(gemm, algorithm, product_count, threads);
   try {
@@ -117,7 +117,7 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
                                          });
                    });
   } catch (const std::bad_alloc&) {
-    return refuse("VELT gemm: no memory for panels");
+    return report_failure("VELT gemm: no memory for panels");
   }
   return 0;
 }

@@ -17,7 +17,7 @@ constexpr uint64_t round_down(uint64_t x, uint64_t unit) { return x / unit * uni
 uint64_t workspace_size(uint64_t m, uint64_t n, uint64_t k) {
   const uint64_t depth = std::min<uint64_t>(k, 128), rows = round_down(std::min<uint64_t>(m, 128), 8);
   uint64_t floats;
-  if (get_global_config().avx) {
+  if (get_global_config().has_avx) {
     const uint64_t row_length = align_up(depth, uint64_t{8});
     floats = rows * depth + m % 8 * row_length + 8 + round_down(n, 8) * depth + n % 8 * row_length + 8;
   } else {
@@ -34,8 +34,8 @@ int internal_gemm(const gemm_arguments& args) {
   if (args.a.data_type != fp32 || args.b.data_type != fp32 || args.c_type != fp32) {
     constexpr uint64_t mixed_precision = 0x4;
     if (get_target_hardware(args.target).features & mixed_precision)
-      return refuse("Attempted to execute intel computation kernel in unsupported build\n");
-    return refuse_with_errno("internal gemm: unsupported type combination");
+      return report_failure("Attempted to execute intel computation kernel in unsupported build\n");
+    return report_failure_with_errno("internal gemm: unsupported type combination");
   }
   if (args.workspace_size) {
     *args.workspace_size = workspace_size(args.m, args.n, args.k);

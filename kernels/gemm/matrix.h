@@ -24,7 +24,7 @@ constexpr size_t min_rows_per_task(size_t rows, size_t threads) {
 // Returns the index of an element type in gemm_kernels::element_kernels, or gemm_type_count if the type isn't
 // supported.
 constexpr size_t gemm_type_index(VELTDataType type) {
-  return type_list<float, half, bf16, int8_t, int16_t>::index(type);
+  return type_list<float, half, bf16, int8_t, int16_t>::index_of(type);
 }
 constexpr bool is_gemm_float(size_t type_index) { return type_index < 3; }
 

@@ -26,11 +26,11 @@ template <size_t N> class norm_groups {
   // If `allow_columns` is false, elements are always added group by group.
   norm_groups(const std::array<view, N>& operands, uint32_t covered, bool four_partial_sums = false,
               bool allow_columns = true)
-      : plan_(plan_axes<N>(operands, covered, fastest::last)), member_count_(plan_.members.run_count()),
-        is_broadcast_(plan_.take_rows()), four_partial_sums_(four_partial_sums) {
+      : plan_(plan_axes<N>(operands, covered, innermost_axis::last)), member_count_(plan_.members.run_count()),
+        is_broadcast_(plan_.make_member_runs()), four_partial_sums_(four_partial_sums) {
     are_columns_ = allow_columns && plan_.members.run_length == 1 && plan_.groups.rank != 0 &&
                    plan_.groups.stride[0][0] == 1;
-    if (are_columns_) is_broadcast_ = plan_.take_columns();
+    if (are_columns_) is_broadcast_ = plan_.make_group_runs();
   }
 
   size_t member_count() const { return member_count_; }  // of one group; 0 if there is nothing to do
@@ -73,7 +73,7 @@ template <size_t N> class norm_groups {
       };
       if (chunk.member_runs.end <= max_fp32_terms) return accumulate(chunk.member_runs);
       double totals[max_groups];
-      return precise_sums(sums, chunk.n, totals).add(chunk.member_runs, 1024, accumulate);
+      return precise_sums(sums, chunk.n, totals).add_in_parts(chunk.member_runs, 1024, accumulate);
     }
     std::fill_n(sums + chunk.n, std::min<size_t>(8, max_groups - chunk.n), 0.0f);  // kernels add full blocks of 8
     const size_t begin = chunk.member_runs.begin;
@@ -169,7 +169,8 @@ template <size_t N> class norm_groups {
   }
   template <class F> void split_into_chunks(const offsets& offset, size_t n, size_t max_chunk_size, F& f) const {
     for (size_t first_group = 0; first_group < n; first_group += max_chunk_size)
-      f(group_chunk{advance(offset, first_group), std::min(max_chunk_size, n - first_group), all_runs(plan_.members)});
+      f(group_chunk{advance(offset, first_group), std::min(max_chunk_size, n - first_group),
+                    all_runs(plan_.members)});
   }
 
   // Adds the rows in order or, with `four_partial_sums`, every fourth row to the same partial sum. The fifth of five

@@ -93,8 +93,8 @@ void normalize_columns(const local_response& settings, const channel_rows& rows,
 
 void apply_local_response_norm(const local_response& settings, const view& x, const view& out) {
   const element_kernels& kernels = *find_element_kernels(x.data_type);
-  axis_plan<2> plan = plan_axes<2>({x, out}, 1u << 1, fastest::last);
-  plan.take_columns();
+  axis_plan<2> plan = plan_axes<2>({x, out}, 1u << 1, innermost_axis::last);
+  plan.make_group_runs();
   if (plan.members.run_count() == 0 || plan.groups.run_count() == 0) return;
   const work_split split =
       split_groups(plan.groups.run_count(), plan.groups.run_length, x.size[1], settings.threads == 1);

@@ -98,12 +98,12 @@ class result_writer {
     input_packer inputs[norm_operands];
     for (size_t i = 0; i < norm_operands; ++i)
       if (data[i])
-        inputs[i].load(nest, i, is_broadcast[i], data[i],
-                       i == norm_mean || i == norm_inverse ? statistic_size_ : element_size_);
+        inputs[i].set_input(nest, i, is_broadcast[i], data[i],
+                            i == norm_mean || i == norm_inverse ? statistic_size_ : element_size_);
     for (size_t first = rows.begin * row_length, n; first < rows.end * row_length; first += n) {
       n = std::min(rows.end * row_length - first, elements_per_call);
       const auto operand = [&](size_t i) {
-        return data[i] ? normalization_operand{inputs[i].at(first, n), false} : normalization_operand{};
+        return data[i] ? normalization_operand{inputs[i].packed_elements(first, n), false} : normalization_operand{};
       };
       write({offset_ptr(data[norm_out], static_cast<ptrdiff_t>(first), element_size_), operand(norm_x).data,
              operand(norm_mean), operand(norm_inverse), operand(norm_gamma), operand(norm_beta), operand(norm_addend),
@@ -353,9 +353,9 @@ void normalize(const normalization& settings, const normalization_tensors& tenso
 }
 
 normalization_plan plan_with_statistics(const normalization_tensors& tensors, size_t threads) {
-  normalization_plan plan{plan_axes<norm_operands>(tensors, 0, fastest::last).groups, {}, {}};
+  normalization_plan plan{plan_axes<norm_operands>(tensors, 0, innermost_axis::last).groups, {}, {}};
   plan.broadcast = split_off_run(plan.nest);
-  plan.split = undivided(plan.nest.run_count(), plan.nest.run_length);
+  plan.split = make_single_chunk(plan.nest.run_count(), plan.nest.run_length);
   plan.split.single_thread = threads == 1;
   // Small networks consist of many small layers, so half as many elements pay for several threads.
   plan.split.parallel = threads != 1 && plan.elements() >= min_parallel_elements / 2;
@@ -377,7 +377,7 @@ void normalize_with_statistics(const normalization& settings, const normalizatio
                                   is_broadcast[norm_gamma] && is_broadcast[norm_beta] && is_broadcast[norm_mean] &&
                                   is_broadcast[norm_inverse];
   if (!writes_single_runs && writer.should_pack_rows(nest)) {
-    work_split split = refined(plan.split, nest.run_length);
+    work_split split = refine_split(plan.split, nest.run_length);
     split.columns_per_chunk = nest.run_length;
     return for_each_chunk(split, nest.run_length, 0, [&](range rows, size_t, size_t) {
       writer.write_packed_rows(nest, is_broadcast, data, rows);

@@ -21,7 +21,7 @@ template <class V, class Row> V load_strided(const Row& row, int64_t position, i
 // Stores the maximum of one window, and the offset of the first element that is equal to the maximum.
 template <class In>
 void find_window_argmax(const pool_argmax& args, const window_axis::taps& row_taps, int64_t window) {
-  const window_axis::taps column_taps = taps_inside(args.columns, window);
+  const window_axis::taps column_taps = taps_in_input(args.columns, window);
   float maximum = -infinity;
   int64_t offset = -1;
   for (int64_t i = 0; i < row_taps.count; ++i) {
@@ -39,7 +39,7 @@ void find_window_argmax(const pool_argmax& args, const window_axis::taps& row_ta
 template <class In> void find_argmax(const pool_argmax& args) {
   using T = typename In::type;
   const window_axis columns = args.columns;              // a copy: stores could alias args.columns
-  const window_axis::taps row_taps = taps_inside(args.rows, args.output_row);
+  const window_axis::taps row_taps = taps_in_input(args.rows, args.output_row);
   // Offsets are computed in fp32 vectors, which represent integers exactly up to 2^24.
   const int64_t row_step = args.rows.dilation * args.row_stride;
   const auto column_step = static_cast<float>(columns.dilation * args.column_stride);
@@ -48,7 +48,7 @@ template <class In> void find_argmax(const pool_argmax& args) {
   const bool can_load_blocks = has_exact_offsets && args.in_column_stride == 1 && columns.step <= 2;
   for (int64_t first = 0; first < columns.out; first += lane_count<block>) {
     const int64_t n = std::min<int64_t>(lane_count<block>, columns.out - first),
-                  begin = first * columns.step - columns.before;
+                  begin = first * columns.step - columns.padding_before;
     const bool is_inside =
         begin >= 0 && begin + window_span(columns) - 1 + columns.step * int64_t{lane_count<block>} <= columns.in;
     // Processes windows one by one if vectors don't pay. With fewer than 4 windows, most lanes would be idle. In large
@@ -156,7 +156,7 @@ void broadcast_window_values(const pool_window_broadcast& args) {
     row = end;
   };
   for (int64_t output_row = 0; output_row < args.rows.out; ++output_row) {
-    const int64_t begin = output_row * args.rows.step - args.rows.before;
+    const int64_t begin = output_row * args.rows.step - args.rows.padding_before;
     fill_rows_until(std::min(begin, height), nullptr);
     fill_rows_until(std::min(begin + args.rows.window, height), args.window_values + output_row * args.columns.out);
   }

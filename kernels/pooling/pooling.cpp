@@ -10,7 +10,7 @@ namespace velt {
 namespace {
 
 constexpr bool has_narrow_padding(const window_axis& axis) {
-  return axis.before < axis.window && padding_after(axis) < axis.window;
+  return axis.padding_before < axis.window && padding_after(axis) < axis.window;
 }
 
 // Returns for each output along an axis the number that sums are divided by in this dimension, or its reciprocal. The
@@ -19,7 +19,7 @@ std::vector<float> make_axis_divisors(const window_axis& axis, pool_divisor divi
   std::vector<float> divisors(static_cast<size_t>(axis.out + pool_block), 1.0f);
   if (divisor == pool_divisor::none) return divisors;
   for (size_t o = 0; o < static_cast<size_t>(axis.out); ++o) {
-    const int64_t tap_count = taps_inside(axis, static_cast<int64_t>(o)).count;
+    const int64_t tap_count = taps_in_input(axis, static_cast<int64_t>(o)).count;
     divisors[o] = static_cast<float>(divisor == pool_divisor::window          ? axis.window
                                      : divisor == pool_divisor::inside_or_one ? std::max<int64_t>(1, tap_count)
                                                                               : tap_count);
@@ -30,7 +30,7 @@ std::vector<float> make_axis_divisors(const window_axis& axis, pool_divisor divi
 
 // Restricts an axis to `count` outputs, beginning with output `first`.
 window_axis select_outputs(window_axis axis, int64_t first, int64_t count) {
-  axis.before -= first * axis.step;
+  axis.padding_before -= first * axis.step;
   axis.out = count;
   return axis;
 }
@@ -84,11 +84,11 @@ bool is_direct_sum_fast(const pooling& pool) {
 
 bool can_pool(VELTDataType in_type, VELTDataType out_type) {
   if (out_type == VELTDataTypeFloat16) return in_type == out_type;
-  return out_type == VELTDataTypeFloat32 && pool_types::index(in_type) < pool_types::size;
+  return out_type == VELTDataTypeFloat32 && pool_types::index_of(in_type) < pool_types::size;
 }
 
 void find_argmax(VELTDataType type, const pool_argmax& request) {
-  for_this_processor(pool_gradient_table).find_argmax[pool_types::index(type)](request);
+  for_this_processor(pool_gradient_table).find_argmax[pool_types::index_of(type)](request);
 }
 
 // The first algorithm whose `plan` function returns true is used. Global pooling and small windows add elements in
@@ -105,8 +105,8 @@ constexpr pooling_plan::algorithm pooling_plan::algorithms[algorithm_count] = {
 pooling_plan::pooling_plan(const pooling& pool, VELTDataType in_type, VELTDataType out_type, pool_strides in_strides,
                            pool_strides out_strides, size_t first_algorithm)
     : pool_(pool), in_type_(in_type), out_type_(out_type), in_strides_(in_strides), out_strides_(out_strides),
-      kernels_(for_this_processor(pool_table)), type_kernels_(kernels_.for_type[pool_types::index(in_type)]),
-      is_2d_(pool.depth.window * pool.depth.in * pool.depth.out == 1 && pool.depth.before == 0),
+      kernels_(for_this_processor(pool_table)), type_kernels_(kernels_.for_type[pool_types::index_of(in_type)]),
+      is_2d_(pool.depth.window * pool.depth.in * pool.depth.out == 1 && pool.depth.padding_before == 0),
       is_contiguous_2d_(is_2d_ && in_strides.column == 1 && out_strides.column == 1 && pool.rows.dilation == 1 &&
                         pool.columns.dilation == 1),
       algorithm_(first_algorithm) {
@@ -139,8 +139,8 @@ bool pooling_plan::plan_global() {
   const bool is_one_row = rows.window == 1 || in_strides_.row == columns.window,
              is_long_maximum = pool_.order == pool_order::rows && is_one_row && rows.window * columns.window > 16;
   if (!is_contiguous_2d_ || !(pool_.reduction.is_sum ? !pool_.reduction.uses_squares : is_long_maximum) ||
-      rows.out != 1 || columns.out != 1 || rows.window != rows.in || columns.window > columns.in || rows.before != 0 ||
-      columns.before != 0)
+      rows.out != 1 || columns.out != 1 || rows.window != rows.in || columns.window > columns.in ||
+      rows.padding_before != 0 || columns.padding_before != 0)
     return false;
   if (pool_.divisor != pool_divisor::none) factor_ = 1.0f / static_cast<float>(rows.window * columns.window);
   return true;
@@ -169,7 +169,7 @@ void pooling_plan::run_global(const row_chunk& chunk) const {
 
 bool pooling_plan::plan_small_windows() {
   const window_axis &rows = pool_.rows, &columns = pool_.columns;
-  const bool is_row = rows.window == 1 && rows.step == 1 && rows.in == 1 && rows.out == 1 && rows.before == 0,
+  const bool is_row = rows.window == 1 && rows.step == 1 && rows.in == 1 && rows.out == 1 && rows.padding_before == 0,
              is_square = rows.window == columns.window && rows.step == columns.step;
   if (!is_contiguous_2d_ || rows.in * columns.in == 0 || (!is_row && !is_square) || columns.window < 2 ||
       columns.window > 4 || columns.step > 2 || !has_narrow_padding(rows) || !has_narrow_padding(columns) ||
@@ -260,24 +260,24 @@ void pooling_plan::run_separable(const row_chunk& chunk) const {
 void pooling_plan::reduce_separably(const std::byte* in, const pool_output& output) const {
   const auto& [depth, rows, columns] = output.axes;
   const int64_t positions = count_row_positions(columns), row_length = positions * columns.step,
-                copied_length = std::min(columns.in, row_length - columns.before),
-                first_row = std::max<int64_t>(0, -rows.before),
-                end_row = std::min(rows.in, (rows.out - 1) * rows.step + window_span(rows) - rows.before),
+                copied_length = std::min(columns.in, row_length - columns.padding_before),
+                first_row = std::max<int64_t>(0, -rows.padding_before),
+                end_row = std::min(rows.in, (rows.out - 1) * rows.step + window_span(rows) - rows.padding_before),
                 rows_per_call = in_strides_.row == columns.in ? end_row - first_row : 1;
   float *const maxima = thread_scratch<pool_scratch>().data, *const plane_maxima =
                                                                  maxima + depth.out * rows.out * row_length;
   if (copied_length < row_length) std::fill(maxima, plane_maxima, -std::numeric_limits<float>::infinity());
-  const auto max_of_fp32_rows = kernels_.for_type[pool_types::index(VELTDataTypeFloat32)].elementwise_max;
-  float* out_row = maxima + columns.before;
+  const auto max_of_fp32_rows = kernels_.for_type[pool_types::index_of(VELTDataTypeFloat32)].elementwise_max;
+  float* out_row = maxima + columns.padding_before;
   for (int64_t z = 0; z < depth.out; ++z) {
-    const window_axis::taps depth_taps = taps_inside(depth, z);
+    const window_axis::taps depth_taps = taps_in_input(depth, z);
     for (int64_t y = first_row; y < end_row; y += rows_per_call)
       type_kernels_.elementwise_max(in + (depth_taps.position * in_strides_.depth + y * in_strides_.row) *
                                              static_cast<ptrdiff_t>(element_bytes(in_type_)),
                                     depth_taps.count, depth.dilation * in_strides_.depth,
                                     plane_maxima + (y - first_row) * columns.in, rows_per_call * columns.in);
     for (int64_t y = 0; y < rows.out && copied_length > 0; ++y, out_row += row_length) {
-      const window_axis::taps row_taps = taps_inside(rows, y);
+      const window_axis::taps row_taps = taps_in_input(rows, y);
       max_of_fp32_rows(plane_maxima + (row_taps.position - first_row) * columns.in, row_taps.count,
                        rows.dilation * columns.in, out_row, copied_length);
     }

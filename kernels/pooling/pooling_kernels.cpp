@@ -179,7 +179,7 @@ template <class Pool, int K, int S, class In, bool is_at_edge>
   const pool_strides in_strides = arguments.in_strides;   // copies: stores could alias the arguments
   const auto [out, out_strides, axes, scale, is_fp16] = arguments.output;
   const auto& [depth, rows, columns] = axes;
-  const int64_t begin = outputs.first_column * S - columns.before,
+  const int64_t begin = outputs.first_column * S - columns.padding_before,
                 block_count = has_single_block ? 1 : outputs.block_count, max_offset = outputs.max_offset,
                 stored_count = is_at_edge ? columns.out - outputs.first_column : pool_block, height = rows.in;
   auto row = [&] {
@@ -211,7 +211,7 @@ template <class Pool, int K, int S, class In, bool is_at_edge>
 
   const auto first = static_cast<int64_t>(outputs.rows.begin), end = static_cast<int64_t>(outputs.rows.end);
   for (size_t plane = outputs.planes.begin; plane < outputs.planes.end; ++plane) {
-    int64_t in_row = first * S - rows.before;
+    int64_t in_row = first * S - rows.padding_before;
     const auto* in = static_cast<const typename In::type*>(arguments.in) +
                      static_cast<ptrdiff_t>(plane) * in_strides.image + in_row * in_strides.row + begin;
     ptrdiff_t out_offset =
@@ -280,7 +280,7 @@ void pool_tiles(const pool_arguments& arguments, const small_window_kernels& ker
   const auto& [depth, rows, columns] = arguments.output.axes;
   const int64_t last_column = columns.out - n, max_blocks_per_call = columns.step == 1 ? 1 : max_blocks;
   const auto is_inside = [&](int64_t column) {
-    const int64_t begin = column * columns.step - columns.before;
+    const int64_t begin = column * columns.step - columns.padding_before;
     return begin >= 0 && begin + kernels.span <= columns.in;
   };
   const auto height = static_cast<size_t>(rows.out),
@@ -364,7 +364,8 @@ template <class In, size_t step>
 [[gnu::flatten]] void pack_row_blocks(const packed_windows::axis& columns,
                                       const row_packing<typename In::type>& packing) {
   constexpr auto n = static_cast<int64_t>(step);
-  const int64_t phase_count = columns.phase_count(), phase_stride = columns.phase_stride, before = columns.before;
+  const int64_t phase_count = columns.phase_count(), phase_stride = columns.phase_stride,
+                before = columns.padding_before;
   const pool_reduction reduction = packing.reduction;
   bounded_row<In> row{nullptr, before, before + columns.in, packing.padding};
   for_each_row_block(packing.row_count, packing.plane_count, columns.phase_length(),
@@ -395,7 +396,7 @@ void pack_rows(const packed_windows::axis& columns, ptrdiff_t stride, const row_
     for (int64_t z = 0; z < packing.plane_count; ++z)
       for (int64_t phase = 0; phase < phase_count; ++phase)
         for (int64_t i = 0; i < phase_length; ++i) {
-          const int64_t x = i * columns.step + phase - columns.before;
+          const int64_t x = i * columns.step + phase - columns.padding_before;
           const bool is_inside = x >= 0 && x < columns.in;
           packing.out[y * packing.out_row_stride + z * packing.out_plane_stride + phase * columns.phase_stride + i] =
               is_inside
@@ -413,7 +414,7 @@ void pack_windows(const packed_windows& packed, const void* in, const pool_strid
   // The range of positions in a phase that are inside the image.
   struct position_range { int64_t begin, end; };
   const auto find_positions_inside = [](const packed_windows::axis& axis, int64_t phase) {
-    const int64_t first = phase - axis.before, phase_length = axis.phase_length();
+    const int64_t first = phase - axis.padding_before, phase_length = axis.phase_length();
     const auto count_before = [&](int64_t i) {
       return i <= first ? 0 : std::min(phase_length, (i - first - 1) / axis.step + 1);
     };
@@ -428,8 +429,8 @@ void pack_windows(const packed_windows& packed, const void* in, const pool_strid
           columns, strides.column,
           {row_positions.end - row_positions.begin, plane_positions.end - plane_positions.begin,
            static_cast<const typename In::type*>(in) +
-               (row_positions.begin * rows.step + row_phase - rows.before) * strides.row +
-               (plane_positions.begin * depth.step + depth_phase - depth.before) * strides.depth,
+               (row_positions.begin * rows.step + row_phase - rows.padding_before) * strides.row +
+               (plane_positions.begin * depth.step + depth_phase - depth.padding_before) * strides.depth,
            rows.step * strides.row, depth.step * strides.depth,
            out + row_positions.begin * rows.stride + plane_positions.begin * depth.stride, rows.stride, depth.stride,
            reduction, padding});
@@ -720,8 +721,8 @@ template <class In> void pool_directly(const pool_arguments& arguments) {
     for (int64_t z = 0; z < depth.out; ++z)
       for (int64_t y = 0; y < rows.out; ++y)
         for (int64_t x = 0; x < columns.out; ++x) {
-          const window_axis::taps depth_taps = taps_inside(depth, z), row_taps = taps_inside(rows, y),
-                                  column_taps = taps_inside(columns, x);
+          const window_axis::taps depth_taps = taps_in_input(depth, z), row_taps = taps_in_input(rows, y),
+                                  column_taps = taps_in_input(columns, x);
           const auto* const first_element = static_cast<const typename In::type*>(arguments.in) +
                                             depth_taps.position * in.depth + row_taps.position * in.row +
                                             column_taps.position * in.column;

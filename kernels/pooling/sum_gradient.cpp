@@ -11,7 +11,7 @@ namespace {
 // Removes the part of the windows that is after the end of the input. If there is a single window, its step is unused,
 // and is set to the size of the window, so that windows don't overlap.
 constexpr window_axis trim_windows(window_axis axis) {
-  axis.window = std::min(axis.window, axis.in + axis.before);
+  axis.window = std::min(axis.window, axis.in + axis.padding_before);
   if (axis.out == 1) axis.step = std::max<int64_t>(1, axis.window);
   return axis;
 }
@@ -24,7 +24,7 @@ std::vector<block_windows> find_block_windows(const window_axis& columns) {
   const int64_t period = columns.step / std::gcd(columns.step, int64_t{pool_block});
   for (int64_t i = 0; i < std::ssize(blocks); ++i) {
     block_windows& block = blocks[static_cast<size_t>(i)];
-    const int64_t begin = i * pool_block + columns.before;
+    const int64_t begin = i * pool_block + columns.padding_before;
     if (i >= period && begin + pool_block <= columns.out * columns.step) {
       block = blocks[static_cast<size_t>(i - period)];
       block.first_window += static_cast<int32_t>(period * pool_block / columns.step);
@@ -67,15 +67,15 @@ void sum_gradient::distribute_window_values(const float* window_values, float fa
   // Each window's value is stored at the position where the window begins. An element at position x is in the windows
   // that begin at most one window size before x, so the values to add are contiguous.
   const int64_t first_window_offset = columns_.window - 1, output_count = columns_.out, step = columns_.step,
-                length = first_window_offset + std::max(columns_.in + columns_.before, output_count * step);
+                length = first_window_offset + std::max(columns_.in + columns_.padding_before, output_count * step);
   auto* const spaced_values = static_cast<float*>(thread_scratch(static_cast<size_t>(length) * sizeof(float)));
   std::fill_n(spaced_values, length, gap_value_);
   for (int64_t y = 0; y < rows_.out; ++y, window_values += output_count) {
     for (int64_t i = 0; i < output_count; ++i)
       spaced_values[first_window_offset + i * step] = window_values[i] * factor;
-    const window_axis::taps row_taps = taps_inside(rows_, y);
+    const window_axis::taps row_taps = taps_in_input(rows_, y);
     for (int64_t i = 0; i < row_taps.count; ++i)
-      add_windows_to_row(plane + (row_taps.position + i) * row_stride, spaced_values + columns_.before, rounds_to_bf16);
+      add_windows_to_row(plane + (row_taps.position + i) * row_stride, spaced_values + columns_.padding_before, rounds_to_bf16);
   }
 }
 

@@ -25,7 +25,7 @@ struct offsets {
 class block_encoder {
  public:
   explicit block_encoder(const block_quantizer& args)
-      : args_(args), type_(dequantized_types::index(args.in.data_type)),
+      : args_(args), type_(dequantized_types::index_of(args.in.data_type)),
         to_float_(args.in.data_type, VELTDataTypeFloat32), from_float_(VELTDataTypeFloat32, args.in.data_type) {
     if (!has_table()) return;
     float entries[16];
@@ -122,8 +122,8 @@ class block_encoder {
     to_float_.convert(1, element_ptr(args_.in, offset.in), &distance);
     distance = round_to_type(distance - minima_[0]);
     uint8_t code;
-    kernels_.quantize_nibbles[true][dequantized_types::index(VELTDataTypeFloat32)](&code, &distance, 1,
-                                                                                   {1, inverse_scales_, &zero});
+    kernels_.quantize_nibbles[true][dequantized_types::index_of(VELTDataTypeFloat32)](&code, &distance, 1,
+                                                                                      {1, inverse_scales_, &zero});
     write_nibble(args_.codes.data, static_cast<size_t>(offset.codes), code);
   }
 
@@ -175,7 +175,7 @@ int quantize_blocks(const block_quantizer& args) {
     for (size_t k = last; k-- > 0;)
       if (k != args.axis && in.size[k] != 1)
         blocks.add(in.size[k], {args.codes.stride[k], args.scale.stride[k], args.zero.stride[k], in.stride[k]});
-    if (args.axis == last) merge(blocks);
+    if (args.axis == last) merge_dimensions(blocks);
     for_each_inner_loop(blocks, all_runs(blocks), [&](const auto& offset, size_t block_count) {
       offsets begin{start.codes + offset[0], start.scale + offset[1], start.zero + offset[2], start.in + offset[3]};
       if (args.axis == last) return encoder.quantize_contiguous_blocks(begin, n, block_count, n < block_size);

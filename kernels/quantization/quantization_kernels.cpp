@@ -591,8 +591,8 @@ void pack(uint8_t* __restrict packed, const uint8_t* codes, size_t pairs) {
 }
 
 template <class T, class... In> constexpr void add_float_type(code_kernels& table, type_list<In...>) {
-  const size_t i = dequantized_types::index(data_type_of<T>);
-  ((table.scale[i][quantized_types::index(data_type_of<In>)] = scale<T, In>), ...);
+  const size_t i = dequantized_types::index_of(data_type_of<T>);
+  ((table.scale[i][quantized_types::index_of(data_type_of<In>)] = scale<T, In>), ...);
   table.dequantize_nibbles[i] = dequantize_nibbles<T>;
   table.quantize[0][i] = quantize<int8_t, T>;
   table.quantize[1][i] = quantize<uint8_t, T>;

@@ -12,7 +12,8 @@ namespace velt {
 void multiply(const quantized_product& product, size_t threads) {
   constexpr size_t min_macs_per_task = size_t{1} << 18;   // multiply-accumulates, which take about 20 microseconds
   const auto kernel = for_this_processor(multiply_quantized);
-  const size_t macs_per_neuron = std::max<size_t>(product.rows * product.inner, 1), workers = thread_count_for(threads);
+  const size_t macs_per_neuron = std::max<size_t>(product.rows * product.inner, 1),
+               workers = resolve_thread_count(threads);
   const size_t max_tasks =
       std::max<size_t>(product.neurons / std::max<size_t>(min_macs_per_task / macs_per_neuron, 1), 1);
   const size_t neurons_per_task = ((product.neurons - 1) / std::min(max_tasks, 4 * workers) / 4 + 1) * 4;

@@ -250,8 +250,8 @@ int dequantize_rows(const dequantizer& args, size_t rows, std::span<const row_de
     return -1;
   const code_kernels& kernels = for_this_processor(code_kernel_table);
   const nibble_values table = make_nibble_values(args);
-  const size_t out_type = dequantized_types::index(args.out.data_type),
-               code_type = quantized_types::index(args.codes.data_type);
+  const size_t out_type = dequantized_types::index_of(args.out.data_type),
+               code_type = quantized_types::index_of(args.codes.data_type);
   const auto decode = [&](void* out, const void* codes, size_t first, size_t n, const block_scales& params) {
     if (code_type < quantized_types::size) kernels.scale[out_type][code_type](out, codes, n, params);
     else kernels.dequantize_nibbles[out_type](out, codes, first, n, params, table);
@@ -290,10 +290,10 @@ int dequantize(const dequantizer& args, size_t threads) {
 
 int quantize(const quantizer& args, size_t threads) {
   if (element_count(args.codes) == 0) return 0;
-  const size_t in_type = dequantized_types::index(args.in.data_type);
+  const size_t in_type = dequantized_types::index_of(args.in.data_type);
   if (!args.codes.data || !args.in.data || !args.scale.data || in_type == dequantized_types::size ||
       !is_byte(args.codes.data_type) || !is_floating(args.scale.data_type) ||
-      (args.zero.data && !is_supported_type(args.zero.data_type)) || !same_sizes(args.codes, args.in))
+      (args.zero.data && !is_supported_type(args.zero.data_type)) || !have_same_sizes(args.codes, args.in))
     return -1;
   const auto kernel =
       for_this_processor(code_kernel_table).quantize[args.codes.data_type == VELTDataTypeUInt8][in_type];

@@ -21,7 +21,7 @@ int compute_gru_gates(gru_pass pass, VELTDataType type, void* const* out, const 
                                       "VELT GRU Fused Update Gate Backward: data type not supported",
                                       "VELT GRU Fused Reset Gate Backward: data type not supported"};
   const auto index = static_cast<size_t>(pass);
-  if (!supports_gru_gates(pass, type)) return refuse(messages[index]);
+  if (!supports_gru_gates(pass, type)) return report_failure(messages[index]);
   const gru_kernels& kernels = for_this_processor(gru_gates)[index];
   (type == VELTDataTypeFloat32 ? kernels.fp32 : kernels.fp16_or_bf16)(out, in, n);
   return 0;

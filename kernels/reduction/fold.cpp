@@ -140,18 +140,18 @@ reduction_plan plan_reduction(const reduction& args) {
   constexpr size_t max_few_columns = 8, max_columns = max_groups / 2, max_item_elements = 1 << 13;
   const bool is_short_item =
       columns <= max_few_columns || (columns <= max_columns && rows * columns <= max_item_elements);
-  if (!is_weighted && !plan.has_contiguous_members && plan.members.rank == 1 && rows <= 4096 && plan.groups.rank > 1 &&
-      is_short_item && in_stride[0] == 1 && in_stride[1] > 0 && out_stride[0] == 1 &&
+  if (!is_weighted && !plan.has_contiguous_members && plan.members.rank == 1 && rows <= 4096 &&
+      plan.groups.rank > 1 && is_short_item && in_stride[0] == 1 && in_stride[1] > 0 && out_stride[0] == 1 &&
       out_stride[1] == static_cast<ptrdiff_t>(columns)) {
     plan.adjacent_groups = columns;
-    plan.groups.remove(0);
+    plan.groups.remove_dimension(0);
   }
   if (plan.members.rank > 1 && in_stride[0] != 1) move_longest_dimension_inside(plan);
   return plan;
 }
 
 group_fold::group_fold(const reduction& args, const reduction_plan& plan)
-    : group_fold(args, plan, static_cast<reduction_element>(element_types::index(args.input.data_type))) {}
+    : group_fold(args, plan, static_cast<reduction_element>(element_types::index_of(args.input.data_type))) {}
 
 group_fold::group_fold(const reduction& args, const reduction_plan& plan, reduction_element element)
     : args_(args), type_(args.input.data_type), element_index_(static_cast<size_t>(element)),
@@ -328,7 +328,7 @@ VELTDataType group_fold::compute_type() const {
 reduction_fold_kernels::fold_columns group_fold::get_column_kernel(reduction_step step) const {
   const bool is_precise = element_index_ == static_cast<size_t>(reduction_element::precise_fp32);
   return kernels_
-      .columns[static_cast<size_t>(step)][is_precise ? element_index_ : element_types::index(compute_type())];
+      .columns[static_cast<size_t>(step)][is_precise ? element_index_ : element_types::index_of(compute_type())];
 }
 
 // Folds adjacent groups whose weights are adjacent, too. Computes several rows of products at a time.

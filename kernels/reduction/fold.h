@@ -85,7 +85,9 @@ class group_fold {
   // Computes `count` rows of `width` products. `out` may alias `elements`.
   void multiply_by_weights(float* out, const float* elements, const float* weights, uint64_t* nonzero_counts,
                            size_t width, size_t count) const;
-  ptrdiff_t member_stride(size_t operand) const { return plan_.members.rank ? plan_.members.stride[operand][0] : 0; }
+  ptrdiff_t member_stride(size_t operand) const {
+    return plan_.members.rank ? plan_.members.stride[operand][0] : 0;
+  }
 
   const reduction& args_;
   const VELTDataType type_;

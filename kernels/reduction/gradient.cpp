@@ -26,13 +26,13 @@ class gradient_runner {
       if (!w.tensors[args::input].data) strides[args::input] = strides[args::input_delta];
       rows_.add(std::exchange(sequential_items_, 1), strides);
     }
-    drop_units(rows_);
-    sort_by_output(rows_);
-    merge(rows_);
+    remove_unit_dimensions(rows_);
+    sort_by_output_stride(rows_);
+    merge_dimensions(rows_);
     if (rows_.rank == 0) return;
     row_length_ = rows_.size[0];
     for (size_t i = 0; i < args::operand_count; ++i) element_stride_[i] = rows_.stride[i][0];
-    rows_.remove(0);
+    rows_.remove_dimension(0);
   }
 
   void execute() const {

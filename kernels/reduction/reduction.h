@@ -78,7 +78,7 @@ struct reduction {
   VELTReductionFunction function = 0;
   float epsilon = 0;
   reduction_order order = reduction_order::graph;
-  fastest innermost = fastest::last;
+  innermost_axis innermost = innermost_axis::last;
   uint32_t reduced_axes = 0;
   view input, output, weights;
   size_t threads = 0;              // maximum; 0: all cores

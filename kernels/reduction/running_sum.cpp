@@ -22,7 +22,7 @@ class running_sum_runner {
         kernels_(for_this_processor(running_sum_tables)[type + (is_precise_ ? first_precise_table : 0)]),
         out_(static_cast<std::byte*>(output.data)), in_(static_cast<const std::byte*>(input.data)),
         element_size_(element_bytes(input.data_type)),
-        plan_(plan_axes<2>({input, output}, 1u << args.axis, fastest::last)) {}
+        plan_(plan_axes<2>({input, output}, 1u << args.axis, innermost_axis::last)) {}
 
   void execute() const {
     const loop_nest<2>& groups = plan_.groups;
@@ -51,7 +51,9 @@ class running_sum_runner {
  private:
   ptrdiff_t bytes(ptrdiff_t elements) const { return elements * static_cast<ptrdiff_t>(element_size_); }
   ptrdiff_t group_stride(size_t operand) const { return plan_.groups.rank ? plan_.groups.stride[operand][0] : 0; }
-  ptrdiff_t member_stride(size_t operand) const { return plan_.members.rank ? plan_.members.stride[operand][0] : 1; }
+  ptrdiff_t member_stride(size_t operand) const {
+    return plan_.members.rank ? plan_.members.stride[operand][0] : 1;
+  }
 
   void run_columns(ptrdiff_t out_offset, ptrdiff_t in_offset, size_t columns) const {
     alignas(64) std::byte sums[(max_fold_columns + 8) * sizeof(double)];
@@ -104,7 +106,7 @@ class running_sum_runner {
 }  // namespace
 
 bool compute_running_sum(const running_sum_args& args, const view& output, const view& input) {
-  const size_t type = type_list<float, half, int32_t>::index(input.data_type);
+  const size_t type = type_list<float, half, int32_t>::index_of(input.data_type);
   if (type == 3 || output.data_type != input.data_type) return false;
   running_sum_runner(args, output, input, type).execute();
   return true;

@@ -13,7 +13,7 @@
 
 namespace velt {
 
-bool supports_top_k(VELTDataType type) { return top_k_types::index(type) < top_k_types::size; }
+bool supports_top_k(VELTDataType type) { return top_k_types::index_of(type) < top_k_types::size; }
 
 namespace {
 
@@ -40,7 +40,7 @@ bool has_nan(VELTDataType type, const void* first, ptrdiff_t stride, size_t n) {
 
 // The buffer contains the positions of the results, followed by the scratch memory of the kernels.
 top_k_search::top_k_search(VELTDataType type, bool ascending, size_t n, size_t k)
-    : kernels_(&for_this_processor(top_k_kernel_table).kernels[top_k_types::index(type)][ascending]), n_(n), k_(k),
+    : kernels_(&for_this_processor(top_k_kernel_table).kernels[top_k_types::index_of(type)][ascending]), n_(n), k_(k),
       type_(type), ascending_(ascending), can_sort_(can_sort_indices(type) && n < size_t{1} << 31) {
   constexpr size_t bytes_per_result = 8 * sizeof(uint32_t) + 16 * sizeof(uint64_t);
   if (const auto bytes = checked_mul(k + 1, bytes_per_result))
@@ -156,9 +156,9 @@ bool find_top_k(const view& input, const view& values, const view& indices, size
   loop_nest<3> column_nest;
   for (size_t k = 0; k < input.rank; ++k)
     if (k != axis) column_nest.add(input.size[k], {values.stride[k], index_layout.stride[k], input.stride[k]});
-  drop_units(column_nest);
-  sort_by_output(column_nest);
-  merge(column_nest);
+  remove_unit_dimensions(column_nest);
+  sort_by_output_stride(column_nest);
+  merge_dimensions(column_nest);
 
   // Estimated time to compare an element, relative to adding one in a sum.
   constexpr size_t element_cost = 4;

@@ -63,7 +63,7 @@ void* buffer_writer::write(void* memory, const filter_parameters* parameters, si
                            const char* no_memory_message) const {
   if (size_ > std::numeric_limits<uint32_t>::max()) return nullptr;
   if (!memory) memory = filter_alloc_aligned(parameters, alignment, size_);
-  if (!memory) return refuse<nullptr>(no_memory_message);
+  if (!memory) return report_failure<nullptr>(no_memory_message);
 
   std::byte* const block = static_cast<std::byte*>(memory);
   std::memcpy(block, header_.data(), header_.size());

@@ -242,7 +242,7 @@ bool check_workspace(const sparsify_request& request, std::optional<uint64_t> re
   if (!request.workspace) return true;
   const uint64_t padding = -reinterpret_cast<uintptr_t>(request.workspace) % alignment;
   return (required_size && request.workspace_size >= padding && *required_size <= request.workspace_size - padding) ||
-         refuse<false>("VELT Convolution Sparsify: insufficient memory allocated memory to sparsify");
+         report_failure<false>("VELT Convolution Sparsify: insufficient memory allocated memory to sparsify");
 }
 
 bool write_encoded_convolution(buffer_writer& buffer, const convolution_encoding& encoding,

@@ -252,7 +252,8 @@ bool compute_softmax_rows(const layer_call& call, range rows, size_t threads) {
 int sparse_fully_connected(const view& x, std::span<const std::byte> w, const view& bias, const view& y,
                            const VELTActivation& activation, bool fp16_sums, size_t threads) {
   const size_t k = x.size[0], outputs = y.size[0];
-  if (element_bytes(y.data_type) == 0 || !find_element(y.data_type) || !check_float_activation(activation)) return -1;
+  if (element_bytes(y.data_type) == 0 || !find_element_info(y.data_type) || !check_float_activation(activation))
+    return -1;
   // Offsets of taps have 32 bits.
   if (k > std::numeric_limits<uint32_t>::max() / max_panel_rows - max_window_size) return -1;
   try {
@@ -288,7 +289,7 @@ int sparse_fully_connected(const view& x, std::span<const std::byte> w, const vi
     for (size_t row = 0; row < rows; row += rows_per_pass)
       if (!compute_pass(call, {row, std::min(row + rows_per_pass, rows)}, std::min(threads, outputs))) return -1;
   } catch (const std::bad_alloc&) {
-    return refuse("VELT Fully Connected Apply: failed to allocated scratch memory");
+    return report_failure("VELT Fully Connected Apply: failed to allocated scratch memory");
   }
   return 0;
 }

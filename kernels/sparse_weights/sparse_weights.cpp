@@ -28,7 +28,7 @@ std::optional<dense_weights> describe_dense_weights(const VELTNDArrayDescriptor&
   const auto line_size = checked_mul<size_t>(element_stride, d.size[0]);
   if (!d.data || !line_size || !checked_mul<size_t>(weights.inputs, weights.outputs)) return std::nullopt;
   if (element_stride > 1 && d.size[1] > 1 && d.stride[1] != 0 && d.stride[1] < d.size[0])
-    return refuse("VELT Fully Connected Sparsify: stride[1] is too small"), std::nullopt;
+    return report_failure("VELT Fully Connected Sparsify: stride[1] is too small"), std::nullopt;
   const size_t stride[] = {element_stride, d.stride[1] == 0 ? *line_size : std::max(d.stride[1], d.size[0])};
   view& w = weights.w;
   w = matrix_view(d.data, d.data_type, weights.inputs, weights.outputs, static_cast<ptrdiff_t>(stride[is_column_major]),
@@ -54,7 +54,7 @@ bool has_no_zeros(const dense_weights& w) {
 
 bool encode(const dense_weights& w, const encode_request& request) {
   const bool use_fp16 =
-      request.parameters && keeps_narrow_sums(*request.parameters) && w.w.data_type == VELTDataTypeFloat16;
+      request.parameters && accumulates_in_16_bits(*request.parameters) && w.w.data_type == VELTDataTypeFloat16;
   if (!use_fp16) return fp32_windows.encode(w, request);
   return std::ranges::any_of(matrix_encodings, [&](const sparse_encoding* encoding) {
     return encoding != &fp32_windows && encoding->vxa_generation == 0 && encoding->encode(w, request);
@@ -95,7 +95,7 @@ bool write_encoded_weights(buffer_writer& buffer, uint32_t id, const dense_weigh
                            const encode_request& request, uint64_t dense_bytes) {
   constexpr size_t alignment = 16384;
   if (buffer.size() >= dense_bytes)
-    return refuse<false>(
+    return report_failure<false>(
         "VELT Fully Conneceted Sparsify: Sparse data is greater than dense prune, developer should use dense "
         "prune");
   buffer.set_field(0, id);
@@ -125,17 +125,18 @@ const sparse_encoding* find_sparse_encoding(uint32_t id) {
 }
 
 int sparsify_weights(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out, const sparse_request& request) {
-  if (!in) return refuse("VELT Fully Connected Sparsify: in descriptor can't be NULL");
-  if (!out) return refuse("VELT Fully Connected Sparsify: out descriptor can't be NULL");
+  if (!in) return report_failure("VELT Fully Connected Sparsify: in descriptor can't be NULL");
+  if (!out) return report_failure("VELT Fully Connected Sparsify: out descriptor can't be NULL");
   const auto weights = describe_dense_weights(*in);
   if (!weights) return -1;
-  if (!is_readable(weights->w)) return refuse("VELT Fully Connected Sparsify: data type of weights isn't supported");
+  if (!is_readable(weights->w))
+    return report_failure("VELT Fully Connected Sparsify: data type of weights isn't supported");
   constexpr size_t large_batch = 5;
   try {
     if (request.batch_size >= large_batch && has_no_zeros(*weights)) return -1;
     return encode(*weights, {request, *out}) ? 0 : -1;
   } catch (const std::bad_alloc&) {
-    return refuse("VELT Fully Connected Sparsify: failed to allocate workspace\n");
+    return report_failure("VELT Fully Connected Sparsify: failed to allocate workspace\n");
   }
 }
 

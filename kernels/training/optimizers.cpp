@@ -28,16 +28,16 @@ float& optimizer_rule::gradient_scale() {
 int optimizer_rule::prepare() {
   if (const auto* f = std::get_if<optimizer_sgd_fields>(&fields_)) {
     if (f->momentum != 0 && (f->momentum_variant < 0 || f->momentum_variant > 2))
-      return refuse_with_errno("VELT unsupported sgd variant");
+      return report_failure_with_errno("VELT unsupported sgd variant");
   } else if (const auto* f = std::get_if<optimizer_adam_fields>(&fields_)) {
     if (f->beta1 < 0 || f->beta2 < 0)
-      return refuse("VELT Optimizer Adam Apply: Adam beta1 and beta2 must be positive");
+      return report_failure("VELT Optimizer Adam Apply: Adam beta1 and beta2 must be positive");
     if (f->beta1 >= 1 || f->beta2 >= 1)
-      return refuse("VELT Optimizer Adam Apply: Adam beta1 and beta2 must be strictly less than 1");
+      return report_failure("VELT Optimizer Adam Apply: Adam beta1 and beta2 must be strictly less than 1");
     const float power2 = std::pow(f->beta2, f->time_step), power1 = std::pow(f->beta1, f->time_step);
     factors_ = {std::sqrt(1 - power2) * f->learning_rate / (1 - power1), function_.decoupled_decay, function_.amsgrad};
   } else if (const float alpha = std::get<optimizer_rmsprop_fields>(fields_).alpha; !(alpha >= 0 && alpha <= 1)) {
-    return refuse("VELT Optimizer RMSProp Apply: RMSProp alpha must be in (0,1)");
+    return report_failure("VELT Optimizer RMSProp Apply: RMSProp alpha must be in (0,1)");
   }
   return 0;
 }

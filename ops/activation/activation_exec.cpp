@@ -49,7 +49,7 @@ template <size_t N> int execute_channelwise(const OpCall& call, VELTActivationFu
   constexpr size_t first_parameter = 2;
   const CachedPlan<nest_plan<N>> plan(call, [&](nest_plan<N>& result) {
     std::array<view, 2> tensors;
-    if (!load_shapes(call, tensors) || !same_sizes(tensors[0], tensors[1]) || tensors[0].rank < 2) return false;
+    if (!load_shapes(call, tensors) || !have_same_sizes(tensors[0], tensors[1]) || tensors[0].rank < 2) return false;
     const size_t parameter_bytes =
         tensors[0].size[1] * element_bytes(get_tensor_data_type(call.context, call.input(1)));
     for (size_t i = 1; i + 1 < N; ++i)
@@ -138,7 +138,7 @@ int execute_elementwise_activation_dynamic_op(const OpCall& call) {
   if (record.function == VELTActivationFunctionPReLUPerChannel) return execute_channelwise_activation_dynamic_op(call);
   const CachedPlan<nest_plan<2>> plan(call, [&](nest_plan<2>& result) {
     std::array<view, 2> tensors;
-    if (!load_shapes(call, tensors) || !same_sizes(tensors[0], tensors[1])) return false;
+    if (!load_shapes(call, tensors) || !have_same_sizes(tensors[0], tensors[1])) return false;
     result = plan_activation<2>(tensors, record.function, !record.runs.use_dispatch);
     return true;
   });
@@ -175,7 +175,7 @@ int execute_softmax_dynamic_op(const OpCall& call) {
   };
   const CachedPlan<dynamic_softmax> softmax(call, [&](dynamic_softmax& result) {
     std::array<view, 2> tensors;
-    if (!load_shapes(call, tensors) || !same_sizes(tensors[0], tensors[1]) || record.axis >= tensors[0].rank)
+    if (!load_shapes(call, tensors) || !have_same_sizes(tensors[0], tensors[1]) || record.axis >= tensors[0].rank)
       return false;
     result.type = tensors[0].data_type;
     result.has_rows = is_row_softmax(tensors[0], tensors[1], record.axis);

@@ -42,8 +42,8 @@ std::string elementwise_activation::to_string() const {
   const activation_function& function_info = *find_activation_function(function);
   std::string text = format_call(function_info.graph_name.empty() ? "undefined" : function_info.graph_name);
   std::string parameters;
-  if (function_info.parameters >= 1) parameters += ", alpha=" + decimal(alpha);
-  if (function_info.parameters >= 2) parameters += ", beta=" + decimal(beta);
+  if (function_info.parameters >= 1) parameters += ", alpha=" + format_decimal(alpha);
+  if (function_info.parameters >= 2) parameters += ", beta=" + format_decimal(beta);
   return text.insert(text.size() - 1, parameters);
 }
 

@@ -78,7 +78,7 @@ inline softmax_plan<2, 1> read_softmax_record(const velt_graph_softmax_params& r
     plan.group_stride = {1, 1};
     if (record.outer_size != 1) plan.outer.add(record.outer_size, outer_strides);
   }
-  plan.split = undivided(plan.outer.run_count(), plan.adjacent_groups);
+  plan.split = make_single_chunk(plan.outer.run_count(), plan.adjacent_groups);
   return plan;
 }
 

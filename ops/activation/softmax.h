@@ -34,7 +34,7 @@ template <size_t N, size_t Capacity = 9> struct softmax_plan {
 
   // Splits the work for threads. A chunk has at least `groups_per_chunk` groups, if there are enough.
   void split_for_threads(size_t groups_per_chunk) {
-    split = undivided(outer.run_count(), adjacent_groups);
+    split = make_single_chunk(outer.run_count(), adjacent_groups);
     if (groups_per_chunk < adjacent_groups) split.rows_per_chunk = 1, split.columns_per_chunk = groups_per_chunk;
     else split.rows_per_chunk = (groups_per_chunk - 1) / adjacent_groups + 1;
     split.parallel = split.rows_per_chunk < split.rows || split.columns_per_chunk < adjacent_groups;
@@ -52,16 +52,16 @@ template <size_t N> softmax_plan<N> plan_softmax(std::span<const view, N> operan
     (axes >> k & 1 ? plan.group : plan.outer).add(out.size[k], strides);
   }
   for (loop_nest<N>* nest : {&plan.group, &plan.outer}) {
-    drop_units(*nest);
-    sort_by_output(*nest);
-    merge(*nest);
+    remove_unit_dimensions(*nest);
+    sort_by_output_stride(*nest);
+    merge_dimensions(*nest);
   }
   if (plan.outer.rank != 0) {
     plan.adjacent_groups = plan.outer.size[0];
     for (size_t i = 0; i < N; ++i) plan.group_stride[i] = plan.outer.stride[i][0];
-    plan.outer.remove(0);
+    plan.outer.remove_dimension(0);
   }
-  plan.split = undivided(plan.outer.run_count(), plan.adjacent_groups);
+  plan.split = make_single_chunk(plan.outer.run_count(), plan.adjacent_groups);
   return plan;
 }
 

@@ -210,7 +210,7 @@ int execute_arithmetic_unary_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_arithmetic_unary_dynamic_params>(call);
   const CachedPlan<nest_plan<2>> plan(call, [&](nest_plan<2>& result) {
     std::array<view, 2> operands;
-    if (!load_shapes(call, operands) || !same_sizes(operands[0], operands[1])) return false;
+    if (!load_shapes(call, operands) || !have_same_sizes(operands[0], operands[1])) return false;
     const bool transcendental = is_transcendental_arithmetic_function(record.function);
     result = plan_elementwise<2>(operands, run_rule::last_first, transcendental, record.single_thread);
     return true;

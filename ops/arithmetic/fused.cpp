@@ -63,7 +63,7 @@ class fused_step {
   bool single_thread() const { return single_thread_; }
   bool has_short_runs() const { return other_input_.data && velt::has_short_runs(plan_.nest, max_short_run_length); }
   void load_short_runs(input_packer& packer) const {
-    packer.load(plan_.nest, 1, plan_.broadcast[1], other_input_.data, element_bytes(other_input_.data_type));
+    packer.set_input(plan_.nest, 1, plan_.broadcast[1], other_input_.data, element_bytes(other_input_.data_type));
   }
 
   // Computes n elements, beginning with element `first`. If the other input has short runs, `packer` must have loaded
@@ -76,7 +76,7 @@ class fused_step {
       inputs[1 - input_index_] = element_ptr(other_input_, plan_.broadcast[1] ? 0 : static_cast<ptrdiff_t>(first));
       return kernel_->run[broadcast_mask](out, inputs, n);
     }
-    if (other_input_.data && has_short_runs()) inputs[1 - input_index_] = packer->at(first, n);
+    if (other_input_.data && has_short_runs()) inputs[1 - input_index_] = packer->packed_elements(first, n);
     if (!other_input_.data || has_short_runs()) return kernel_->run[0](out, inputs, n);
     const size_t length = plan_.nest.run_length, element_size = element_bytes(out_.data_type);
     size_t done_count = 0;
@@ -133,7 +133,7 @@ class fused_step {
     std::array<view, 2> operands;
     if (!load_views(call, operands)) return false;
     out_ = operands[0], input_ = operands[1];
-    return is_packed(out_) && is_packed(input_) && same_sizes(out_, input_);
+    return is_packed(out_) && is_packed(input_) && have_same_sizes(out_, input_);
   }
   // Whether runs have more than three elements. For dynamic shapes, a dimension of size 1 ends a run. Without fusion,
   // the operation might then compute single elements, with slightly different results.
@@ -150,7 +150,7 @@ class fused_step {
     if (!load_views(call, operands)) return false;
     out_ = operands[0], input_ = operands[1 + input_index], input_index_ = input_index, single_thread_ = single_thread;
     kernel_ = get_binary_arithmetic_kernel(out_.data_type, function);
-    if (!kernel_ || !is_packed(out_) || !is_packed(input_) || !same_sizes(out_, input_)) return false;
+    if (!kernel_ || !is_packed(out_) || !is_packed(input_) || !have_same_sizes(out_, input_)) return false;
     if (!is_basic && !has_long_runs(call)) return false;
     if (call.input().id == call.input(1).id) return true;
     other_input_ = operands[2 - input_index];
@@ -223,7 +223,7 @@ class fused_steps {
   bool is_aliasing_safe() const {
     const view& out = last().out();
     const auto is_safe = [&](const view& operand) {
-      const bool is_in_place = operand.data == out.data && is_packed(operand) && same_sizes(operand, out) &&
+      const bool is_in_place = operand.data == out.data && is_packed(operand) && have_same_sizes(operand, out) &&
                                element_bytes(operand.data_type) == element_bytes(out.data_type);
       return !operand.data || is_in_place || !may_overlap(operand, out);
     };

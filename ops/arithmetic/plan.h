@@ -63,18 +63,18 @@ nest_plan<N> plan_elementwise(std::span<const view, N> operands, run_rule rule, 
     return plan;
   }
   if (rule == run_rule::longest) {
-    drop_units(nest);
-    sort_by_output(nest);
+    remove_unit_dimensions(nest);
+    sort_by_output_stride(nest);
   }
-  merge(nest);
+  merge_dimensions(nest);
   // Functions with one input support broadcasting only in classic layers.
   const bool allows_broadcast = N > 2 || rule == run_rule::first_first;
   const bool is_last_broadcast = nest.rank > 0 && nest.stride[N - 1][0] == 0;
   plan.broadcast = split_off_run(nest, allows_broadcast);
   if constexpr (N == 2) plan.broadcast[1] = allows_broadcast && is_last_broadcast;
   if (rule != run_rule::longest) {
-    drop_units(nest);
-    merge(nest);
+    remove_unit_dimensions(nest);
+    merge_dimensions(nest);
   }
   plan.split = split_elementwise(nest.run_count(), nest.run_length, transcendental, single_thread);
   return plan;

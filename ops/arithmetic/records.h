@@ -84,7 +84,7 @@ template <size_t N> struct stored_plan {
   friend bool is_single_run(const stored_plan& plan) {
     const elementwise_runs<N>& runs = plan.runs;
     const bool is_small = !runs.use_dispatch && runs.contig_size < min_parallel_elements;
-    return runs.non_contig_rank == 0 && (is_small || !refined(plan.split(), runs.contig_size).parallel);
+    return runs.non_contig_rank == 0 && (is_small || !refine_split(plan.split(), runs.contig_size).parallel);
   }
   work_split split() const {
     return {runs.use_dispatch != 0, runs.num_contiguous_regions, runs.regions_per_block, runs.elements_per_block,

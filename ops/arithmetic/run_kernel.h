@@ -70,16 +70,17 @@ template <size_t N> class kernel_runner {
   }
   void run_packed() const {
     const size_t run_length = plan_.nest.run_length;
-    work_split split = refined(plan_.split, run_length);
+    work_split split = refine_split(plan_.split, run_length);
     split.columns_per_chunk = run_length;
     for_each_chunk(split, run_length, threads_, [&](range rows, size_t, size_t) {
       const size_t begin = rows.begin * run_length;
       input_packer inputs[N - 1];
       for (size_t i = 1; i < N; ++i)
-        inputs[i - 1].load(plan_.nest, i, plan_.broadcast[i], operands_.data[i], element_bytes(operands_.type[i]));
-      compute_in_blocks(0, static_cast<std::byte*>(operands_.data[0]) + begin * output_element_size_,
+        inputs[i - 1].set_input(plan_.nest, i, plan_.broadcast[i], operands_.data[i], element_bytes(operands_.type[i]));
+      compute_in_blocks(
+          0, static_cast<std::byte*>(operands_.data[0]) + begin * output_element_size_,
                         (rows.end - rows.begin) * run_length, input_packer::max_elements,
-                        [&](size_t i, size_t first, size_t count) { return inputs[i - 1].at(begin + first, count); });
+                        [&](size_t i, size_t first, size_t count) { return inputs[i - 1].packed_elements(begin + first, count); });
     });
   }
 
@@ -111,12 +112,12 @@ template <size_t N> class kernel_runner {
     const size_t inner_axis = find_inner_dimension(outer), n = outer.size[inner_axis];
     ptrdiff_t strides[N];
     for (size_t i = 0; i < N; ++i) strides[i] = outer.stride[i][inner_axis];
-    outer.remove(inner_axis);
+    outer.remove_dimension(inner_axis);
     work_split split = plan_.split;
     split.rows = outer.run_count();
     split.columns_per_chunk = std::min(n, split.rows_per_chunk);
     split.rows_per_chunk = std::max<size_t>(1, split.rows_per_chunk / n);
-    for_each_chunk(refined(split, n), n, threads_, [&](range chunk, size_t first, size_t count) {
+    for_each_chunk(refine_split(split, n), n, threads_, [&](range chunk, size_t first, size_t count) {
       for_each_run(outer, chunk, [&](std::array<ptrdiff_t, N> offset, size_t) {
         for (size_t i = 0; i < N; ++i) offset[i] += static_cast<ptrdiff_t>(first) * strides[i];
         with_element_pointers(offset, [&](void* out, const void* const* in) {

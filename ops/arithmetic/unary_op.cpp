@@ -38,7 +38,7 @@ unary_arithmetic::unary_arithmetic(std::string_view name) : function(find_code(u
 
 std::string unary_arithmetic::to_string() const {
   std::string text = format_call(find_name(unary_names, function));
-  if (function == VELTArithmeticLogWithEps) text.insert(text.size() - 1, ", epsilon=" + decimal(epsilon));
+  if (function == VELTArithmeticLogWithEps) text.insert(text.size() - 1, ", epsilon=" + format_decimal(epsilon));
   return text;
 }
 

@@ -42,7 +42,7 @@ bool load_operands(const OpCall& call, attention_block& b) {
   if (!params.data || element_count(params) < sizeof b.params || params.stride[0] != 1) return false;
   std::memcpy(&b.params, params.data, sizeof b.params);
   b.out = shape(0), b.scratch = shape(1), b.input = shape(3);
-  if (!has_contiguous_rows(b.out) || !has_contiguous_rows(b.input) || !same_sizes(b.out, b.input) || !b.out.data ||
+  if (!has_contiguous_rows(b.out) || !has_contiguous_rows(b.input) || !have_same_sizes(b.out, b.input) || !b.out.data ||
       !b.input.data)
     return false;
   constexpr size_t max_size = 1 << 20;

@@ -133,7 +133,7 @@ class steps_matcher {
   bool has_score_shape(tensor t) const {
     if (has_unknown_size(context_, *t)) return false;
     const view v = make_tensor_shape_view(context_, *t);
-    return v.data_type == scores_.data_type && same_sizes(v, scores_) && is_packed(v);
+    return v.data_type == scores_.data_type && have_same_sizes(v, scores_) && is_packed(v);
   }
 
   // Whether operation i only reshapes the scores, as for products whose heads share matrices. With static shapes, a

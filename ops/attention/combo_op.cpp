@@ -140,7 +140,7 @@ std::string combo::to_string() const {
 
 int combo::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const combo_definition& definition = definition_of(variant);
-  if (definition.kernel == 0) return velt::refuse("VELT ComboOp: unexpected kernel");
+  if (definition.kernel == 0) return velt::report_failure("VELT ComboOp: unexpected kernel");
   IR::gen::Operation call = make_kernel_call(*this, tensors, select_kernel(*this), {}, {});
   bool is_output = true;
   for (std::string_view remaining = definition.operands; !remaining.empty();) {

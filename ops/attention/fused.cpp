@@ -82,7 +82,7 @@ class fused_attention {
   fused_attention(const attention_steps& steps, std::vector<attention_head> heads)
       : steps_(steps), heads_(std::move(heads)), keys_{steps_.score_matmul.columns, steps_.score_matmul.inner},
         values_{steps_.output_matmul.columns, steps_.output_matmul.inner},
-        threads_(thread_count_for(steps_.score_matmul.single_thread || steps_.output_matmul.single_thread)),
+        threads_(resolve_thread_count(steps_.score_matmul.single_thread || steps_.output_matmul.single_thread)),
         has_short_heads_(heads_.size() >= threads_ &&
                          std::max(steps_.score_matmul.rows, steps_.score_matmul.columns) <= max_queries),
         tile_size_(
@@ -373,7 +373,7 @@ class fused_attention {
   const gemm_kernels& gemm_ = for_this_processor(gemm_table);
   const attention_steps& steps_;
   const score_kernels& softmax_ =
-      for_this_processor(score_table)[type_list<float, half, bf16>::index(steps_.score_shape.data_type)];
+      for_this_processor(score_table)[type_list<float, half, bf16>::index_of(steps_.score_shape.data_type)];
   std::vector<attention_head> heads_;
   std::vector<size_t> key_offsets_, value_offsets_;      // of packed matrices, in elements of the unpacked operands
   const packed_layout keys_, values_;
@@ -416,7 +416,7 @@ size_t run_fused_attention(const OpCall& call, std::span<const IR::SerializedOpe
   if (!may_be_attention(operations)) return 0;
   attention_steps steps;
   if (!match_attention(call.context, operations, steps)) return 0;
-  const size_t min_keys = thread_count_for(steps.score_matmul.single_thread) == 1 ? 64 : 32;
+  const size_t min_keys = resolve_thread_count(steps.score_matmul.single_thread) == 1 ? 64 : 32;
   if (steps.score_matmul.columns < min_keys && !is_large_head(steps)) return 0;    // separate operations are faster
   std::vector<attention_head> heads = list_heads(steps);
   if (heads.empty()) return 0;

@@ -103,8 +103,8 @@ int compute_attention(const OpCall& call, const operand_layout& layout) {
   const view &out = v[0], &queries = v[layout.queries], &keys = v[layout.keys], &values = v[layout.values];
   const bool has_plain_keys = layout.rank == tts_nlp_mha.rank;
   const size_t* const end_of_batch = keys.size + (has_plain_keys ? 1 : layout.rank - 3);
-  if (out.rank != 3 || queries.rank != 3 || keys.rank != layout.rank || !same_sizes(keys, values) || out.size[0] == 0 ||
-      queries.size[0] == 0 || std::find(keys.size, end_of_batch, 0) != end_of_batch)
+  if (out.rank != 3 || queries.rank != 3 || keys.rank != layout.rank || !have_same_sizes(keys, values) ||
+      out.size[0] == 0 || queries.size[0] == 0 || std::find(keys.size, end_of_batch, 0) != end_of_batch)
     return -1;
 
   int64_t heads = static_cast<int64_t>(keys.size[layout.rank - 3]);

@@ -16,7 +16,7 @@ namespace velt {
 
 filter_parameters conv_settings::to_filter_parameters() const {
   filter_parameters p{};
-  if (compute_type == 0 || is_fp16_or_bf16(compute_type)) p.flags = narrow_sums;
+  if (compute_type == 0 || is_fp16_or_bf16(compute_type)) p.flags = narrow_accumulation_flags;
   p.thread_count = single_thread;
   return p;
 }
@@ -165,8 +165,8 @@ bool has_large_stride(const conv_layer_parameters& layer) {
 bool transposed_conv_vector_path_eligible(const conv_layer_parameters& layer, const conv_settings& settings) {
   const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &w = layer.w_desc;
   const VELTDataType type = in.data_type;
-  const bool uses_fp16 = type == VELTDataTypeFloat16 && !get_target_hardware(settings.target).host &&
-                         keeps_narrow_sums(settings.to_filter_parameters());
+  const bool uses_fp16 = type == VELTDataTypeFloat16 && !get_target_hardware(settings.target).is_host &&
+                         accumulates_in_16_bits(settings.to_filter_parameters());
   if ((type != VELTDataTypeFloat32 && !uses_fp16) || out.data_type != type || w.data_type != type ||
       (settings.has_bias && layer.bias.data_type != type) || out.size[1] != in.size[1] ||
       (out.size[1] != 1 && !uses_fp16))
@@ -185,7 +185,7 @@ bool transposed_conv_matrix_kernel_eligible(const conv_layer_parameters& layer, 
       if (image.size[k] == 1) image.stride[k] = image.size[k - 1] * image.stride[k - 1];
     return ndarray_packed_count(image) != 0;
   };
-  return !get_target_hardware(settings.target).host && area >= 16 &&
+  return !get_target_hardware(settings.target).is_host && area >= 16 &&
          saturating_product({window[0], window[1]}) <= saturating_product({area, layer.i_desc.size[2]}) &&
          (!settings.has_bias || layer.bias.data_type == layer.o_desc.data_type) && is_image_contiguous(layer.i_desc) &&
          is_image_contiguous(layer.o_desc);

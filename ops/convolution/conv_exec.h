@@ -14,7 +14,8 @@ namespace velt {
 template <class Record> window_axis window_axis_of(const Record& record, size_t k, int64_t in, int64_t out) {
   window_axis axis{in, out, int64_t(record.window[k]), int64_t(record.stride[k]), int64_t(record.dilation[k]),
                    int64_t(record.pad[2 * k])};
-  if (record.pad_type != pads_given) axis.before = same_pads(axis, record.pad_type).before;
+  if (record.pad_type != explicit_padding)
+    axis.padding_before = compute_same_padding(axis, record.pad_type).before;
   return axis;
 }
 
@@ -28,7 +29,7 @@ inline constexpr char kernel_too_large[] =
 constexpr std::optional<int64_t> count_windows(int64_t in, int64_t padding, int64_t window, int64_t step,
                                                int64_t dilation, window_padding padding_mode) {
   if (in >= int64_t{1} << 62) return std::nullopt;        // larger than any memory; prevents overflow below
-  if (padding_mode != pads_given) return same_outputs(in, step);
+  if (padding_mode != explicit_padding) return same_padding_output_size(in, step);
   const int64_t last_start = in + padding - ((window - 1) * dilation + 1);
   return last_start < 0 ? std::nullopt : std::optional(last_start / step + 1);
 }

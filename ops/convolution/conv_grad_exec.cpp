@@ -18,7 +18,7 @@ namespace {
 // larger than in the model.
 bool fits_padded_axis(const window_axis& axis, int64_t padding_after, bool has_strides) {
   if (axis.out <= 0 || std::max({axis.in, axis.out, axis.window}) >= int64_t{1} << 31) return false;
-  const int64_t windows_end = (axis.out - 1) * axis.step + window_span(axis), input_end = axis.in + axis.before;
+  const int64_t windows_end = (axis.out - 1) * axis.step + window_span(axis), input_end = axis.in + axis.padding_before;
   return windows_end <= input_end + padding_after && (!has_strides || windows_end + axis.step > input_end);
 }
 
@@ -41,10 +41,11 @@ std::optional<convolution_shape> find_gradient_shape(const conv_gradient_params&
   window_axis columns = columns_of(layer), rows = rows_of(layer);
   const auto pads = pads_of(layer);
   int64_t right_pad = int64_t(pads[1]), bottom_pad = int64_t(pads[3]);
-  if (record.pad_type != pads_given) {
-    const window_pads column_pads = same_pads(columns, record.pad_type), row_pads = same_pads(rows, record.pad_type);
-    columns.before = column_pads.before, right_pad = column_pads.after;
-    rows.before = row_pads.before, bottom_pad = row_pads.after;
+  if (record.pad_type != explicit_padding) {
+    const window_pads column_pads = compute_same_padding(columns, record.pad_type),
+                      row_pads = compute_same_padding(rows, record.pad_type);
+    columns.padding_before = column_pads.before, right_pad = column_pads.after;
+    rows.padding_before = row_pads.before, bottom_pad = row_pads.after;
   }
   const bool has_strides = record.layer.o_desc.size[0] != 1 || record.layer.o_desc.size[1] != 1;
   if (!fits_padded_axis(columns, right_pad, has_strides) || !fits_padded_axis(rows, bottom_pad, has_strides))
@@ -101,7 +102,7 @@ int execute_conv_create_apply_backward_op(const OpCall& call) {
   const auto shape = find_gradient_shape(record, dy, x, w);
   const bool has_elements = element_count(x) != 0 || element_count(dy) != 0;
   if (dy.size[0] != x.size[0] || dy.size[1] != w.size[0] || x.size[1] != w.size[1] || (has_elements && !shape) ||
-      (record.has_input_grad && !same_sizes(dx, x)) || (record.has_weight_grad && !same_sizes(dw, w)) ||
+      (record.has_input_grad && !have_same_sizes(dx, x)) || (record.has_weight_grad && !have_same_sizes(dw, w)) ||
       (record.has_bias_grad && db.size[0] != w.size[0]))
     return call.fail(unsupported, "the gradient does not fit the convolution");
   if (get_global_config().parameter_dumps) dump_gradients(record, dy, x, db);

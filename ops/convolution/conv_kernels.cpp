@@ -10,7 +10,7 @@
 
 namespace velt::graph_compiler::op {
 
-bool targets_host(const conv& op) { return get_target_hardware(target_of(op)).host; }
+bool targets_host(const conv& op) { return get_target_hardware(target_of(op)).is_host; }
 
 compact_convolution_params make_compact_record(const conv& op) {
   const conv_settings settings = op.settings();

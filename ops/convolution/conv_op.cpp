@@ -97,7 +97,7 @@ namespace {
 // Kernels that compute the padding at run time allocate their scratch memory themselves.
 conv_memory required_memory_of(const conv& op) {
   const auto memory = find_conv_kernel(op.kernel_id()).required_memory;
-  return memory && op.pad_type == pads_given ? memory(op) : conv_memory{};
+  return memory && op.pad_type == explicit_padding ? memory(op) : conv_memory{};
 }
 
 }  // namespace

@@ -85,7 +85,7 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
         : parameters && (parameters->flags & (low_memory | VELTFlagsUseClientPtr)) == low_memory
             ? "VELT Convolution Create: Client needs to support weights ptr with low_mem"
             : nullptr;
-    if (error_text) return refuse(error_text), std::nullopt;
+    if (error_text) return report_failure(error_text), std::nullopt;
   }
   const bool has_low_memory_flag = verdict == engine_verdict::rejected && parameters && parameters->flags & low_memory;
   const auto reported_type_or_variant = [&](filter_type default_type) {
@@ -116,7 +116,7 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
     return convolution_engine{.kind = convolution_engine::int8, .reported_type = reported_type};
   if (check_general_engine(group_layer, parameters, true, target) == engine_verdict::accepted)
     return convolution_engine{};
-  return refuse("VELT Convolution Create: the types of input, weights, bias and output don't go together"),
+  return report_failure("VELT Convolution Create: the types of input, weights, bias and output don't go together"),
          std::nullopt;
 }
 
@@ -139,8 +139,8 @@ conv_layer_parameters describe_as_layer(const convolution& conv) {
   layer.x_stride = static_cast<uint64_t>(columns.step), layer.y_stride = static_cast<uint64_t>(rows.step);
   layer.x_dilation = static_cast<uint64_t>(columns.dilation), layer.y_dilation = static_cast<uint64_t>(rows.dilation);
   layer.groups = conv.groups;
-  if (columns.before >= 0 && rows.before >= 0)
-    set_pads(layer, {columns.before, padding_after(columns), rows.before, padding_after(rows)});
+  if (columns.padding_before >= 0 && rows.padding_before >= 0)
+    set_pads(layer, {columns.padding_before, padding_after(columns), rows.padding_before, padding_after(rows)});
   else {                                 // negative padding: the layer's input is only the part that windows cover
     layer.i_desc.size[0] = static_cast<size_t>((columns.out - 1) * columns.step + window_span(columns));
     layer.i_desc.size[1] = static_cast<size_t>((rows.out - 1) * rows.step + window_span(rows));
@@ -163,7 +163,12 @@ convolution_engine choose_direct_engine(const convolution& conv, VELTDataType we
 }
 
 window_axis transposed_axis(const window_axis& axis) {
-  return {(axis.out - 1) * axis.step + 1, axis.in, axis.window, 1, axis.dilation, window_span(axis) - 1 - axis.before};
+  return {(axis.out - 1) * axis.step + 1,
+          axis.in,
+          axis.window,
+          1,
+          axis.dilation,
+          window_span(axis) - 1 - axis.padding_before};
 }
 
 convolution plan_with_chosen_engine(const convolution_shape& shape) {

@@ -20,7 +20,7 @@ struct convolution_engine {
 };
 
 // Whether the caller only asks how much preallocated memory a layer needs. Convolutions need none.
-inline bool only_measures_memory(const kept_filter_parameters& parameters) {
+inline bool only_measures_memory(const stored_filter_parameters& parameters) {
   return parameters.flags & VELTFlagsPreallocatedMemory && parameters.memory && parameters.memory->measure_only;
 }
 

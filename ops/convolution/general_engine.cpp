@@ -119,7 +119,7 @@ uint64_t general_scratch_size(const conv_layer_parameters& layer, const filter_p
 }  // namespace
 
 bool has_fp16_engine(int32_t target, const conv_layer_parameters& layer, const filter_parameters* parameters) {
-  return parameters && get_target_hardware(target).device && (parameters->flags >> 20 & 3) == 3 &&
+  return parameters && get_target_hardware(target).is_device && (parameters->flags >> 20 & 3) == 3 &&
          layer.i_desc.data_type == VELTDataTypeFloat16 && layer.w_desc.data_type == VELTDataTypeFloat16 &&
          layer.o_desc.data_type == VELTDataTypeFloat16;
 }
@@ -214,10 +214,10 @@ engine_verdict check_general_engine(conv_layer_parameters layer, const filter_pa
                                     bool accepts_optional_layers, int32_t target) {
   fill_default_strides(layer);
   if (const char* error_text = find_layer_error(layer, parameters, target))
-    return refuse_when_dumping<engine_verdict::rejected>("VELT CONVOLUTIONS VERSION2: %s", error_text);
+    return report_failure_when_dumping<engine_verdict::rejected>("VELT CONVOLUTIONS VERSION2: %s", error_text);
   bool is_required =
       needs_general_engine(layer) || has_fp16_engine(target, layer, parameters) || has_uncommon_types(layer);
-  if (!is_required && get_target_hardware(target).device &&
+  if (!is_required && get_target_hardware(target).is_device &&
       general_scratch_size(layer, parameters, target, layer.bias.data) <= max_low_memory_scratch)
     is_required = layer.w_desc.data_type == VELTDataTypeInt8 || layer.w_desc.data_type == VELTDataTypeUInt8;
   if (choose_dedicated_kernel(target, layer, parameters ? parameters->thread_count : 0))

@@ -126,7 +126,7 @@ bool verify(const conv_gradient_params& record, const Operands& operands) {
   const size_t results = size_t{flags[0]} + flags[1] + flags[2];
   if (std::ranges::any_of(flags, [](uint8_t flag) { return flag > 1; }) || results == 0 ||
       operands.output_count() != results || operands.input_count() != 3 || record.layer.groups > 1 ||
-      record.pad_type > pads_same_lower ||
+      record.pad_type > same_lower_padding ||
       !has_valid_parameters(record.layer))
     return false;
   const uint32_t rank = operands.input().rank;

@@ -208,8 +208,8 @@ void dump_convolution(filter_type engine, const conv_layer_parameters& original,
       engine == filter_type::variant_convolution || engine == filter_type::winograd_convolution;
   const conv_layer_parameters layer = dumps_single_group ? single_group_layer(original) : original;
   const VELTNDArrayDescriptor& w = layer.w_desc;
-  details_text details("%s%s-K %zu %zu", describe_planes("-I", layer.i_desc).c_str(),
-                       describe_planes("-O", layer.o_desc).c_str(), w.size[0], w.size[1]);
+  details_text details("%s%s-K %zu %zu", describe_image_planes("-I", layer.i_desc).c_str(),
+                       describe_image_planes("-O", layer.o_desc).c_str(), w.size[0], w.size[1]);
   const uint64_t* const pad = layer.pad;
   if (dumps_single_group || layer.x_padding || layer.y_padding)
     details.append(" -P %zu %zu", layer.x_padding, layer.y_padding);
@@ -222,7 +222,7 @@ void dump_convolution(filter_type engine, const conv_layer_parameters& original,
   if (!dumps_single_group && layer.groups > 1) details.append(" -groups %zu ", layer.groups);
   details.append("%s -ID %s -OD %s -WD %s%s ", layout_option(w.layout), type_name(layer.i_desc),
                  type_name(layer.o_desc), type_name(w), describe_bias(layer.bias).c_str());
-  dump_line(dump_title(engine), details.c_str(), call_text, &parameters);
+  log_dump_line(dump_title(engine), details.c_str(), call_text, &parameters);
 }
 
 void summarize_convolution(const conv_layer_parameters& layer, text<200>& summary) {

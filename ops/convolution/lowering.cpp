@@ -58,7 +58,7 @@ void conv::lower() {
 // operation pads the input in this case.
 void conv::lower_pads() {
   make_pads_symmetric();
-  if ((pads[0] == pads[1] && pads[2] == pads[3]) || pad_type != pads_given || targets_host(*this)) return;
+  if ((pads[0] == pads[1] && pads[2] == pads[3]) || pad_type != explicit_padding || targets_host(*this)) return;
   Tensor* const x = input("input");
   const size_t rank = x->rank();
   size_list shape = x->shape;
@@ -117,7 +117,7 @@ void conv::lower_transposed() {
   set_input("weights", transpose_and_flip_weights(*this, input("weights")));
   transposed = false;
   strides = {1, 1};
-  pads = new_pads, excess_end_pads = {}, pad_type = pads_given;
+  pads = new_pads, excess_end_pads = {}, pad_type = explicit_padding;
   lower();
 }
 

@@ -26,9 +26,9 @@ namespace {
 
 // Returns the size of the padded input in one dimension.
 size_t padded_size(const conv_sparse_params& record, size_t k, const window_axis& axis) {
-  const int64_t after = record.pad_type == pads_given ? int64_t(record.pad[2 * k + 1])
-                                                      : same_pads(axis, record.pad_type).after;
-  return size_t(axis.in + axis.before + after);
+  const int64_t after = record.pad_type == explicit_padding ? int64_t(record.pad[2 * k + 1])
+                                                            : compute_same_padding(axis, record.pad_type).after;
+  return size_t(axis.in + axis.padding_before + after);
 }
 
 int execute_conv_sparse_dynamic_op(const OpCall& call, const view& out, const view& in) {
@@ -66,7 +66,7 @@ int execute_conv_sparse_dynamic_op(const OpCall& call, const view& out, const vi
 int deduce_conv_sparse_dynamic_shape(const ShapeCall& call) {
   const auto& record = op_params<conv_sparse_params>(call);
   return deduce_forward_sizes(call, record, int64_t(record.outputs), {}, [](const ShapeCall&) {
-    return refuse_with_errno("VELT convolution: Error in shape deduction.");
+    return report_failure_with_errno("VELT convolution: Error in shape deduction.");
   });
 }
 

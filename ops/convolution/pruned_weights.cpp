@@ -32,7 +32,7 @@ std::vector<std::byte> encode_pruned_weights(const conv& op) {
   std::vector<std::byte> values = dense.source->materialize();
   if (values.empty()) return {};
   layer.w_desc.data = values.data();
-  const uint8_t has_unknown_sizes = op.pad_type != pads_given || op.input("input")->has_dynamic_shape() ||
+  const uint8_t has_unknown_sizes = op.pad_type != explicit_padding || op.input("input")->has_dynamic_shape() ||
                                     op.output("output")->has_dynamic_shape();
   const filter_parameters parameters = op.settings().to_filter_parameters();
   VELTNDArrayDescriptor out{};

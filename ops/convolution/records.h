@@ -101,7 +101,8 @@ template <class Record> bool has_valid_windows(const Record& record, uint64_t li
     return std::ranges::all_of(values, [&](uint64_t n) { return n > 0 && n < limit; });
   };
   return are_positive(record.window) && are_positive(record.stride) && are_positive(record.dilation) &&
-         std::ranges::all_of(record.pad, [&](uint64_t n) { return n < limit; }) && record.pad_type <= pads_same_lower;
+         std::ranges::all_of(record.pad, [&](uint64_t n) { return n < limit; }) &&
+         record.pad_type <= same_lower_padding;
 }
 
 bool verify(const conv_version_2_params& record, const Operands& operands);

@@ -116,7 +116,7 @@ bool conv::fuse_depalettization(bool apply) {
 bool conv::fuse_dequantization(bool apply) {
   Tensor* const weights = input("weights");
   auto* const dequantize = dynamic_cast<affine_dequantize*>(owner->sole_producer_of(weights));
-  if (!dequantize || decompresses_weights_ || get_target_hardware(target_of(*this)).host ||
+  if (!dequantize || decompresses_weights_ || get_target_hardware(target_of(*this)).is_host ||
       weights->has_dynamic_shape() || !owner->options()->wants_small_graph() || find_sole_user(weights) != this ||
       groups > 1 || weights->shape[0] == 1 || weights->data_type != VELTDataTypeFloat16)
     return false;
@@ -138,7 +138,7 @@ bool conv::fuse_dequantization(bool apply) {
 bool conv::fuse_pad(bool apply) {
   Tensor* const x = input("input");
   auto* const pad_op = dynamic_cast<pad*>(owner->sole_producer_of(x));
-  if (!pad_op || pad_type != pads_given || find_sole_user(x) != this || !pad_op->is_zero_constant_pad() ||
+  if (!pad_op || pad_type != explicit_padding || find_sole_user(x) != this || !pad_op->is_zero_constant_pad() ||
       pad_op->find_input("pad") || pad_op->input("input")->data_type != x->data_type || pads[0] != pads[1] ||
       pads[2] != pads[3])
     return false;
@@ -157,19 +157,21 @@ bool conv::fuse_pad(bool apply) {
 }
 
 // Returns which elements of dimension k a slice takes, or nullopt if this is unknown or can't be fused.
-static std::optional<QEF::slice_rules::elements> sliced_elements(const slice& slice_op, size_t k, int64_t length) {
+static std::optional<QEF::slice_rules::selected_elements> sliced_elements(const slice& slice_op, size_t k,
+                                                                          int64_t length) {
   using namespace QEF::slice_rules;
   if (slice_op.squeeze_mask[k]) return std::nullopt;
   if (length < 0) {                      // dynamic size: the elements are only known if the slice takes all of them
     const bool takes_all =
         slice_op.size.empty() ? slice_op.end_mask[k] && slice_op.stride[k] == 1 : slice_op.size[k] == -1;
-    return takes_all && (slice_op.begin_mask[k] || slice_op.begin[k] == 0) ? std::optional(elements{0, -1, 1})
+    return takes_all && (slice_op.begin_mask[k] || slice_op.begin[k] == 0) ? std::optional(selected_elements{0, -1, 1})
                                                                            : std::nullopt;
   }
   const auto to_bound = [&](int64_t value, int64_t mask) { return mask ? bound() : bound(value); };
-  auto sliced = slice_op.size.empty() ? by_index(length, to_bound(slice_op.begin[k], slice_op.begin_mask[k]),
-                                                 to_bound(slice_op.end[k], slice_op.end_mask[k]), slice_op.stride[k])
-                                      : by_size(length, slice_op.begin[k], slice_op.size[k]);
+  auto sliced = slice_op.size.empty()
+                    ? select_by_index(length, to_bound(slice_op.begin[k], slice_op.begin_mask[k]),
+                                      to_bound(slice_op.end[k], slice_op.end_mask[k]), slice_op.stride[k])
+                    : select_by_size(length, slice_op.begin[k], slice_op.size[k]);
   return sliced && sliced->count > 0 && !sliced->reversed ? sliced : std::nullopt;
 }
 
@@ -177,7 +179,7 @@ static std::optional<QEF::slice_rules::elements> sliced_elements(const slice& sl
 bool conv::fuse_slice(bool apply) {
   Tensor *const x = input("input"), *const y = output("output");
   auto* const slice_op = dynamic_cast<slice*>(find_sole_user(y));
-  if (!slice_op || pad_type != pads_given || slice_op->inputs().size() != 1) return false;
+  if (!slice_op || pad_type != explicit_padding || slice_op->inputs().size() != 1) return false;
   Tensor* const sliced_output = slice_op->output("output");
   const size_t rank = x->rank(), first_axis = 4 - rank;
   if (sliced_output->rank() != rank || !sliced_output->is_contiguous() || y->shape[1] < 0) return false;

@@ -26,7 +26,8 @@ bool conv::convert_to_matvec(bool apply) {
   if (find_input("custom_lut") || groups > 128 || (groups > 1 && groups == x->shape[1]) || has_dynamic_sizes(x, 1) ||
       has_dynamic_sizes(y, 1) || !is_private_constant(w) || !is_private_constant(b) || !is_fp32_or_fp16(x->data_type) ||
       !is_fp32_or_fp16(y->data_type) || (b && b->data_type != y->data_type) || !x->is_contiguous() ||
-      !y->is_contiguous() || std::ranges::any_of(pads, [](int64_t pad) { return pad != 0; }) || pad_type != pads_given)
+      !y->is_contiguous() || std::ranges::any_of(pads, [](int64_t pad) { return pad != 0; }) ||
+      pad_type != explicit_padding)
     return false;
   if (!std::equal(w->shape.begin() + 2, w->shape.end(), x->shape.begin() + 2) ||
       std::any_of(y->shape.begin() + 2, y->shape.end(), [](int64_t size) { return size != 1; }) ||

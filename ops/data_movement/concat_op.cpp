@@ -54,7 +54,8 @@ int concat::validate() {
     return reject(*this, unsupported, "concat op only supports FP16, BF16, FP32, BOOL and INT32 operands");
   std::vector<QEF::shape> shapes;
   for (const auto& [name, input] : inputs()) {
-    if (interleave && !std::ranges::equal(input->shape, inputs().begin()->second->shape, QEF::shape_rules::may_equal))
+    if (interleave &&
+        !std::ranges::equal(input->shape, inputs().begin()->second->shape, QEF::shape_rules::are_compatible_sizes))
       return reject(*this, error, "concat with interleave=true requires for all input tensors to match in shapes");
     if (input->data_type != out->data_type)
       return reject(*this, unsupported, "concat op requires output type to match input type");
@@ -118,7 +119,7 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> concat::constexpr
                       axis_offset(name) * out->strides[size_t(axis)]});
     // The output has these properties of the weights, too.
     for (const char* attribute : {"VELT_pruned", "qef_sparse_bitmap"})
-      if (source->attribute_strings->contains(attribute)) constant->attribute_strings.edit().insert(attribute);
+      if (source->attribute_strings->contains(attribute)) constant->attribute_strings.get_or_create().insert(attribute);
   }
   set_copy_generator(*constant, copies);
   return fold_to_constant(*this, std::move(constant));

@@ -240,7 +240,7 @@ copy* find_consuming_copy(const Tensor* tensor) {
 Tensor* find_16_bit_weights(const Operation& op, const char* input_name) {
   const Tensor* weights = op.find_input(input_name);
   if (!weights || weights->is_constant() || weights->data_type != VELTDataTypeFloat32 ||
-      !op.owner->options()->wants_small_graph() || !get_target_hardware(target_of(op)).host)
+      !op.owner->options()->wants_small_graph() || !get_target_hardware(target_of(op)).is_host)
     return nullptr;
   const auto* cast = dynamic_cast<const copy*>(op.owner->sole_producer_of(weights));
   Tensor* stored_weights = cast ? cast->input("input") : nullptr;

@@ -68,8 +68,8 @@ std::optional<transpose_nest> match_transpose(const loop_nest<2>& nest, const el
   if (nest.stride[1][out_axis] == 0 && height >= 8) return std::nullopt;
   transpose_nest transpose{nest, width, height, static_cast<size_t>(nest.stride[1][out_axis]),
                            static_cast<size_t>(nest.stride[0][in_axis])};
-  transpose.batches.remove(std::max(in_axis, out_axis));
-  transpose.batches.remove(std::min(in_axis, out_axis));
+  transpose.batches.remove_dimension(std::max(in_axis, out_axis));
+  transpose.batches.remove_dimension(std::min(in_axis, out_axis));
   return transpose;
 }
 
@@ -89,7 +89,7 @@ void transpose_matrices(const transpose_nest& transpose, size_t threads, void* o
       conversion.is_plain_copy() && row_bytes >= 1024 && batches * transpose.width * row_bytes >= cached_bytes_per_core;
   tile_split split = uses_streaming && threads != 1
                          ? split_into_large_tiles(batches, transpose.width, transpose.height)
-                         : split_tiles(batches, transpose.width, transpose.height, threads == 1);
+                         : split_transpose(batches, transpose.width, transpose.height, threads == 1);
   round_up_to_multiple(split.batches_per_block, count_runs_per_output(transpose.batches));
   // If output rows are short and a multiple of 2 KB apart, they map to few cache sets. L1 would then evict their cache
   // lines before the next matrix of the batch fills the rest of the same lines. So the loop writes only some rows at a
@@ -164,7 +164,7 @@ struct short_run_copier {
     const auto out_size = static_cast<ptrdiff_t>(conversion.destination_size()),
                in_size = static_cast<ptrdiff_t>(conversion.source_size());
     loop_nest<2> outer_nest = nest;
-    outer_nest.remove(inner_axis);
+    outer_nest.remove_dimension(inner_axis);
     const segment_copy_kernels& kernels = for_this_processor(segment_copy_table);
     for_each_inner_loop(outer_nest, loop_range, [&](const auto& offset, size_t loop_count) {
       std::byte* const loop_out = out + offset[0] * out_size;
@@ -201,10 +201,10 @@ struct short_run_copier {
     for (size_t k = 0; k < nest.rank; packed_stride *= static_cast<ptrdiff_t>(nest.size[k++]))
       read_nest.stride[0][k] = write_nest.stride[1][k] = packed_stride;
     std::swap(read_nest.stride[0], read_nest.stride[1]);
-    sort_by_output(read_nest);
+    sort_by_output_stride(read_nest);
     std::swap(read_nest.stride[0], read_nest.stride[1]);
     copy_inner_loops(read_nest, 0, {0, read_nest.run_count() / read_nest.size[0]}, buffer, in);
-    merge(write_nest);
+    merge_dimensions(write_nest);
     split_off_run(write_nest, false);
     if (write_nest.rank == 0)
       return static_cast<void>(std::memcpy(out, buffer, write_nest.run_length * conversion.source_size()));
@@ -304,7 +304,7 @@ std::optional<permutation_nest> match_permutation(const loop_nest<2>& nest, cons
     for (; rows.row_bytes != outer_nest.size[0] * inner_bytes; ++rows.row_bytes)
       rows.source_offsets[rows.row_bytes] =
           rows.source_offsets[rows.row_bytes - inner_bytes] + outer_nest.stride[1][0] * signed_size;
-    outer_nest.remove(0);
+    outer_nest.remove_dimension(0);
   }
   outer_nest.run_length = rows.row_bytes / element_size;
   rows.row_count = outer_nest.size[0], rows.source_row_stride = outer_nest.stride[1][0] * signed_size;
@@ -317,12 +317,12 @@ void permute_elements(const permutation_nest& permutation, size_t threads, void*
                       size_t element_size) {
   const size_t row_length = permutation.nest.run_length, inner_size = permutation.nest.size[0];
   const auto permute_rows = for_this_processor(segment_copy_table).permute_rows;
-  work_split split = refined(split_runs(permutation.nest.run_count(), row_length, threads == 1), row_length);
+  work_split split = refine_split(split_copy(permutation.nest.run_count(), row_length, threads == 1), row_length);
   // Each chunk consists of whole inner loops.
   const bool has_short_inner_loops = permutation.nest.rank > 1 && inner_size * row_length < 0x1000;
   if (has_short_inner_loops) round_up_to_multiple(split.rows_per_chunk, inner_size);
   loop_nest<2> outer_nest = permutation.nest;
-  if (has_short_inner_loops) outer_nest.remove(0);
+  if (has_short_inner_loops) outer_nest.remove_dimension(0);
   for_each_chunk(split, row_length, threads, [&](range chunk, size_t, size_t) {
     if (has_short_inner_loops) chunk = {chunk.begin / inner_size, chunk.end / inner_size};
     for_each_inner_loop(outer_nest, chunk, [&](const auto& offset, size_t count) {
@@ -364,8 +364,8 @@ loop_nest<2> plan_copy(std::span<const copy_axis> axes) {
     if (axis.size == 0) return nest = {}, nest.run_length = 0, nest;
     if (axis.size != 1) (axis.out_stride == 0 ? accumulated : nest).add(axis.size, {axis.out_stride, axis.in_stride});
   }
-  sort_by_output(nest);
-  merge(nest);
+  sort_by_output_stride(nest);
+  merge_dimensions(nest);
   split_off_run(nest, false);
   if (accumulated.rank == 0) return nest;
   accumulated.run_length = nest.run_length;
@@ -389,9 +389,9 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* out, const void* i
 
   const size_t runs_per_output = count_runs_per_output(nest), in_size = conversion.source_size(),
                out_size = conversion.destination_size();
-  work_split split = split_runs(run_count, nest.run_length, threads == 1);
+  work_split split = split_copy(run_count, nest.run_length, threads == 1);
   split.single_thread = threads == 1 || out == in;       // threads could overwrite input that others haven't read yet
-  split = refined(split, nest.run_length);
+  split = refine_split(split, nest.run_length);
   round_up_to_multiple(split.rows_per_chunk, runs_per_output);
   const bool in_output_order = nest.rank != 0 && is_output_order_fast(nest, conversion);
   const size_t max_short_run_bytes = conversion.is_plain_copy() && in_output_order ? max_short_segment : 64;

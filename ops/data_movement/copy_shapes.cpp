@@ -156,7 +156,7 @@ int deduce_reshape_shape(const ShapeCall& call) {
   std::array<int64_t, shape::capacity> size_buffer;
   const std::span target = std::span(size_buffer).first(call.output().rank);
   if (!is_size_type(get_tensor_data_type(call.context, call.input(1))))
-    return refuse("VELT: Invalid data type for tensor.");
+    return report_failure("VELT: Invalid data type for tensor.");
   if (!call.has_input_values(1) || has_unknown_size(call.context, call.input())) return mark_sizes_unknown(call);
   if (!target.empty() && !call.read_input_ints(1, target)) return -1;
   shape result;
@@ -177,7 +177,7 @@ int deduce_reshape_like_shape(const ShapeCall& call) {
   for (size_t i = 1; i < call.op.input_count; ++i)
     if (i < 4 ? !call.has_input_values(i) : has_unknown_size(call.context, call.input(i)))
       return mark_sizes_unknown(call);
-  const auto fail = [] { return refuse_with_errno("VELT reshape_like: Error in shape deduction."); };
+  const auto fail = [] { return report_failure_with_errno("VELT reshape_like: Error in shape deduction."); };
   const size_t reference_count = call.op.input_count - 4;
   std::vector<int64_t> begin(reference_count), end(reference_count), end_masks(reference_count);
   if (reference_count != 0 &&

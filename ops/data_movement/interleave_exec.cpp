@@ -65,7 +65,7 @@ int write_strides(const OpCall& call, const view& out) {
 }  // namespace
 
 int execute_copy_interleave_dynamic_op(const OpCall& call, const view& out, const view& in) {
-  if (!same_sizes(out, in)) return -1;
+  if (!have_same_sizes(out, in)) return -1;
   if (call.input_count() > 1 && write_strides(call, out) != 0) return -1;
   return interleaved_copy(op_params<velt_graph_interleave_params>(call), out, in).copy_from_axis();
 }

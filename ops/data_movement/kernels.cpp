@@ -171,9 +171,9 @@ constexpr auto execute_cast_dynamic_op = execute_full_copy<cast_dynamic_params>;
 
 loop_nest<2> make_transpose_nest(const velt_graph_transpose_params& record) {
   loop_nest<2> nest = make_copy_nest(record);
-  drop_units(nest);                    // a matrix with a single row or column is copied, not transposed
-  sort_by_output(nest);
-  merge(nest);                         // merges dimensions, for example planes of 7 x 7 elements to rows of 49
+  remove_unit_dimensions(nest);                    // a matrix with a single row or column is copied, not transposed
+  sort_by_output_stride(nest);
+  merge_dimensions(nest);                         // merges dimensions, for example planes of 7 x 7 elements to rows of 49
   split_off_run(nest, false);
   return nest;
 }
@@ -320,20 +320,20 @@ int execute_reverse_sequence_op(const OpCall& call, const view& out, const view&
   const auto& record = op_params<velt_graph_reverse_sequence_params>(call);
   const view lengths = make_tensor_view(call.context, call.input(1));
   const auto batch_axis = static_cast<size_t>(record.batch_axis), seq_axis = static_cast<size_t>(record.seq_axis);
-  if (!lengths.data || lengths.size[0] != in.size[batch_axis] || !same_sizes(out, in)) return -1;
+  if (!lengths.data || lengths.size[0] != in.size[batch_axis] || !have_same_sizes(out, in)) return -1;
   // The nest iterates over all sequences and their lengths. Contiguous sequences with a common length are merged, and
   // reversed as one sequence with larger steps.
   loop_nest<3> sequences;
   for (size_t k = out.rank; k-- > 0;)
     if (k != seq_axis)
       sequences.add(out.size[k], {out.stride[k], in.stride[k], k == batch_axis ? lengths.stride[0] : 0});
-  drop_units(sequences);
-  sort_by_output(sequences);
-  merge(sequences);
+  remove_unit_dimensions(sequences);
+  sort_by_output_stride(sequences);
+  merge_dimensions(sequences);
   if (sequences.rank != 0 && sequences.stride[0][0] == 1 && sequences.stride[1][0] == 1 &&
       sequences.stride[2][0] == 0) {
     sequences.run_length = sequences.size[0];
-    sequences.remove(0);
+    sequences.remove_dimension(0);
   }
   const auto element_size = static_cast<ptrdiff_t>(element_bytes(out.data_type));
   const sequence_layout layout{sequences.run_length * static_cast<size_t>(element_size), out.size[seq_axis],
@@ -454,7 +454,7 @@ size_t run_fused_permutation(const OpCall& call, following_operations next_opera
   const view out = make_tensor_view(call.context, cast.output()),
              permuted = make_tensor_view(call.context, intermediate);
   view in = make_tensor_view(call.context, call.input());
-  if (!out.data || !in.data || !same_sizes(out, permuted) || !is_packed(out) || !is_packed(permuted) ||
+  if (!out.data || !in.data || !have_same_sizes(out, permuted) || !is_packed(out) || !is_packed(permuted) ||
       may_overlap(out, in))
     return 0;
   const auto permute_and_cast = [&](const loop_nest<2>& nest, bool single_thread) -> size_t {

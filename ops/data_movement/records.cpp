@@ -27,14 +27,14 @@ velt_graph_copy_params make_copy_record(const loop_nest<2>& nest, VELTDataType t
 }
 
 void split_copy_work(velt_graph_copy_params& record, bool single_thread) {
-  const work_split split = split_runs(record.num_contiguous_regions, record.contig_size, single_thread);
+  const work_split split = split_copy(record.num_contiguous_regions, record.contig_size, single_thread);
   record.use_dispatch = split.parallel;
   record.single_thread = single_thread;
   record.regions_per_block = split.rows_per_chunk;
   record.elements_per_block = split.columns_per_chunk;
 }
 
-bool is_element_type(VELTDataType type) { return type == 1 || find_element(type); }
+bool is_element_type(VELTDataType type) { return type == 1 || find_element_info(type); }
 
 }  // namespace
 
@@ -129,7 +129,7 @@ void dump_copy_params(const std::byte* record, std::FILE* out) {
 void split_transpose_work(velt_graph_transpose_params& record, bool single_thread) {
   record.batch_count = 1;
   for (uint64_t k = 0; k < record.batch_rank; ++k) record.batch_count *= record.batch_sizes[k];
-  const tile_split split = split_tiles(record.batch_count, record.rows, record.cols, single_thread);
+  const tile_split split = split_transpose(record.batch_count, record.rows, record.cols, single_thread);
   record.use_dispatch = split.parallel;
   record.single_thread = single_thread;
   record.batches_per_block = split.batches_per_block;

@@ -59,7 +59,7 @@ namespace graph_compiler {
 
 product_back_end choose_back_end(const Operation& op, TargetUnit unit) {
   const target_hardware hardware = get_target_hardware(target_of(op));
-  if (!hardware.device) return product_back_end::intel64;
+  if (!hardware.is_device) return product_back_end::intel64;
   if (unit == TargetUnit::SME && hardware.matrix_extension >= 0x20000000) return product_back_end::sme2;
   if (unit != TargetUnit::VXA || hardware.vxa_generation <= 0) return product_back_end::neon;
   return hardware.vxa_generation == 1   ? product_back_end::vxa1

@@ -55,14 +55,14 @@ class concat_product_fusion {
   bool writes_first_rows() const {
     view rows = matrix_;
     rows.size[row_dimension_] = first_part_.size[row_dimension_];
-    return first_part_.data == matrix_.data && same_sizes(first_part_, rows) &&
+    return first_part_.data == matrix_.data && have_same_sizes(first_part_, rows) &&
            rows.size[row_dimension_] <= matrix_.size[row_dimension_] &&
            std::equal(first_part_.stride, first_part_.stride + first_part_.rank, matrix_.stride);
   }
   // Whether the first copy reads an input of the same shape.
   bool copies_same_shape() const {
     const auto plan = plan_copy(first_part_, in_);
-    return same_sizes(first_part_, in_) && in_.stride[row_dimension_ + 1] == 1 && plan &&
+    return have_same_sizes(first_part_, in_) && in_.stride[row_dimension_ + 1] == 1 && plan &&
            make_copy_nest(op_params<velt_graph_copy_params>(first_)) == *plan;
   }
   // Whether the product reads the whole matrix, with its other dimensions as a batch.

@@ -11,13 +11,13 @@ namespace velt {
 bool load_operands(const OpCall& call, std::initializer_list<view*> operands) {
   view* const* const views = operands.begin();
   return load_views(call, operands) && (element_count(*views[0]) == 0 || operands.size() < 3 ||
-                                        holds_its_elements(*views[1]) || holds_its_elements(*views[2]));
+                                        spans_all_elements(*views[1]) || spans_all_elements(*views[2]));
 }
 
 std::optional<tensor_rows> find_uniform_rows(const view& v) {
   loop_nest<1> nest;
   for (size_t d = v.rank - 1; d-- > 0;) nest.add(v.size[d], {v.stride[d]});
-  drop_units(nest), merge(nest);
+  remove_unit_dimensions(nest), merge_dimensions(nest);
   if (nest.rank > 1) return std::nullopt;
   return tensor_rows{nest.run_count(), v.size[v.rank - 1], nest.stride[0][0]};
 }

@@ -36,7 +36,7 @@ std::vector<std::byte> matvec::make_sparse_block() const {
   }
   filter_parameters parameters{};
   // keep fp16 weights in fp16
-  if (compute_type == 0 || is_fp16_or_bf16(compute_type)) parameters.flags = narrow_sums;
+  if (compute_type == 0 || is_fp16_or_bf16(compute_type)) parameters.flags = narrow_accumulation_flags;
   const auto rows = static_cast<size_t>(expected_rows(weights, *output("output")));
   const sparse_request request{.batch_size = rows, .parameters = &parameters, .is_trial = true};
   if (values.empty() || sparsify_weights(&matrix, &block, request) != 0) return {};

@@ -78,8 +78,9 @@ void matvec::apply_recurrent_fusion(const recurrent_fusion& fusion) {
 uint32_t matvec::recurrent_kernel() const {
   if (compute_path == product_only) return 0;
   const uint32_t kernel = choose_wavernn_kernel(compute_path, encoding);
-  return kernel || compute_path == dense_with_bias ? kernel
-                                                   : refuse<0u>("VELT QEF Matvec Create: unexpected compute path");
+  return kernel || compute_path == dense_with_bias
+             ? kernel
+             : report_failure<0u>("VELT QEF Matvec Create: unexpected compute path");
 }
 
 // Returns the size in bytes of the scratch buffer that the kernel for dense weights needs.

@@ -21,7 +21,7 @@ Tensor* reshape_to_vector(Subgraph& subgraph, const Operation& op, Tensor* tenso
   return add_reshaped_copy(subgraph, op, tensor, {tensor->num_elements()}, name, is_result);
 }
 
-bool matvec::runs_on_host() const { return get_target_hardware(target_of(*this)).host; }
+bool matvec::runs_on_host() const { return get_target_hardware(target_of(*this)).is_host; }
 
 // --- When the operation is created --------------------------------------------------------------------
 

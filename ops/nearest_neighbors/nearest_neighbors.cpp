@@ -35,7 +35,7 @@ struct array_layout {
 
 neighbor_lists* neighbor_lists::create(uint32_t capacity, uint32_t features, uint32_t k, VELTDataType type,
                                        const filter_parameters* parameters) {
-  if (k == 0) return refuse_with_errno<nullptr>("VELT KNN Create: k must not be 0");
+  if (k == 0) return report_failure_with_errno<nullptr>("VELT KNN Create: k must not be 0");
   // With 16 elements of padding, the features of a sample map to different cache sets.
   const size_t stride = align_up(size_t{capacity}, samples_per_block) + 16;
   array_layout layout;
@@ -46,7 +46,7 @@ neighbor_lists* neighbor_lists::create(uint32_t capacity, uint32_t features, uin
   constexpr size_t header_size = align_up(sizeof(neighbor_lists), size_t{64});
   const auto total_bytes = checked_add(bytes, header_size);
   void* const memory = total_bytes ? filter_alloc(parameters, *total_bytes) : nullptr;
-  if (!memory) return refuse_with_errno<nullptr>("VELT KNN Create: Failed to allocate memory");
+  if (!memory) return report_failure_with_errno<nullptr>("VELT KNN Create: Failed to allocate memory");
 
   auto* const lists = new (memory) neighbor_lists;
   auto* const arrays = reinterpret_cast<float*>(static_cast<std::byte*>(memory) + header_size);
@@ -62,14 +62,14 @@ neighbor_lists* neighbor_lists::create(uint32_t capacity, uint32_t features, uin
 
 void neighbor_lists::destroy(neighbor_lists* lists) {
   if (!lists) return;
-  const kept_filter_parameters parameters = lists->parameters_;
+  const stored_filter_parameters parameters = lists->parameters_;
   filter_free(&parameters, lists);
 }
 
 int neighbor_lists::add_samples(uint32_t count, const void* data) {
-  if (!is_supported_sample_type(type_)) return refuse_with_errno("VELT KNN load: Data type not supported");
-  if (count > capacity_ - sample_count_) return refuse_with_errno("VELT KNN load: more samples than the capacity");
-  if (count != 0 && !data) return refuse_with_errno("VELT KNN load: data must not be NULL");
+  if (!is_supported_sample_type(type_)) return report_failure_with_errno("VELT KNN load: Data type not supported");
+  if (count > capacity_ - sample_count_) return report_failure_with_errno("VELT KNN load: more samples than the capacity");
+  if (count != 0 && !data) return report_failure_with_errno("VELT KNN load: data must not be NULL");
   const auto store_samples = [&]<class T>(const T* in) {
     for (size_t i = 0; i < count; ++i)
       for (size_t f = 0; f < features_; ++f)
@@ -152,9 +152,9 @@ void neighbor_lists::update_lists() {
 
 int neighbor_lists::get_neighbors(int32_t sample, int32_t* indices, void* distances) {
   if (!indices && !distances) return 0;
-  if (!is_supported_sample_type(type_)) return refuse_with_errno("VELT KNN get indices: Data type not supported");
+  if (!is_supported_sample_type(type_)) return report_failure_with_errno("VELT KNN get indices: Data type not supported");
   if (sample >= 0 && static_cast<size_t>(sample) >= capacity_)
-    return refuse_with_errno("VELT KNN get indices: the sample is beyond the capacity");
+    return report_failure_with_errno("VELT KNN get indices: the sample is beyond the capacity");
   update_lists();
   const size_t first = sample < 0 ? 0 : static_cast<size_t>(sample) * k_, n = sample < 0 ? sample_count_ * k_ : k_;
   if (indices) std::copy_n(indices_ + first, n, indices);

@@ -29,7 +29,7 @@ class neighbor_lists {
   size_t capacity_, features_, k_, feature_stride_;
   size_t sample_count_ = 0, updated_sample_count_ = 0;
   VELTDataType type_;
-  kept_filter_parameters parameters_;
+  stored_filter_parameters parameters_;
 
   float* samples_;        // [features][feature_stride]
   float* max_distances_;  // [capacity]: largest distance in each list

@@ -32,8 +32,8 @@ bool broadcast_to_shape_of(view& parameter, const view& x, uint32_t varying_dime
   loop_nest<1> nest;
   for (size_t k = parameter.rank; k-- > 0;) nest.add(parameter.size[k], {parameter.stride[k]});
   const size_t count = element_count(parameter);
-  drop_units(nest);
-  merge(nest);
+  remove_unit_dimensions(nest);
+  merge_dimensions(nest);
   if (nest.rank > 1) return false;
   ptrdiff_t stride = nest.rank ? nest.stride[0][0] : 0;
   size_t positions = 1;
@@ -51,7 +51,7 @@ bool broadcast_to_shape_of(view& parameter, const view& x, uint32_t varying_dime
 bool has_valid_output(const view& out, const view& x) {
   for (size_t k = 0; k < out.rank; ++k)
     if (out.size[k] > 1 && out.stride[k] == 0 && element_count(out) != 0) return false;
-  return same_sizes(out, x);
+  return have_same_sizes(out, x);
 }
 
 // Loads the operands of a normalization operation. Optional inputs follow the required ones. Epsilon is an input if the
@@ -76,7 +76,8 @@ class norm_operand_loader {
     const view& x = tensors[norm_x];
     for (const size_t i : {norm_gamma, norm_beta, norm_mean, norm_inverse})
       if (has_operand(i) && !broadcast_to_shape_of(tensors[i], x, varying_dimensions)) return false;
-    return has_valid_output(tensors[norm_out], x) && (!has_operand(norm_addend) || same_sizes(tensors[norm_addend], x));
+    return has_valid_output(tensors[norm_out], x) &&
+           (!has_operand(norm_addend) || have_same_sizes(tensors[norm_addend], x));
   }
   // Loads the data pointers of all operands, and the value of epsilon. Returns false if an operand has no data.
   bool load_pointers(normalization_data& data, float& epsilon) const {

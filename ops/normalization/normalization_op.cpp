@@ -52,7 +52,7 @@ std::string normalization::to_string() const {
   std::string text = output("output")->name() + " = " + name() + "(input=" + input("input")->name();
   for (const char* parameter : {"mean", "addend", "rsqrtvar", "variance", "gamma", "beta"})
     if (const Tensor* tensor = find_input(parameter)) text += std::string(", ") + parameter + "=" + tensor->name();
-  return text + describe_axes() + ", eps=" + decimal(epsilon) + ")";
+  return text + describe_axes() + ", eps=" + format_decimal(epsilon) + ")";
 }
 
 int normalization::validate() {

@@ -16,7 +16,7 @@ template <size_t N> bool is_valid_record(const pool_params<N>& record, const Ope
   const VELTDataType type = operands.type_of(operands.output());
   const uint32_t rank = operands.input().rank;
   return std::ranges::all_of(record.window, is_positive) && std::ranges::all_of(record.step, is_positive) &&
-         std::ranges::all_of(record.pads, is_below_limit) && record.pad_mode <= pads_same_lower &&
+         std::ranges::all_of(record.pads, is_below_limit) && record.pad_mode <= same_lower_padding &&
          can_pool(type, type) && type == operands.type_of(operands.input()) && rank == operands.output().rank &&
          (N == 3 ? rank == 5 : rank == 3 || rank == 4) && operands.output_count() <= 2 &&
          (operands.output_count() < 2 || operands.output(1).rank == 1);
@@ -39,11 +39,11 @@ template <size_t N> window_axis make_axis(const pool_params<N>& record, size_t i
                    .out = static_cast<int64_t>(out.size[i + 2]),
                    .window = static_cast<int64_t>(record.window[i]),
                    .step = static_cast<int64_t>(record.step[i]),
-                   .before = static_cast<int64_t>(record.pads[2 * i])};
-  if (record.pad_mode == pads_given) return axis;
+                   .padding_before = static_cast<int64_t>(record.pads[2 * i])};
+  if (record.pad_mode == explicit_padding) return axis;
   window_axis same_axis = axis;                          // the model may declare more or fewer outputs than "same" has
-  same_axis.out = same_outputs(axis.in, axis.step);
-  axis.before = same_pads(same_axis, window_padding{record.pad_mode}).before;
+  same_axis.out = same_padding_output_size(axis.in, axis.step);
+  axis.padding_before = compute_same_padding(same_axis, window_padding{record.pad_mode}).before;
   return axis;
 }
 
@@ -63,7 +63,7 @@ template <size_t N, pool_reduction reduction> int execute_pool(const OpCall& cal
   window_axis* const axes[] = {&pool.columns, &pool.rows, &pool.depth};
   for (size_t i = 0; i < spatial_rank; ++i) *axes[i] = make_axis(record, spatial_rank - 1 - i, out, in);
   const auto has_single_element = [](const window_axis& axis) {
-    return axis.in * axis.out * axis.window == 1 && axis.before == 0;
+    return axis.in * axis.out * axis.window == 1 && axis.padding_before == 0;
   };
   if (spatial_rank == 2 && has_single_element(pool.columns)) {  // processes a single column as a row, which is faster
     std::swap(pool.rows, pool.columns);

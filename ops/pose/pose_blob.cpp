@@ -36,7 +36,7 @@ bool is_valid_blob(const void* blob) { return blob && reinterpret_cast<uintptr_t
 
 int initialize_blob(const blob_format& format, void* blob, const float* const (&tensors)[pose_tensor_count]) {
   if (!is_valid_blob(blob))
-    return refuse(
+    return report_failure(
         "VELT Pose Init: blob memory is NULL. please allocate buffer of VELTPose_C_allocation_size_bytes and 256B "
         "alignment");
   auto& header = *static_cast<blob_header*>(blob);
@@ -70,13 +70,14 @@ constant_map find_constants(const QEF::IRProgram& program, const QEF::IRFunction
 }  // namespace
 
 int PoseInitFromQEF(void* blob, const QEF::IRProgram* program) {
-  if (program->GetFunctions().size() != 1) return refuse("QEF program has more than one function\n");
+  if (program->GetFunctions().size() != 1) return report_failure("QEF program has more than one function\n");
   const constant_map constants = find_constants(*program, *program->GetFunctions().begin()->second);
   const QEF::IRTensorValue* values[pose_tensor_count];
   for (size_t i = 0; i < pose_tensor_count; ++i) {
     const auto constant = constants.find(pose_tensors[i].name);
     if (constant == constants.end())
-      return refuse("velt::PoseInitFromQEF(): QEF file does not contain expected tensor '%s'", pose_tensors[i].name);
+      return report_failure("velt::PoseInitFromQEF(): QEF file does not contain expected tensor '%s'",
+                            pose_tensors[i].name);
     values[i] = constant->second;
   }
 
@@ -84,12 +85,12 @@ int PoseInitFromQEF(void* blob, const QEF::IRProgram* program) {
   const int64_t width = dimensions.empty() ? 0 : dimensions.back();
   const auto format =
       std::ranges::find(formats, width, [](const blob_format& format) { return int64_t(format.sizes.hidden); });
-  if (format == std::end(formats)) return refuse("unexpected tensor sizes\n");
+  if (format == std::end(formats)) return report_failure("unexpected tensor sizes\n");
   const float* data[pose_tensor_count];
   for (size_t i = 0; i < pose_tensor_count; ++i) {
     const auto floats = values[i]->TryGetDataView<float>();
     const size_t count = format->sizes[pose_tensors[i].outputs] * format->sizes[pose_tensors[i].inputs];
-    if (!floats || floats->size() < count) return refuse("unexpected tensor sizes\n");
+    if (!floats || floats->size() < count) return report_failure("unexpected tensor sizes\n");
     data[i] = floats->data();
   }
   return initialize_blob(*format, blob, data);
@@ -127,7 +128,7 @@ int VELTPose384InitFromPointers(void* blob, const float* encoder_0_bias, const f
 int VELTPoseExecute(float* h_out, float* c_out, float* y_out, const float* h_in, const float* c_in, const float* x_in,
                     void* blob) {
   const default_fp_environment arithmetic;
-  if (!is_valid_blob(blob)) return refuse("VELT Pose Execute: blob memory is NULL");
+  if (!is_valid_blob(blob)) return report_failure("VELT Pose Execute: blob memory is NULL");
   auto* const floats = static_cast<float*>(blob);
   for (const blob_format& format : formats)
     if (static_cast<const blob_header*>(blob)->tag == format.tag)

@@ -78,7 +78,7 @@ void pose_layout::pack_tensors(const float* const (&tensors)[pose_tensor_count],
 }
 
 int run_pose(const pose_layout& layout, const float* tensors, const pose_step& step) {
-  return pose_network(layout, tensors, step).compute_step() ? 0 : refuse("VELT Pose Execute: failed to run layer");
+  return pose_network(layout, tensors, step).compute_step() ? 0 : report_failure("VELT Pose Execute: failed to run layer");
 }
 
 }  // namespace velt

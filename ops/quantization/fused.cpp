@@ -91,7 +91,7 @@ std::optional<quantized_rows> read_quantized_rows(const compressed_weights& weig
   const bool has_integer_zeros = !source.zero.data || is_byte(source.zero.data_type);
   // Callers may pass unaligned memory.
   const bool is_aligned = reinterpret_cast<uintptr_t>(buffer) % alignof(float) == 0;
-  if (!is_aligned || block_length < 8 || inner % block_length != 0 || !same_sizes(source.codes, source.out) ||
+  if (!is_aligned || block_length < 8 || inner % block_length != 0 || !have_same_sizes(source.codes, source.out) ||
       (is_fp16_or_bf16(type) && (source.scale.data_type != type || !has_integer_zeros)))
     return {};
   const size_t blocks_per_row = inner / block_length;
@@ -122,13 +122,13 @@ bool multiply_in_chunks(const compressed_weights& compressed, size_t threads, si
   // Plan about eight chunks for each thread, so that all threads finish at about the same time.
   const size_t columns = weights.size[0], row_bytes = weights.size[1] * element_bytes(weights.data_type),
                column_unit = std::lcm(column_group, compressed.rows_per_block),
-               target_columns = columns / (8 * thread_count_for(threads)),
+               target_columns = columns / (8 * resolve_thread_count(threads)),
                chunk_columns =
                    std::max(std::clamp(target_columns, min_chunk_bytes / row_bytes, max_chunk_bytes / row_bytes) /
                                 column_unit,
                             size_t{1}) *
                    column_unit;
-  threads = std::min(thread_count_for(threads), columns / chunk_columns);
+  threads = std::min(resolve_thread_count(threads), columns / chunk_columns);
   if (threads == 0) return false;
   std::atomic<bool> has_succeeded = true;
   parallel_apply((columns - 1) / chunk_columns + 1, threads, [&](size_t i, size_t thread) {
@@ -227,7 +227,7 @@ bool run_fused_gather(const compressed_weights& weights, const OpCall& gather) {
   rows.destinations.reserve(element_count(operands.indices));
   if (for_each_index(*operands.access, operands.indices, operands.rule, rows) != 0) return false;
   const auto& record = op_params<velt_graph_gather_params>(gather);
-  const size_t threads = available_threads(thread_count_for(record.single_thread)),
+  const size_t threads = available_threads(resolve_thread_count(record.single_thread)),
                task_count = threads == 1 || element_count(operands.gathered) < min_parallel_elements
                                 ? 1
                                 : std::min(rows.destinations.size(), 4 * threads);

@@ -118,7 +118,7 @@ int quantize::validate() {
 
 const char* quantize::find_block_error() const {
   // The following limits only apply to other devices. Kernels of this library support blocks of any shape.
-  if (get_target_hardware(target_of(*this)).host) return nullptr;
+  if (get_target_hardware(target_of(*this)).is_host) return nullptr;
   const Tensor& in = *input("input");
   using enum quantization_scheme;
   if ((scheme == symmetric_full || scheme == asymmetric_scale_outside) && block_sizes.size() == in.rank())

@@ -80,10 +80,10 @@ int fill_categorical(random_stream& stream, const view& out, const view& probabi
                      const filter_parameters& parameters) {
   const VELTDataType type = out.data_type;
   if (!is_floating(type) || probabilities.data_type != type)
-    return refuse_with_errno("VELT Random Fill Categorical Float: Unsupported data type");
+    return report_failure_with_errno("VELT Random Fill Categorical Float: Unsupported data type");
   const size_t samples = out.size[0], count = probabilities.size[0];
   const size_t block_count = categorical_sampler::count_blocks(count);
-  const call_memory memory(parameters, block_count + count / 2 + 1, sizeof(double));
+  const call_scratch memory(parameters, block_count + count / 2 + 1, sizeof(double));
   if (!memory.data) return -1;
   auto* const block_sums = static_cast<double*>(memory.data);
   auto* const weights = reinterpret_cast<float*>(block_sums + block_count);
@@ -113,7 +113,7 @@ int random_fill_categorical(random_generator& generator, const VELTNDArrayDescri
   view out_view, probability_view;
   if (out.layout != probabilities.layout || !load_view(out, out_view) || !load_view(probabilities, probability_view) ||
       !have_matching_rows(out_view, probability_view) || !out_view.data || !probability_view.data)
-    return refuse_with_errno("VELT Random Fill Categorical Float: Invalid descriptor");
+    return report_failure_with_errno("VELT Random Fill Categorical Float: Invalid descriptor");
   const std::lock_guard guard(generator.lock);
   return fill_categorical(generator.stream, out_view, probability_view, are_logits, generator.parameters);
 }

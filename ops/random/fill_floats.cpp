@@ -107,9 +107,9 @@ float_filler make_float_filler(const float_distribution& distribution, VELTDataT
 }  // namespace
 
 int fill_floats(random_stream& stream, const view& out, size_t threads, const float_distribution& distribution) {
-  if (!is_floating(out.data_type)) return refuse_with_errno("VELT Random Fill Float: Unsupported data type");
+  if (!is_floating(out.data_type)) return report_failure_with_errno("VELT Random Fill Float: Unsupported data type");
   if (distribution.kind == random_distribution::categorical || distribution.kind > random_distribution::bernoulli)
-    return refuse_with_errno("VELT Random Fill Float: Distribution type not supported\n");
+    return report_failure_with_errno("VELT Random Fill Float: Distribution type not supported\n");
   if (!check_distribution(distribution, out.data_type)) return -1;
   fill_rows(stream, out, threads, make_float_filler(distribution, out.data_type));
   return 0;
@@ -119,9 +119,9 @@ int random_fill_float(random_generator& generator, const VELTNDArrayDescriptor& 
                       const float_distribution& distribution) {
   view tensor;
   if (ndarray_to_canonical(out, tensor) != 0 || !tensor.data)
-    return refuse_with_errno("VELT Random Fill Uniform Float: Invalid descriptor");
+    return report_failure_with_errno("VELT Random Fill Uniform Float: Invalid descriptor");
   const std::lock_guard guard(generator.lock);
-  return fill_floats(generator.stream, tensor, thread_count_of(generator.parameters), distribution);
+  return fill_floats(generator.stream, tensor, layer_thread_count(generator.parameters), distribution);
 }
 
 }  // namespace velt

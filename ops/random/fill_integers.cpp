@@ -62,11 +62,11 @@ bool check_range(VELTDataType type, int64_t& low, int64_t& high) {
 int random_fill_uniform_int(random_generator& generator, const VELTNDArrayDescriptor& out, int64_t low, int64_t high) {
   view tensor;
   if (ndarray_to_canonical(out, tensor) != 0 || !tensor.data)
-    return refuse_with_errno("VELT Random Fill Uniform Integer: Invalid descriptor");
+    return report_failure_with_errno("VELT Random Fill Uniform Integer: Invalid descriptor");
   if (!check_range(tensor.data_type, low, high)) return -1;
   const std::lock_guard guard(generator.lock);
   const uint64_t first = static_cast<uint64_t>(low), count = static_cast<uint64_t>(high) - first;
-  fill_rows(generator.stream, tensor, thread_count_of(generator.parameters),
+  fill_rows(generator.stream, tensor, layer_thread_count(generator.parameters),
             integer_filler{first, count, element_bytes(tensor.data_type), !std::has_single_bit(count)});
   return 0;
 }

@@ -28,7 +28,7 @@ template <class Filler> void fill_rows(random_stream& stream, const view& out, s
   const loop_nest<1> nest = make_row_nest(out);
   const size_t rows = nest.run_count(), length = nest.run_length;
   if (rows == 0) return;
-  work_split split = undivided(rows, length);
+  work_split split = make_single_chunk(rows, length);
   if (!filler.must_run_in_order && threads != 1 && rows * length > default_chunk_size)
     split = {true, rows, std::max<size_t>(1, default_chunk_size / length), std::min(length, default_chunk_size)};
   random_stream final_stream = stream;

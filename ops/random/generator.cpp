@@ -9,15 +9,15 @@ namespace velt {
 random_generator* create_random_generator(VELTRandomGeneratorMethod method, uint64_t seed,
                                           const filter_parameters* parameters) {
   if (method != VELTRandomGeneratorMethodKeystream && method != VELTRandomGeneratorMethodPCG32)
-    return refuse_with_errno<nullptr>("VELT Random Generator Create: Unsupported method %u.", method);
+    return report_failure_with_errno<nullptr>("VELT Random Generator Create: Unsupported method %u.", method);
   void* const memory = filter_alloc(parameters, sizeof(random_generator));
-  if (!memory) return refuse_with_errno<nullptr>("VELT Random Generator Create: Failed to allocate memory");
+  if (!memory) return report_failure_with_errno<nullptr>("VELT Random Generator Create: Failed to allocate memory");
   return new (memory) random_generator{random_stream(method, seed), copy_filter_parameters(parameters), {}};
 }
 
 void destroy_random_generator(random_generator* generator) {
   if (!generator) return;
-  const kept_filter_parameters parameters = generator->parameters;
+  const stored_filter_parameters parameters = generator->parameters;
   generator->~random_generator();
   filter_free(&parameters, generator);
 }

@@ -13,7 +13,7 @@ namespace velt {
 
 struct random_generator {
   random_stream stream;
-  kept_filter_parameters parameters;
+  stored_filter_parameters parameters;
   std::mutex lock;                             // locked while a call uses the stream
 };
 

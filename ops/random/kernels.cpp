@@ -48,7 +48,7 @@ int execute_random_op(const OpCall& call) {
       (i == 0 ? distribution.first : distribution.second) = *value;
     }
   }
-  return fill_floats(stream, out, record.single_thread ? 1 : thread_count_for(0), distribution);
+  return fill_floats(stream, out, record.single_thread ? 1 : resolve_thread_count(0), distribution);
 }
 
 // Infers the shape of the output. It is the shape of the input "shaped_like", or consists of the sizes in the input

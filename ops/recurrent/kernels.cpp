@@ -68,8 +68,8 @@ static bool verify(const gru_fused_params& record, const Operands& operands) {
   for (size_t i = 0; i < operands.output_count() + operands.input_count(); ++i) {
     const IR::SerializedTensor& tensor = operands[i];
     const view shape = make_tensor_shape_view(operands.graph, tensor);
-    if (!operands.is_static(tensor) || shape.rank != 2 || shape.data_type != record.type || !same_sizes(shape, last) ||
-        (shape.size[1] > 1 && shape.stride[1] != 1))
+    if (!operands.is_static(tensor) || shape.rank != 2 || shape.data_type != record.type ||
+        !have_same_sizes(shape, last) || (shape.size[1] > 1 && shape.stride[1] != 1))
       return false;
   }
   return true;

@@ -242,7 +242,7 @@ bool read_operands(const OpCall& call, const rnn_params& params, const gru_param
   const size_t directions = params.direction == 2 ? 2 : 1, all_units = t.initial_h.size[1];
   if (!reader.has_supported_type() || all_units % directions) return false;
   const layer_sizes sizes =
-      operands.sizes = {.threads = params.single_thread ? 1 : available_threads(thread_count_for(0)),
+      operands.sizes = {.threads = params.single_thread ? 1 : available_threads(resolve_thread_count(0)),
                         .steps = t.input.size[0],
                         .batch = t.input.size[1],
                         .inputs = t.input.size[2],

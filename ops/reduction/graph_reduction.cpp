@@ -34,7 +34,7 @@ std::optional<planned_reduction> plan_graph_reduction(const graph_reduction& red
                                                       const view& input) {
   const std::optional<view> output_view = restore_reduced_axes(reduction, output, input);
   if (!output_view) return std::nullopt;
-  planned_reduction result{{reduction.function, reduction.epsilon, reduction_order::graph, fastest::last,
+  planned_reduction result{{reduction.function, reduction.epsilon, reduction_order::graph, innermost_axis::last,
                             reduction.axes, input, *output_view, {}, reduction.threads}, {}};
   if (find_reduction_kernel(reduction.function, input.data_type) == KERNEL_REDUCE) {
     // Functions of this kernel id add elements in the same order as classic layers.

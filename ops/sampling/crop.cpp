@@ -121,7 +121,7 @@ int for_each_crop(const crop_resize_parameters& crop, const std::vector<crop_box
     const crop_box& box = boxes[k];
     if (!grid.rows.find_taps(crop.sampling_mode, box.y_start, box.y_end, in.size[2], in.stride[2], out.data_type) ||
         !grid.columns.find_taps(crop.sampling_mode, box.x_start, box.x_end, in.size[3], in.stride[3], out.data_type))
-      return refuse_with_errno("VELT Crop Resize: sampling mode not supported");
+      return report_failure_with_errno("VELT Crop Resize: sampling mode not supported");
     for (size_t i = 0; i < images_per_box; ++i) {
       const uint64_t batch_item = has_batch_items ? box.batch_item : i;
       if (batch_item >= in.size[0]) continue;

@@ -99,7 +99,7 @@ int execute_resize_op(const OpCall& call, view out, view in) {
   loop_nest<2> planes;
   for (size_t k = row_axis; k-- > 0;) planes.add(in.size[k], {out.stride[k], in.stride[k]});
   const size_t height = out.size[row_axis];
-  work_split split = undivided(planes.run_count() * height, 1);
+  work_split split = make_single_chunk(planes.run_count() * height, 1);
   split.parallel = !record.single_thread && split.rows * out.size[column_axis] >= min_parallel_elements;
   if (split.parallel) split.rows_per_chunk = (split.rows - 1) / 16 + 1;
   for_each_chunk(split, 1, 0, [&](range row_range, size_t, size_t) {

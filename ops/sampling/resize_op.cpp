@@ -24,7 +24,7 @@ constexpr const char* mode_names[] = {"UPSAMPLE_NEAREST_NEIGHBOR", "UPSAMPLE_BIL
 
 bool has_floating_type(const Tensor& tensor) { return is_floating(tensor.data_type); }
 
-bool targets_host(const Operation& op) { return get_target_hardware(target_of(op)).host; }
+bool targets_host(const Operation& op) { return get_target_hardware(target_of(op)).is_host; }
 
 // Scratch sizes in bytes for targets other than the host: for the positions of one image's pixels, and for a padded
 // copy of all images.

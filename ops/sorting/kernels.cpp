@@ -56,7 +56,8 @@ int execute_topk_op(const OpCall& call, const view& values, const view& input) {
   const view indices = has_indices ? make_tensor_view(call.context, call.output(1)) : view{};
   view expected = input;
   expected.size[record.axis] = static_cast<size_t>(record.k);
-  if (!same_sizes(values, expected) || (has_indices && !(indices.data && same_sizes(indices, expected)))) return -1;
+  if (!have_same_sizes(values, expected) || (has_indices && !(indices.data && have_same_sizes(indices, expected))))
+    return -1;
   if (!can_search_top_k(input.size[record.axis], indices.data_type))
     return call.fail(unsupported, index_type_too_small);
   const bool single_thread = keeps_to_one_thread<velt_graph_topk_params>(call);
@@ -66,7 +67,7 @@ int execute_topk_op(const OpCall& call, const view& values, const view& input) {
 int execute_argsort_op(const OpCall& call, const view& out, const view& in) {
   const auto& record = op_params<velt_graph_argsort_params>(call);
   const auto axis = static_cast<size_t>(record.axis);
-  if (!same_sizes(in, out)) return -1;
+  if (!have_same_sizes(in, out)) return -1;
   const size_t n = in.size[axis];
   if (!can_hold_indices(out.data_type, n)) return call.fail(unsupported, index_type_too_small);
   nest_plan<2> row_plan;

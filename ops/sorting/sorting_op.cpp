@@ -61,7 +61,7 @@ int argsort::validate() {
   if (!can_sort_indices(in->data_type))
     return reject(*this, unsupported, "argsort only supports fp16, fp32, bf16, int8, int16, and int32 operands");
   if (out->data_type != VELTDataTypeInt32) return reject(*this, unsupported, "argsort output type has to be int32");
-  if (const int status = infer_and_check_shape(*this, *out, QEF::shape_rules::same_along_axis, shape_of(*in), axis))
+  if (const int status = infer_and_check_shape(*this, *out, QEF::shape_rules::same_shape_with_axis, shape_of(*in), axis))
     return status;
   return can_hold_indices(out->data_type, in->shape[axis < 0 ? in->rank() - 1 : axis])
              ? 0
@@ -80,7 +80,7 @@ std::string non_maximum_suppression::to_string() const {
   return "{ " + output("output_boxes")->name() + "," + output("output_scores")->name() + "," +
          output("output_indices")->name() + (selected ? ", n_selected=" + selected->name() : "") +
          " } = non_maximum_suppression(boxes =" + input("boxes")->name() + ", scores=" + input("scores")->name() +
-         ", iou_threshold=" + decimal(iou_threshold) + ", max_boxes=" + std::to_string(max_boxes) +
+         ", iou_threshold=" + format_decimal(iou_threshold) + ", max_boxes=" + std::to_string(max_boxes) +
          ", per_class_suppression=" + std::to_string(per_class_suppression) + ")";
 }
 

@@ -61,13 +61,13 @@ void describe_encoded_weights(const VELTNDArrayDescriptor& w, VELTNDArrayDescrip
 int encode_nonzero_weights(const conv_layer_parameters& layer, const VELTNDArrayDescriptor& dense,
                            const sparsify_request& request) {
   weight_lists lists;
-  if (!list_nonzero_weights(dense, lists)) return request.is_trial ? -1 : refuse(too_dense_message);
+  if (!list_nonzero_weights(dense, lists)) return request.is_trial ? -1 : report_failure(too_dense_message);
   request.out->stride[1] = lists.weights.size();
   sparse_convolution_traits traits = sparse_convolution_traits_of(layer);
   // size of the dense weights without padding
   traits.dense_bytes = *count_weights(layer.w_desc) * element_bytes(layer.w_desc.data_type);
   if (layer.o_desc.size[2] != traits.outputs) return -1;
-  const bool fp16_sums = request.parameters && keeps_narrow_sums(*request.parameters),
+  const bool fp16_sums = request.parameters && accumulates_in_16_bits(*request.parameters),
              has_dynamic_size = request.options && *static_cast<const uint8_t*>(request.options) & 1;
   return encode_convolution(traits, lists, fp16_sums, has_dynamic_size, request) ? 0 : -1;
 }
@@ -108,30 +108,30 @@ sparse_convolution_traits sparse_convolution_traits_of(const conv_layer_paramete
 }
 
 int convolution_sparsify(const conv_layer_parameters* layer, const sparsify_request& request) {
-  if (!request.out) return refuse("VELT Convolution Sparsify: out descriptor can't be NULL");
-  if (!layer || !layer->w_desc.data) return refuse("VELT Convolution Sparsify: layer has no weights");
+  if (!request.out) return report_failure("VELT Convolution Sparsify: out descriptor can't be NULL");
+  if (!layer || !layer->w_desc.data) return report_failure("VELT Convolution Sparsify: layer has no weights");
   describe_encoded_weights(layer->w_desc, *request.out);
   if (!is_fp32_or_fp16(layer->w_desc) || !count_weights(layer->w_desc)) return -1;
   try {
     return encode_nonzero_weights(*layer, layer->w_desc, request);
   } catch (const std::bad_alloc&) {
-    return refuse(no_memory_message);
+    return report_failure(no_memory_message);
   }
 }
 
 int convolution_sparsify_sparse_coo(const conv_layer_parameters* layer, const VELTNDArrayDescriptor* indices,
                                     const VELTNDArrayDescriptor* values, const sparsify_request& request) {
-  if (!request.out) return refuse("VELT Convolution Sparsify: out descriptor can't be NULL");
+  if (!request.out) return report_failure("VELT Convolution Sparsify: out descriptor can't be NULL");
   const auto is_readable = [](const VELTNDArrayDescriptor* d) { return d && d->data && has_element_access(*d); };
   if (!layer || !is_readable(indices) || !is_readable(values))
-    return refuse("VELT Convolution Sparsify: layer has no weights");
+    return report_failure("VELT Convolution Sparsify: layer has no weights");
   describe_encoded_weights(layer->w_desc, *request.out);
   const auto count = count_weights(layer->w_desc);
-  if (values->size[0] == 0) return refuse("VELT Convolution Sparse: Number of nonzeros is 0");
+  if (values->size[0] == 0) return report_failure("VELT Convolution Sparse: Number of nonzeros is 0");
   if (!count || !is_fp32_or_fp16(layer->w_desc)) return -1;
-  if (values->size[0] > *count / 2) return refuse(too_dense_message);
+  if (values->size[0] > *count / 2) return report_failure(too_dense_message);
   if (indices->stride[0] == 1 && get_global_config().parameter_dumps)
-    refuse("VELT Fully Convolution Sparse COO: probably wrong stride size %zu", indices->stride[0]);
+    report_failure("VELT Fully Convolution Sparse COO: probably wrong stride size %zu", indices->stride[0]);
   try {
     std::vector<float> memory(*count);                       // large enough for fp32 and fp16 weights
     VELTNDArrayDescriptor dense = layer->w_desc;
@@ -142,7 +142,7 @@ int convolution_sparsify_sparse_coo(const conv_layer_parameters* layer, const VE
     dense.data_bias = 0;
     return scatter_values(*indices, *values, dense) ? encode_nonzero_weights(*layer, dense, request) : -1;
   } catch (const std::bad_alloc&) {
-    return refuse(no_memory_message);
+    return report_failure(no_memory_message);
   }
 }
 

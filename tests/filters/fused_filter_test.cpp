@@ -47,7 +47,7 @@ int apply_tripling(const tripling_layer& layer, const filter_call& call) {
   return 0;
 }
 
-const following_layer tripling_functions = {
+const second_layer_type tripling_functions = {
     .dump_title = "VELT => NORM ",
     .input = [](const void* d) -> const VELTNDArrayDescriptor& { return as_layer(d).in; },
     .output = [](const void* d) -> const VELTNDArrayDescriptor& { return as_layer(d).out; },

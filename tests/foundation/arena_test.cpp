@@ -54,7 +54,7 @@ TEST(BlockMemory, ObjectsKeepTheirBytesWhileOthersComeAndGo) {
 
 TEST(BlockMemory, TheLastObjectGrowsWhereItLies) {
   auto* first = static_cast<unsigned char*>(arena_allocate(40));
-  const bool grows = arena_resize(first, 40, 300);             // the address sanitizer separates all objects
+  const bool grows = arena_resize_in_place(first, 40, 300);    // the address sanitizer separates all objects
   if (grows) std::memset(first, 7, 300);
   auto* second = static_cast<unsigned char*>(arena_allocate(40));
   std::memset(second, 9, 40);
@@ -62,8 +62,8 @@ TEST(BlockMemory, TheLastObjectGrowsWhereItLies) {
     EXPECT_GE(second, first + 300);
     EXPECT_EQ(first[299], 7);
   }
-  EXPECT_FALSE(arena_resize(first, grows ? 300 : 40, 500));
-  EXPECT_FALSE(arena_resize(second, 40, size_t{1} << 22));
+  EXPECT_FALSE(arena_resize_in_place(first, grows ? 300 : 40, 500));
+  EXPECT_FALSE(arena_resize_in_place(second, 40, size_t{1} << 22));
   arena_release(first, grows ? 300 : 40);
   arena_release(second, 40);
 }

@@ -9,13 +9,13 @@ namespace velt {
 namespace {
 
 // Returns a padded tensor, so that only some adjacent dimensions can be merged.
-view make_strided_view(fastest order) {
+view make_strided_view(innermost_axis order) {
   view v;
   v.rank = 4;
   const size_t sizes[] = {2, 3, 4, 5};
   const ptrdiff_t strides[] = {90, 30, 7, 1};
   for (size_t k = 0; k < 4; ++k) {
-    const size_t axis = order == fastest::last ? k : 3 - k;
+    const size_t axis = order == innermost_axis::last ? k : 3 - k;
     v.size[axis] = sizes[k];
     v.stride[axis] = strides[k];
   }
@@ -58,23 +58,23 @@ TEST(AxisPlan, EverySubsetOfAxesFormsItsGroupsInOrder) {
           }
     uint32_t reversed_axes = 0;
     for (size_t k = 0; k < 4; ++k) reversed_axes |= (member_axes >> k & 1) << (3 - k);
-    for (const fastest order : {fastest::last, fastest::first}) {
+    for (const innermost_axis order : {innermost_axis::last, innermost_axis::first}) {
       axis_plan<1> plan =
-          plan_axes<1>({make_strided_view(order)}, order == fastest::last ? member_axes : reversed_axes, order);
+          plan_axes<1>({make_strided_view(order)}, order == innermost_axis::last ? member_axes : reversed_axes, order);
       EXPECT_EQ(list_group_offsets(plan), expected) << member_axes;
-      plan.take_rows();
-      plan.take_columns();
+      plan.make_member_runs();
+      plan.make_group_runs();
       EXPECT_EQ(list_group_offsets(plan), expected) << member_axes;
     }
   }
 }
 
 TEST(AxisPlan, EmptyDimensions) {
-  view v = make_strided_view(fastest::last);
+  view v = make_strided_view(innermost_axis::last);
   v.size[1] = 0;
-  EXPECT_EQ(plan_axes<1>({v}, 2, fastest::last).members.run_count(), 0u);
-  EXPECT_EQ(plan_axes<1>({v}, 2, fastest::last).groups.run_count(), 40u);
-  EXPECT_EQ(plan_axes<1>({v}, 1, fastest::last).groups.run_count(), 0u);
+  EXPECT_EQ(plan_axes<1>({v}, 2, innermost_axis::last).members.run_count(), 0u);
+  EXPECT_EQ(plan_axes<1>({v}, 2, innermost_axis::last).groups.run_count(), 40u);
+  EXPECT_EQ(plan_axes<1>({v}, 1, innermost_axis::last).groups.run_count(), 0u);
 }
 
 }  // namespace

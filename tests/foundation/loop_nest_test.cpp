@@ -32,9 +32,9 @@ TEST(LoopNest, EveryFormVisitsTheSameElements) {
   EXPECT_EQ(expected[0 * 12 + 2 * 4 + 3], 3 * 6 + 2 * 2 + 0);
   std::swap(nest.size[0], nest.size[2]);
   for (auto& s : nest.stride) std::swap(s[0], s[2]);
-  sort_by_output(nest);
+  sort_by_output_stride(nest);
   EXPECT_EQ(nest, make_transposed_nest());
-  merge(nest);
+  merge_dimensions(nest);
   split_off_run(nest);
   EXPECT_EQ(copy_elements(nest), expected);
 }
@@ -44,8 +44,8 @@ TEST(LoopNest, PackedOperandsBecomeOneRun) {
   nest.add(4, {1, 1});
   nest.add(1, {4, 9});
   nest.add(3, {4, 4});
-  drop_units(nest);
-  merge(nest);
+  remove_unit_dimensions(nest);
+  merge_dimensions(nest);
   EXPECT_FALSE(split_off_run(nest)[1]);
   EXPECT_EQ(nest.run_length, 12u);
   EXPECT_EQ(nest.rank, 0u);
@@ -63,20 +63,20 @@ TEST(LoopNest, SizeZeroVisitsNothing) {
 
 TEST(WorkSplit, StoredValues) {
   EXPECT_EQ(split_elementwise(1, 100000, true, false), (work_split{true, 1, 1, 50000}));
-  EXPECT_EQ(split_elementwise(1, 100000, false, false), undivided(1, 100000));
+  EXPECT_EQ(split_elementwise(1, 100000, false, false), make_single_chunk(1, 100000));
   EXPECT_EQ(split_elementwise(3, 500000, false, false), (work_split{true, 3, 2, 500000}));
-  EXPECT_EQ(refined(split_elementwise(1, 100000, true, false), 100000), (work_split{true, 1, 1, 6256}));
-  EXPECT_EQ(refined(split_elementwise(300, 5000, false, false), 5000), (work_split{true, 300, 18, 5000}));
-  EXPECT_EQ(refined(undivided(1, 100000), 100000), (work_split{true, 1, 1, 6256}));
-  EXPECT_EQ(refined(undivided(1, 0x7fff), 0x7fff), undivided(1, 0x7fff));
+  EXPECT_EQ(refine_split(split_elementwise(1, 100000, true, false), 100000), (work_split{true, 1, 1, 6256}));
+  EXPECT_EQ(refine_split(split_elementwise(300, 5000, false, false), 5000), (work_split{true, 300, 18, 5000}));
+  EXPECT_EQ(refine_split(make_single_chunk(1, 100000), 100000), (work_split{true, 1, 1, 6256}));
+  EXPECT_EQ(refine_split(make_single_chunk(1, 0x7fff), 0x7fff), make_single_chunk(1, 0x7fff));
   const work_split single_thread_split = split_elementwise(1, 1 << 22, false, true);
-  EXPECT_EQ(refined(single_thread_split, 1 << 22), single_thread_split);
+  EXPECT_EQ(refine_split(single_thread_split, 1 << 22), single_thread_split);
   EXPECT_EQ(split_groups(100, 1, 5000, false), (work_split{true, 100, 7, 1}));
   EXPECT_EQ(split_groups(1, 1000, 5000, false), (work_split{true, 1, 1, 336}));
-  EXPECT_EQ(split_groups(1, 1, 1 << 20, false), undivided(1, 1));
-  EXPECT_EQ(split_runs(1000, 100, false), (work_split{true, 1000, 164, 100}));
-  EXPECT_EQ(split_runs(1, 0xA0000, false).columns_per_chunk, (0xA0000u + 2) / 3);
-  EXPECT_EQ(split_runs(200, 257, false), undivided(200, 257));
+  EXPECT_EQ(split_groups(1, 1, 1 << 20, false), make_single_chunk(1, 1));
+  EXPECT_EQ(split_copy(1000, 100, false), (work_split{true, 1000, 164, 100}));
+  EXPECT_EQ(split_copy(1, 0xA0000, false).columns_per_chunk, (0xA0000u + 2) / 3);
+  EXPECT_EQ(split_copy(200, 257, false), make_single_chunk(200, 257));
 }
 
 TEST(WorkSplit, PiecesCoverEveryElementOnce) {

@@ -21,7 +21,7 @@ TEST(Window, ClipsToTheInput) {
                 expected_padding_after = std::max(expected_padding_after, position - in + 1);
                 if (position >= 0 && position < in) expected = {k, expected.count + 1, position};
               }
-              const window_axis::taps taps = taps_inside(axis, o);
+              const window_axis::taps taps = taps_in_input(axis, o);
               ASSERT_EQ(taps.count, expected.count);
               if (taps.count == 0) continue;
               ASSERT_EQ(taps.first, expected.first);

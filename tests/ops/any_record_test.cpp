@@ -115,14 +115,14 @@ class RandomCall {
     const size_t rank = random_.below(6) ? 1 + sizes_[0] % 3 : 1 + random_.below(4);
     for (size_t i = 0; i < rank; ++i) tensor->sizes.push_back(random_.below(6) ? sizes_[i] : pick(common_sizes));
     if (random_.below(3) == 0)
-      for (size_t i = 0; i < rank; ++i) tensor->strides.edit().push_back(pick(strides));
+      for (size_t i = 0; i < rank; ++i) tensor->strides.get_or_create().push_back(pick(strides));
     return tensor;
   }
 
   void make_sizes_dynamic(IR::gen::Tensor& tensor) {
     for (int64_t& size : tensor.sizes)
       if (random_.below(3)) size = -1;
-    for (int64_t& stride : tensor.strides.edit())
+    for (int64_t& stride : tensor.strides.get_or_create())
       if (random_.below(2)) stride = -1;
   }
 

@@ -14,15 +14,15 @@ namespace {
 
 TEST(Mapping, AForkedChildDoesNotWaitForItsParentsThreads) {
   const int file = open("README.md", O_RDONLY);
-  EXPECT_FALSE(is_mapped(file));
+  EXPECT_FALSE(is_file_mapped(file));
   std::atomic<bool> stop = false;
-  std::thread busy([&] { while (!stop) is_mapped(file); });
+  std::thread busy([&] { while (!stop) is_file_mapped(file); });
   int failures = 0;
   for (int i = 0; i < 50 && failures == 0; ++i) {
     const pid_t child = fork();
     if (child == 0) {
       alarm(60);                                       // a child that hangs is killed and counts as a failure
-      _exit(is_mapped(file));
+      _exit(is_file_mapped(file));
     }
     int status = -1;
     waitpid(child, &status, 0);

@@ -98,9 +98,9 @@ TEST(Parallel, LoopsWithoutHelpStayOnTheirThread) {
   const size_t usual_thread_count = available_threads(8);
   {
     const platform::helper_delay long_delay(1h);
-    EXPECT_FALSE(long_delay.was_wanted());
+    EXPECT_FALSE(long_delay.has_requested_helpers());
     parallel_apply(1000, [&](size_t) { EXPECT_EQ(std::this_thread::get_id(), caller); });
-    EXPECT_TRUE(long_delay.was_wanted());
+    EXPECT_TRUE(long_delay.has_requested_helpers());
     EXPECT_EQ(available_threads(8), 1u);
   }
   const platform::helper_delay no_delay(1us);

@@ -156,9 +156,9 @@ TEST(Objects, UncheckedForTests) {
 
 TEST(SliceRules, TakeTheElementsThatTheBoundsName) {
   using slice_rules::bound;
-  using slice_rules::elements;
+  using slice_rules::selected_elements;
   const bound masked;
-  const struct { int64_t size; bound begin, end; int64_t step; elements expected;
+  const struct { int64_t size; bound begin, end; int64_t step; selected_elements expected;
   } cases[] = {
       {5, 1, 4, 1, {1, 3, 1, false}},           {5, -10, 99, 2, {0, 3, 2, false}},
       {5, 3, 3, 2, {3, 0, 2, false}},           {5, 4, 1, 1, {4, 0, 1, false}},
@@ -167,16 +167,16 @@ TEST(SliceRules, TakeTheElementsThatTheBoundsName) {
       {0, masked, masked, 3, {0, 0, 3, false}}, {5, -1, masked, INT64_MIN, {4, 1, 1, false}},
   };
   for (const auto& [size, begin, end, step, expected] : cases)
-    EXPECT_EQ(slice_rules::by_index(size, begin, end, step), expected);
-  EXPECT_FALSE(slice_rules::by_index(5, 0, 5, 0));
-  EXPECT_EQ(slice_rules::by_size(5, -2, -1), (elements{3, 2, 1, false}));
-  EXPECT_FALSE(slice_rules::by_size(5, 3, 3));
-  EXPECT_FALSE(slice_rules::by_size(5, -6, 1));
-  EXPECT_FALSE(slice_rules::by_size(5, 6, -1));
-  EXPECT_EQ(slice_rules::by_index_in_range(5, 1, -1, 2), (elements{1, 2, 2, false}));
-  EXPECT_FALSE(slice_rules::by_index_in_range(5, 5, masked));
-  EXPECT_EQ(slice_rules::single_element(5, -1), (elements{4, 1, 1, false}));
-  EXPECT_FALSE(slice_rules::single_element(5, 5));
+    EXPECT_EQ(slice_rules::select_by_index(size, begin, end, step), expected);
+  EXPECT_FALSE(slice_rules::select_by_index(5, 0, 5, 0));
+  EXPECT_EQ(slice_rules::select_by_size(5, -2, -1), (selected_elements{3, 2, 1, false}));
+  EXPECT_FALSE(slice_rules::select_by_size(5, 3, 3));
+  EXPECT_FALSE(slice_rules::select_by_size(5, -6, 1));
+  EXPECT_FALSE(slice_rules::select_by_size(5, 6, -1));
+  EXPECT_EQ(slice_rules::select_in_range(5, 1, -1, 2), (selected_elements{1, 2, 2, false}));
+  EXPECT_FALSE(slice_rules::select_in_range(5, 5, masked));
+  EXPECT_EQ(slice_rules::select_single(5, -1), (selected_elements{4, 1, 1, false}));
+  EXPECT_FALSE(slice_rules::select_single(5, 5));
 }
 
 }  // namespace

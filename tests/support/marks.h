@@ -30,7 +30,7 @@ namespace velt::platform {
 
 const char marks_are_disabled[] = "signposts are disabled";
 
-void mark(mark_kind kind, uint64_t, const char* name, const char* text) {
+void emit_mark(mark_kind kind, uint64_t, const char* name, const char* text) {
   if (test::mark_listener) test::mark_listener({get_layer_log().category, kind, name, text});
 }
 

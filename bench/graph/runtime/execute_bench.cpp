@@ -17,7 +17,7 @@ constexpr int64_t operations = 1000, elements = 64;
 template <size_t N> elementwise_runs<N> plan_one_run() {
   nest_plan<N> plan;
   plan.nest.run_length = elements;
-  plan.split = undivided(1, elements);
+  plan.split = make_single_chunk(1, elements);
   return make_runs_record(plan);
 }
 

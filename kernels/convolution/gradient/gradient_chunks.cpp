@@ -62,7 +62,7 @@ class gradient_splitter {
     for (const weight_subset& subset : subsets_)
       chunk_count += ceil_div(length(vector_channels_of(subset)), size.panels * panel_width) *
                      ceil_div(length(scalar_channels_of(subset)), size.scalar_channels);
-    const size_t threads = thread_count_for(shape_.threads), image_splits = shape_.images / size.images,
+    const size_t threads = resolve_thread_count(shape_.threads), image_splits = shape_.images / size.images,
                  time_units = time_of_chunks(
                      chunk_count * shape_.groups * ceil_div(shape_.taps(), size.taps) * image_splits, threads);
     return static_cast<double>(time_units) * estimate_chunk_time(size) / static_cast<double>(image_splits);
@@ -107,7 +107,7 @@ class gradient_splitter {
   // Whether the gradients of the images can be computed independently and added at the end. This is so for orders that
   // add one image after another.
   bool can_split_images() const {
-    return is_image_major(subsets_.front().order) && shape_.images > 1 && thread_count_for(shape_.threads) > 1 &&
+    return is_image_major(subsets_.front().order) && shape_.images > 1 && resolve_thread_count(shape_.threads) > 1 &&
            shape_.images * shape_.groups * shape_.outputs * shape_.inputs * shape_.taps() <= max_packed_floats;
   }
 

@@ -10,7 +10,7 @@
 namespace velt {
 
 range outputs_with_tap_inside(const window_axis& axis, size_t tap) {
-  const int64_t shift = static_cast<int64_t>(tap) * axis.dilation - axis.before;
+  const int64_t shift = static_cast<int64_t>(tap) * axis.dilation - axis.padding_before;
   const auto outputs_before = [&](int64_t element) {
     return static_cast<size_t>(std::clamp<int64_t>((element - shift + axis.step - 1) / axis.step, 0, axis.out));
   };
@@ -21,8 +21,8 @@ range inputs_in_windows(const window_axis& axis, range outputs) {
   const auto clamp_to_input = [&](int64_t element) {
     return static_cast<size_t>(std::clamp<int64_t>(element, 0, axis.in));
   };
-  const int64_t first = static_cast<int64_t>(outputs.begin) * axis.step - axis.before,
-                last = static_cast<int64_t>(outputs.end) * axis.step - axis.step - axis.before;
+  const int64_t first = static_cast<int64_t>(outputs.begin) * axis.step - axis.padding_before,
+                last = static_cast<int64_t>(outputs.end) * axis.step - axis.step - axis.padding_before;
   return {clamp_to_input(first), std::max(clamp_to_input(first), clamp_to_input(last + window_span(axis)))};
 }
 

@@ -14,7 +14,7 @@ namespace velt {
 // input_index returns the index of the input element under a tap of an output's window. outputs_with_tap_inside returns
 // the outputs for which a tap is inside the input.
 inline size_t input_index(const window_axis& axis, size_t output, size_t tap) {
-  return static_cast<size_t>(static_cast<int64_t>(output) * axis.step - axis.before +
+  return static_cast<size_t>(static_cast<int64_t>(output) * axis.step - axis.padding_before +
                              static_cast<int64_t>(tap) * axis.dilation);
 }
 range outputs_with_tap_inside(const window_axis& axis, size_t tap);

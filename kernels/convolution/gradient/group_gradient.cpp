@@ -299,7 +299,7 @@ void compute_group_gradient(const convolution_shape& shape, const float* images,
   constexpr size_t min_thread_macs = size_t{1} << 17;
   const size_t macs = planes.shape.groups * planes.shape.images * planes.shape.out_plane() *
                       (outputs * columns * height + 4 * (planes.shape.inputs + outputs)),
-               threads = std::min(thread_count_for(planes.shape.threads), ceil_div(macs, min_thread_macs));
+               threads = std::min(resolve_thread_count(planes.shape.threads), ceil_div(macs, min_thread_macs));
   // packing_cost: time for packing an input or output channel, in products of weights
   constexpr size_t packing_cost = 3, max_sums = 128;    // max_sums: weights of a task
   size_t output_splits = outputs, column_splits = columns, min_time = SIZE_MAX;

@@ -86,8 +86,8 @@ size_t copied_input_channels(const convolution_shape& shape) {
 
 bool is_pointwise(const convolution_shape& shape) {
   const window_axis &rows = shape.rows, &columns = shape.columns;
-  return shape.taps() == 1 && rows.step == 1 && columns.step == 1 && rows.before == 0 && columns.before == 0 &&
-         rows.in == rows.out && columns.in == columns.out;
+  return shape.taps() == 1 && rows.step == 1 && columns.step == 1 && rows.padding_before == 0 &&
+         columns.padding_before == 0 && rows.in == rows.out && columns.in == columns.out;
 }
 
 convolution_shape with_flattened_rows(convolution_shape shape, gradient_order order) {

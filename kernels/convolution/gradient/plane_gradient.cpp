@@ -331,11 +331,11 @@ bool is_plane_gradient_fast(const convolution_shape& shape) {
   // - With a single thread, it is also fast for small planes with one kernel, and for short rows with 16 channels.
   // - Without padding, all weights use the same number of pixels, and loading these from planes is faster.
   const size_t pairs = shape.groups * shape.inputs * shape.outputs, pixels = shape.images * shape.out_plane(),
-               threads = thread_count_for(shape.threads);
+               threads = resolve_thread_count(shape.threads);
   const bool is_narrow = shape.images == 1 && shape.columns.out <= 8,
              is_small = threads == 1 && shape.inputs * shape.outputs == 1 && shape.out_plane() <= 256,
              is_wide = threads == 1 && std::max(shape.inputs, shape.outputs) == 16 && shape.columns.out <= 28 &&
-                       shape.columns.before > 0 && shape.columns.step == 1;
+                       shape.columns.padding_before > 0 && shape.columns.step == 1;
   const size_t max_pairs = is_narrow || is_small || is_wide ? 12 : 12 + 8 * threads;
   return shape.groups == 1 && (is_large || is_pointwise(shape)) ? pairs <= std::min(pixels / 40, 100 + 20 * threads)
                                                                 : pairs <= std::min(3 + pixels / 128, max_pairs);
@@ -348,7 +348,7 @@ void compute_plane_gradient(const convolution_shape& shape, const float* images,
   const size_t subset_count = shape.groups * layer.subsets.size(), taps = shape.inputs * shape.taps(),
                subset_floats = taps * layer.block_count() * layer.block_size(),
                macs = shape.groups * shape.outputs * taps * shape.images * shape.out_plane(),
-               threads = std::min(thread_count_for(shape.threads), ceil_div(macs, min_thread_macs)),
+               threads = std::min(resolve_thread_count(shape.threads), ceil_div(macs, min_thread_macs)),
                separate_images = layer.is_large ? shape.images : 1,
                images_at_once = std::clamp<size_t>(max_sums / subset_floats / subset_count, 1, separate_images),
                row_splits = threads > 1 ? interleaved_rows : 1, tap_splits = std::min(taps, threads);

@@ -172,12 +172,13 @@ int compute_weight_gradient(const convolution_shape& shape, const float* images,
     const size_t images_at_once = images_per_sum(shape);
     if (images_at_once == shape.images) return compute_batch_gradient(shape, images, deltas, result), 0;
     std::vector<double> totals(weight_count);
-    precise_sums(result, weight_count, totals.data()).add({0, shape.images}, images_at_once, [&](range image_range) {
-      convolution_shape part = shape;
-      part.images = length(image_range);
-      compute_batch_gradient(part, images + image_range.begin * shape.groups * shape.inputs * shape.in_plane(),
-                             deltas + image_range.begin * shape.groups * shape.outputs * shape.out_plane(), result);
-    });
+    precise_sums(result, weight_count, totals.data())
+        .add_in_parts({0, shape.images}, images_at_once, [&](range image_range) {
+          convolution_shape part = shape;
+          part.images = length(image_range);
+          compute_batch_gradient(part, images + image_range.begin * shape.groups * shape.inputs * shape.in_plane(),
+                                 deltas + image_range.begin * shape.groups * shape.outputs * shape.out_plane(), result);
+        });
     return 0;
   } catch (const std::bad_alloc&) {
     return -1;

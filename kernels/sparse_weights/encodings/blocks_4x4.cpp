@@ -135,7 +135,7 @@ bool encode(const dense_weights& w, const encode_request& request) {
   const uint64_t required_size = align_up<uint64_t>(align_up<uint64_t>(panel_count, 4) + delta_bytes, 16) +
                                  panel_count * 16 * w.inputs + 2 * ((w.inputs + 3) / 4);
   if (request.workspace && required_size > request.workspace_size)
-    return refuse<false>("VELT Fully Connected Sparsify: workspace size is too small");
+    return report_failure<false>("VELT Fully Connected Sparsify: workspace size is too small");
   encoder encoder(w);
   for (size_t output = 0; output < w.outputs; output += lane_count)
     encoder.add({output, std::min(output + lane_count, w.outputs)});

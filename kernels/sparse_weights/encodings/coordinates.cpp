@@ -24,7 +24,7 @@ int sparsify_coordinates(const VELTNDArrayDescriptor& shape, const VELTNDArrayDe
                          VELTNDArrayDescriptor& out, const sparse_request& request, ForEachWeight for_each_weight) {
   const bool is_column_major = shape.layout == VELTDataLayoutColumnMajorMatrix;
   const size_t inputs = shape.size[is_column_major], outputs = shape.size[!is_column_major];
-  if (!find_element(values.data_type) || element_bytes(values.data_type) == 0) return -1;
+  if (!find_element_info(values.data_type) || element_bytes(values.data_type) == 0) return -1;
   // Scaled integers usually have fractions, so they are stored as fp32.
   const bool is_scaled = (values.data_scale != 0 && values.data_scale != 1) || values.data_bias != 0;
   const VELTDataType type =
@@ -34,13 +34,13 @@ int sparsify_coordinates(const VELTNDArrayDescriptor& shape, const VELTNDArrayDe
   const size_t bytes = align_up<size_t>(*size, 64);
 
   if (request.workspace && request.workspace_size <= bytes)
-    return refuse("VELT Fully Connected Sparse: insufficient memory allocated memory to sparsify COO");
-  if (values.size[0] == 0) return refuse("VELT Fully Connected Sparse: Number of nonzeros is 0");
+    return report_failure("VELT Fully Connected Sparse: insufficient memory allocated memory to sparsify COO");
+  if (values.size[0] == 0) return report_failure("VELT Fully Connected Sparse: Number of nonzeros is 0");
   if (!is_readable(values)) return -1;
-  const kept_filter_parameters parameters = copy_filter_parameters(request.parameters);
-  const call_memory scratch(parameters, request.workspace ? std::nullopt : std::optional(bytes), 1);
+  const stored_filter_parameters parameters = copy_filter_parameters(request.parameters);
+  const call_scratch scratch(parameters, request.workspace ? std::nullopt : std::optional(bytes), 1);
   void* const matrix = request.workspace ? request.workspace : scratch.data;
-  if (!matrix) return refuse("VELT Fully Connected Sparse: failed to allocate memory to sparsify COO");
+  if (!matrix) return report_failure("VELT Fully Connected Sparse: failed to allocate memory to sparsify COO");
 
   VELTNDArrayDescriptor dense{};
   dense.layout = VELTDataLayoutColumnMajorMatrix;
@@ -65,11 +65,11 @@ int sparsify_coordinates(const VELTNDArrayDescriptor& shape, const VELTNDArrayDe
 
 int sparsify_coo(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescriptor* indices,
                  const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out, const sparse_request& request) {
-  if (!out) return refuse("VELT Fully Connected Sparsify: out descriptor can't be NULL");
+  if (!out) return report_failure("VELT Fully Connected Sparsify: out descriptor can't be NULL");
   if (!shape || !indices || !values) return -1;
   const size_t index_stride = std::max<size_t>(indices->stride[0], 2);  // packed pairs may have a stride of 1
   if (indices->stride[0] == 1)
-    refuse_when_dumping("VELT Fully Connected Sparse COO: probably wrong stride size %zu", indices->stride[0]);
+    report_failure_when_dumping("VELT Fully Connected Sparse COO: probably wrong stride size %zu", indices->stride[0]);
   return sparsify_coordinates(*shape, *values, *out, request, [&](auto&& store_weight) {
     const auto read_index = [&](size_t index) { return static_cast<uint64_t>(ndarray_get_int(*indices, index)); };
     if (!is_readable(*indices)) return false;
@@ -82,7 +82,7 @@ int sparsify_coo(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescriptor
 int sparsify_csr(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescriptor* columns,
                  const VELTNDArrayDescriptor* row_ends, const VELTNDArrayDescriptor* values,
                  VELTNDArrayDescriptor* out, const sparse_request& request) {
-  if (!out) return refuse("VELT Fully Connected Sparsify: out descriptor can't be NULL");
+  if (!out) return report_failure("VELT Fully Connected Sparsify: out descriptor can't be NULL");
   if (!shape || !columns || !row_ends || !values) return -1;
   return sparsify_coordinates(*shape, *values, *out, request, [&](auto&& store_weight) {
     uint64_t begin = 0;

@@ -362,7 +362,7 @@ bool supports_weights(const slice_format& format, const dense_weights& w, const 
   uint64_t required_size = headers_size + w.inputs;
   for (const uint64_t bytes : format.workspace_per_slice) required_size += align_up<uint64_t>(bytes * slice_count, 128);
   if (request.workspace && request.workspace_size < std::max(required_size + 128, w.inputs + headers_size + 255))
-    return refuse<false>("VELT Fully Connected Sparsify: workspace size is too small");
+    return report_failure<false>("VELT Fully Connected Sparsify: workspace size is too small");
   return true;
 }
 
@@ -372,7 +372,7 @@ bool encode(const dense_weights& w, const encode_request& request) {
   encoder<T, f> encoder(w, has_singles);
   for (size_t first = 0; first < w.outputs; first += f.outputs_per_group)
     if (!encoder.add_group({first, std::min(first + f.outputs_per_group, w.outputs)}))
-      return refuse_when_dumping<false>("VELT Sparse Fully Connected: out of scratch memory to encode");
+      return report_failure_when_dumping<false>("VELT Sparse Fully Connected: out of scratch memory to encode");
   return encoder.write(id, request);
 }
 template <uint32_t id, class T, const slice_format& f, bool has_singles>

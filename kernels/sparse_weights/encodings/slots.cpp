@@ -111,7 +111,7 @@ class encoder {
 
   bool write(const encode_request& request) {
     if (nonzero_count_ <= w_.outputs * groups_.count())
-      return refuse_when_dumping<false>(
+      return report_failure_when_dumping<false>(
           "VELT Fully Connected Sparsify: tried structured %s but number of non zeros is vey low %zu", f_.name,
           nonzero_count_);
     const auto offsets = plan_sections(f_, w_.inputs, w_.outputs);

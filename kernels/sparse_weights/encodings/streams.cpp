@@ -26,7 +26,7 @@ class encoder {
     for (size_t first = 0, width = 0; first < w_.outputs; first += width) {
       width = next_span_width(first, w_.outputs, width);
       if (!add_span({first, first + width}))
-        return refuse_when_dumping<false>("VELT Sparse Fully Connected: out of scratch memory to encode");
+        return report_failure_when_dumping<false>("VELT Sparse Fully Connected: out of scratch memory to encode");
     }
     return true;
   }

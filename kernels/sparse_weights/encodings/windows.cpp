@@ -71,7 +71,7 @@ template <class T> class encoder {
     for (range panel{}; panel.end < w_.outputs;) {
       panel = next_panel<T>(panel.end, w_.outputs);
       if (!add_panel(panel))
-        return refuse_when_dumping<false>(
+        return report_failure_when_dumping<false>(
             "VELT Fully Connected Sparsify: not enough memory in scratch memory to encode sparsity");
     }
     return true;
@@ -151,7 +151,7 @@ template <class T, uint32_t id> bool encode(const dense_weights& w, const encode
   if (request.batch_size > window_traits<T>::max_batch_size) return false;
   const auto max_entries = max_entry_count<T>(w, request);
   if (!max_entries && request.is_trial) return false;
-  if (!max_entries) return refuse<false>("VELT Fully Connected Sparsify: workspace size is too small");
+  if (!max_entries) return report_failure<false>("VELT Fully Connected Sparsify: workspace size is too small");
   encoder<T> encoder(w, *max_entries);
   return encoder.add_all_panels() && encoder.write(id, request);
 }

@@ -75,7 +75,7 @@ size_t merge_channels_into_runs(nest_plan<4>& plan) {
     const auto is_contiguous = [&](size_t i) { return nest.stride[i][k] == static_cast<ptrdiff_t>(pixels); };
     if (nest.stride[3][k] == 0 || !is_contiguous(0) || !is_contiguous(1) || !is_contiguous(2)) continue;
     nest.run_length *= nest.size[k];
-    nest.remove(k);
+    nest.remove_dimension(k);
     plan.broadcast = {};
     return pixels;
   }
@@ -91,13 +91,13 @@ template <size_t N> void split_by_channels(nest_plan<N>& plan, bool transcendent
     channels = nest.size[k];
     std::array<ptrdiff_t, N> strides;
     for (size_t i = 0; i < N; ++i) strides[i] = nest.stride[i][k];
-    nest.remove(k);
+    nest.remove_dimension(k);
     nest.add(channels, strides);
     break;
   }
   const bool run_has_channels = !plan.broadcast[N - 1];
-  plan.split = split_classic({channels, nest.run_count() / channels, nest.run_length, run_has_channels}, transcendental,
-                             threads);
+  plan.split = split_classic_layer({channels, nest.run_count() / channels, nest.run_length, run_has_channels},
+                                   transcendental, threads);
 }
 
 // --- Forward -------------------------------------------------------------------------------------------------
@@ -111,12 +111,12 @@ bool needs_conversion(const activation_layer_parameters& layer) {
 
 int apply_softmax_layer(const activation_filter& filter, std::array<view, 2> operands, bool narrows_in_place) {
   view& in = operands[1];
-  std::optional<call_memory> input_copy;
+  std::optional<call_scratch> input_copy;
   // If results are narrower than inputs, they would overwrite elements before they are read.
   if (narrows_in_place) {
     const size_t size = element_bytes(in.data_type);
     input_copy.emplace(filter.parameters, spanned_elements(in), size);
-    if (!input_copy->data) return refuse("VELT Activation Apply: failed to allocate memory");
+    if (!input_copy->data) return report_failure("VELT Activation Apply: failed to allocate memory");
     in.data = std::memcpy(input_copy->data, in.data, *spanned_elements(in) * size);
   }
   return apply_softmax(filter.layer.activation, softmax_axes(filter.layer, in.rank), operands, filter.parameters,
@@ -146,9 +146,9 @@ int check_types(const activation_layer_parameters& layer, bool in_place) {
   // Tensors of palette indices can be read, but not written.
   if (element_bytes(out.data_type) == 0 ||
       (!is_copy && (is_indexed(out.data_type) || !has_element_access(in) || !has_element_access(out))))
-    return refuse("VELT Activation: unsupported types for conversion");
+    return report_failure("VELT Activation: unsupported types for conversion");
   if (in_place && element_bits(out.data_type) > element_bits(in.data_type))
-    return refuse(
+    return report_failure(
         "VELT Activation: in-place activation layer is allowed only for output types with the same or smaller "
         "storage size");
   return 0;
@@ -160,7 +160,7 @@ int check_types(const activation_layer_parameters& layer, bool in_place) {
 static int apply_gumbel(const activation_layer_parameters& layer, const filter_call& call) {
   const VELTNDArrayDescriptor &in = layer.input_desc, &out = layer.output_desc;
   if (listed_rank(out.layout) != 1 || in.data_type != VELTDataTypeFloat32 || out.data_type != VELTDataTypeFloat32)
-    return refuse("VELT Activation Apply: activation function not supported");
+    return report_failure("VELT Activation Apply: activation function not supported");
   const VELTActivation& activation = layer.activation;
   const size_t n = out.size[0];
   auto* const results = static_cast<float*>(call.out);
@@ -181,7 +181,7 @@ static int apply_gumbel(const activation_layer_parameters& layer, const filter_c
 
 static int apply_to_palette_indices(const activation_filter& filter, const filter_call& call) {
   const depalettized_tensor in(filter.parameters, filter.layer.input_desc, call.in, call.batch_size, call.in_stride);
-  if (!in) return refuse("VELT Activation Apply: failed to allocate memory");
+  if (!in) return report_failure("VELT Activation Apply: failed to allocate memory");
   activation_filter value_filter = filter;
   value_filter.layer.input_desc = in.descriptor();
   return activation_filter_apply_batch(value_filter, {call.batch_size, in.data(), in.batch_stride(), call.out,
@@ -189,8 +189,8 @@ static int apply_to_palette_indices(const activation_filter& filter, const filte
 }
 
 int activation_filter_apply_batch(const activation_filter& filter, const filter_call& call) {
-  if (!call.in || !call.out) return refuse("VELT Activation: invalid argument");
-  const kept_filter_parameters& parameters = filter.parameters;
+  if (!call.in || !call.out) return report_failure("VELT Activation: invalid argument");
+  const stored_filter_parameters& parameters = filter.parameters;
   const bool is_measure_only =
       parameters.flags & VELTFlagsPreallocatedMemory && parameters.memory_count > 1 &&
       parameters.memory[1].measure_only;
@@ -216,7 +216,7 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
   const activation_operand in{const_cast<void*>(call.in), layer.input_desc.data_type,
                               converts_elements ? &layer.input_desc : nullptr};
   if (const size_t n = single_run_length(filter, call);
-      n != 0 && !split_classic({1, 1, n, true}, is_transcendental(function), threads).parallel) {
+      n != 0 && !split_classic_layer({1, 1, n, true}, is_transcendental(function), threads).parallel) {
     apply_activation(layer.activation, out, in, n);
     return 0;
   }
@@ -224,8 +224,8 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
   std::array<view, 2> operands;
   if (!make_operand_view(layer.output_desc, call.out, call.batch_size, call.out_stride, operands[0]) ||
       !make_operand_view(layer.input_desc, call.in, call.batch_size, call.in_stride, operands[1]) ||
-      !same_sizes(operands[0], operands[1]))
-    return refuse("VELT Activation Apply: Input and output tensor doesn't match\n");
+      !have_same_sizes(operands[0], operands[1]))
+    return report_failure("VELT Activation Apply: Input and output tensor doesn't match\n");
   if (is_softmax(function)) return apply_softmax_layer(filter, operands, narrows_in_place);
   if (has_channel_slopes(layer) && !converts_elements) {
     apply_channel_slopes(filter, operands);
@@ -345,8 +345,8 @@ bool check_slope_deltas(const activation_filter& filter, const VELTNDArrayDescri
   const size_t rank = listed_rank(deltas.layout);
   const size_t slope_count = filter.channel_slopes ? filter.channel_count() : 1;
   if (rank <= 1 && deltas.size[0] == slope_count && element_bytes(deltas.data_type) != 0) return true;
-  return refuse<false>("VELT Activation Apply Backward: Weights Delta tensor (%zu x %zu) doesn't make sense\n", rank,
-                       static_cast<size_t>(deltas.size[0]));
+  return report_failure<false>("VELT Activation Apply Backward: Weights Delta tensor (%zu x %zu) doesn't make sense\n",
+                               rank, static_cast<size_t>(deltas.size[0]));
 }
 
 void store_slope_deltas(const VELTNDArrayDescriptor& deltas, const double* sums) {
@@ -355,7 +355,7 @@ void store_slope_deltas(const VELTNDArrayDescriptor& deltas, const double* sums)
   for (size_t i = 0; i < deltas.size[0]; ++i) {
     void* const element = element_ptr(deltas, i * stride);
     float value = 0;
-    if (accumulates(&deltas)) convert_descriptor_elements(&value, fp32, element, deltas, 1);
+    if (is_accumulated_gradient(&deltas)) convert_descriptor_elements(&value, fp32, element, deltas, 1);
     value = static_cast<float>(static_cast<double>(value) + sums[i]);
     convert_descriptor_elements(element, deltas, &value, fp32, 1);
   }
@@ -382,7 +382,7 @@ int execute_gradient(const activation_filter& filter, layer_gradient& gradient,
   if (plan.nest.run_length > 1 && (plan.broadcast[out_delta] || plan.broadcast[forward])) {
     plan.nest.add(plan.nest.run_length, {1, !plan.broadcast[out_delta], !plan.broadcast[forward], 0});
     plan.nest.run_length = 1;
-    plan.split = undivided(plan.nest.run_count(), 1);
+    plan.split = make_single_chunk(plan.nest.run_count(), 1);
   }
   if (gradient.slopes) gradient.pixels_per_channel = merge_channels_into_runs(plan);
   if (slope_deltas || gradient.pixels_per_channel != 0)
@@ -395,14 +395,14 @@ int execute_gradient(const activation_filter& filter, layer_gradient& gradient,
       }, threads);
       return 0;
     }
-    plan.split = refined(plan.split, plan.nest.run_length);
+    plan.split = refine_split(plan.split, plan.nest.run_length);
   }
   if (gradient.pixels_per_channel != 0)
     plan.split.columns_per_chunk = round_up(plan.split.columns_per_chunk, gradient.pixels_per_channel);
-  std::optional<call_memory> slope_sums;
+  std::optional<call_scratch> slope_sums;
   if (slope_deltas) {
     slope_sums.emplace(filter.parameters, slope_deltas->size[0], sizeof(double));
-    if (!slope_sums->data) return refuse("VELT Activation Apply Backward: failed to allocate memory");
+    if (!slope_sums->data) return report_failure("VELT Activation Apply Backward: failed to allocate memory");
     gradient.slope_deltas = static_cast<double*>(slope_sums->data);
     std::fill_n(gradient.slope_deltas, slope_deltas->size[0], 0.0);
   }
@@ -417,7 +417,7 @@ int execute_gradient(const activation_filter& filter, layer_gradient& gradient,
 static int apply_backward_to_palette_indices(const activation_filter& filter, const filter_call& call,
                                              const filter_gradients& deltas) {
   const depalettized_tensor in(filter.parameters, filter.layer.input_desc, call.in, call.batch_size, call.in_stride);
-  if (!in) return refuse("VELT Activation Apply Backward: failed to allocate memory");
+  if (!in) return report_failure("VELT Activation Apply Backward: failed to allocate memory");
   activation_filter value_filter = filter;
   value_filter.layer.input_desc = in.descriptor();
   return activation_filter_apply_backward_batch(
@@ -439,25 +439,25 @@ int activation_filter_apply_backward_batch(const activation_filter& filter, cons
     return activation_filter_apply_backward_batch(filter, {call.batch_size, nullptr, 0, call.out, call.out_stride},
                                                   deltas);
   if (!call.in && !call.out)
-    return refuse("VELT Activation Apply Backward: At least one of in or out must be non-NULL");
+    return report_failure("VELT Activation Apply Backward: At least one of in or out must be non-NULL");
   if (!deltas.out_delta || !deltas.out_delta->data)
-    return refuse("VELT Activation Apply Backward: out_delta must not be NULL");
+    return report_failure("VELT Activation Apply Backward: out_delta must not be NULL");
   if (call.batch_size == 0) return 0;
   if (filter.parameters.flags & VELTFlagsPreallocatedMemory)
-    return refuse("VELT Activation Backward: preallocated memory isn't supported");
+    return report_failure("VELT Activation Backward: preallocated memory isn't supported");
   const activation_layer_parameters& layer = filter.layer;
   if (is_indexed(layer.input_desc.data_type)) return apply_backward_to_palette_indices(filter, call, deltas);
   const VELTNDArrayDescriptor* const slope_deltas = is_present(deltas.weights_delta) ? deltas.weights_delta : nullptr;
   const bool needs_input = activation_backward_needs_input(layer.activation, slope_deltas);
-  if (!call.in && needs_input) return refuse("VELT Activation Apply Backward: Input is required");
+  if (!call.in && needs_input) return report_failure("VELT Activation Apply Backward: Input is required");
   if (slope_deltas && !supports_slope_deltas(filter))
-    return refuse("VELT Activation Backward: Weights Delta not supported");
-  if (deltas.bias_delta) return refuse("VELT Activation Apply Backward: Bias Delta not supported");
+    return report_failure("VELT Activation Backward: Weights Delta not supported");
+  if (deltas.bias_delta) return report_failure("VELT Activation Apply Backward: Bias Delta not supported");
   const bool has_in_delta = is_present(deltas.in_delta);
   if (!has_in_delta && !slope_deltas) return 0;
   if (has_in_delta && deltas.in_delta->data == deltas.out_delta->data &&
       element_bytes(deltas.in_delta->data_type) != element_bytes(deltas.out_delta->data_type))
-    return refuse(
+    return report_failure(
         "VELT Activation Apply Backward: in place operation for none matching data sizes isn't supported");
 
   // If both input and output of the forward call are available, the gradient is computed from the input. Exceptions are
@@ -466,23 +466,23 @@ int activation_filter_apply_backward_batch(const activation_filter& filter, cons
       is_softmax(layer.activation.function) || (layer.input_desc.data_type != VELTDataTypeFloat32 &&
                                                 layer.output_desc.data_type == VELTDataTypeFloat32);
   const bool uses_input = call.in && (needs_input || !call.out || !prefers_output);
-  layer_gradient gradient{{}, {}, uses_input, accumulates(deltas.in_delta), nullptr, filter.channel_slopes, 0};
+  layer_gradient gradient{{}, {}, uses_input, is_accumulated_gradient(deltas.in_delta), nullptr, filter.channel_slopes, 0};
   const auto set_operand = [&](size_t i, const VELTNDArrayDescriptor& descriptor, const void* data, size_t stride) {
     return make_operand_view(descriptor, data, call.batch_size, stride, gradient.operands[i]);
   };
   view in, out;
   if (!make_operand_view(layer.input_desc, call.in, call.batch_size, call.in_stride, in) ||
       !make_operand_view(layer.output_desc, call.out, call.batch_size, call.out_stride, out) ||
-      !same_sizes(in, out))
-    return refuse("VELT Activation Apply Backward: Input and output tensor doesn't match\n");
+      !have_same_sizes(in, out))
+    return report_failure("VELT Activation Apply Backward: Input and output tensor doesn't match\n");
   gradient.operands[forward] = uses_input ? in : out;
   if (has_in_delta && (is_indexed(deltas.in_delta->data_type) ||
                        !set_operand(in_delta, *deltas.in_delta, deltas.in_delta->data, deltas.in_delta_stride) ||
-                       !same_sizes(gradient.operands[in_delta], in)))
-    return refuse("VELT Activation Apply Backward: In Delta tensor doesn't match\n");
+                       !have_same_sizes(gradient.operands[in_delta], in)))
+    return report_failure("VELT Activation Apply Backward: In Delta tensor doesn't match\n");
   if (!set_operand(out_delta, *deltas.out_delta, deltas.out_delta->data, deltas.out_delta_stride) ||
-      !same_sizes(gradient.operands[out_delta], in))
-    return refuse("VELT Activation Apply Backward: Out Delta tensor doesn't match\n");
+      !have_same_sizes(gradient.operands[out_delta], in))
+    return report_failure("VELT Activation Apply Backward: Out Delta tensor doesn't match\n");
   if (slope_deltas && !check_slope_deltas(filter, *slope_deltas)) return -1;
   if (is_integer_function(layer.activation.function) || is_gumbel(layer.activation.function)) {
     apply_activation_backward(layer.activation, {}, 0);  // logs the error

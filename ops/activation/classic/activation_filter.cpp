@@ -62,7 +62,7 @@ bool init_activation_filter(activation_filter& filter, const activation_layer_pa
   filter.packed_size = find_packed_size(filter.layer);
   if (layer.activation.function != VELTActivationFunctionPReLUPerChannel) return true;
   filter.channel_slopes = static_cast<float*>(filter_alloc(parameters, filter.channel_count() * sizeof(float)));
-  if (!filter.channel_slopes) return refuse<false>("VELT Activation Init: memory allocation failed");
+  if (!filter.channel_slopes) return report_failure<false>("VELT Activation Init: memory allocation failed");
   std::fill_n(filter.channel_slopes, filter.channel_count(), layer.activation.alpha);
   return true;
 }
@@ -71,7 +71,7 @@ VELTNDArrayDescriptor get_parameter_pointer(filter_record& record, VELTPointerTa
   auto& filter = static_cast<activation_filter&>(record);
   VELTNDArrayDescriptor pointer{};
   if (target != VELTPointerTargetAlpha && target != VELTPointerTargetBeta)
-    return refuse("Unsupported target %d", static_cast<int>(target)), pointer;
+    return report_failure("Unsupported target %d", static_cast<int>(target)), pointer;
   VELTActivation& activation = filter.layer.activation;
   const bool has_channel_slopes = target == VELTPointerTargetAlpha && filter.channel_slopes;
   pointer.layout = VELTDataLayoutVector;
@@ -87,8 +87,8 @@ VELTNDArrayDescriptor get_parameter_pointer(filter_record& record, VELTPointerTa
 
 void dump_activation(const activation_layer_parameters& layer, const filter_parameters& parameters,
                      const filter_call& call) {
-  text<256> line("VELT ACTIVATION PARAMETERS: %s%s", describe_planes("-I", layer.input_desc).c_str(),
-                 describe_planes("-O", layer.output_desc).c_str());
+  text<256> line("VELT ACTIVATION PARAMETERS: %s%s", describe_image_planes("-I", layer.input_desc).c_str(),
+                 describe_image_planes("-O", layer.output_desc).c_str());
   line.append("-ID %s -OD %s", element_name(layer.input_desc.data_type).data(),
               element_name(layer.output_desc.data_type).data());
   if (call.batch_size > 1) line.append(" -B %zu", call.batch_size);
@@ -116,9 +116,9 @@ const filter_family activation_family = {
       return activation_filter_apply_backward_batch(as_activation(f), call, g);
     },
     .destroy = [](filter_record* f) { destroy_activation_filter(static_cast<activation_filter*>(f)); },
-    .pointer = get_parameter_pointer,
-    .dump = [](const filter_record& f, const filter_call& call,
-               const char*) { dump_activation(as_activation(f).layer, as_activation(f).parameters, call); },
+    .get_pointer = get_parameter_pointer,
+    .log_call = [](const filter_record& f, const filter_call& call,
+                   const char*) { dump_activation(as_activation(f).layer, as_activation(f).parameters, call); },
 };
 
 bool check_activation_layer(const activation_layer_parameters& layer) {
@@ -127,7 +127,7 @@ bool check_activation_layer(const activation_layer_parameters& layer) {
   if (!is_valid_descriptor(out)) return log_error("VELT Activation Init: output descriptor is illegal");
   if (in.layout != out.layout) return log_error("VELT Activation Init: layout doesn't match");
   if (!find_activation_function(layer.activation.function))
-    return refuse<false>("VELT Activation Init: invalid activation function");
+    return report_failure<false>("VELT Activation Init: invalid activation function");
   switch (layer.activation.function) {
     case VELTActivationFunctionGumbel:
     case VELTActivationFunctionGumbelMax: return check_gumbel(layer.activation);
@@ -143,23 +143,23 @@ bool check_activation_layer(const activation_layer_parameters& layer) {
 
 activation_filter* create_activation_filter(const activation_layer_parameters& layer,
                                             const filter_parameters* parameters) {
-  const kept_filter_parameters kept_parameters = copy_filter_parameters(parameters);
+  const stored_filter_parameters kept_parameters = copy_filter_parameters(parameters);
   const bool is_preallocated = kept_parameters.flags & VELTFlagsPreallocatedMemory;
   void* memory;
   if (is_preallocated) {
     if (kept_parameters.memory_count < 2)
-      return refuse<nullptr>("VELT Activation: number of memory descriptor is lower than expected\n");
+      return report_failure<nullptr>("VELT Activation: number of memory descriptor is lower than expected\n");
     memory = prealloc_claim_persistent(sizeof(activation_filter), kept_parameters.memory[0]);
     if (kept_parameters.memory[0].measure_only) return nullptr;
-    if (!memory) return refuse<nullptr>("VELT Activation: claiming pre allocated memory failed");
+    if (!memory) return report_failure<nullptr>("VELT Activation: claiming pre allocated memory failed");
   } else {
     memory = filter_alloc(parameters, sizeof(activation_filter));
-    if (!memory) return refuse<nullptr>("VELT Activation: memory allocation failed");
+    if (!memory) return report_failure<nullptr>("VELT Activation: memory allocation failed");
   }
   auto* const filter = new (memory) activation_filter{};
   if (init_activation_filter(*filter, layer, parameters)) return filter;
   if (!is_preallocated) filter_free(parameters, memory);
-  return refuse_with_errno<nullptr>("VELT Activation: Failed to init filter");
+  return report_failure_with_errno<nullptr>("VELT Activation: Failed to init filter");
 }
 
 activation_filter* create_vector_activation_filter(const vector_descriptor& in, const vector_descriptor& out,
@@ -170,7 +170,7 @@ activation_filter* create_vector_activation_filter(const vector_descriptor& in, 
 
 void destroy_activation_filter(activation_filter* filter) {
   if (!filter) return;
-  const kept_filter_parameters parameters = filter->parameters;
+  const stored_filter_parameters parameters = filter->parameters;
   filter_free(&parameters, filter->channel_slopes);
   if (!(parameters.flags & VELTFlagsPreallocatedMemory)) filter_free(&parameters, filter);
 }
@@ -181,7 +181,7 @@ int direct_apply_activation_batch(const activation_layer_parameters& layer, cons
   if (get_global_config().parameter_dumps) dump_activation(layer, copy_filter_parameters(parameters), call);
   activation_filter filter{};
   if (!init_activation_filter(filter, layer, parameters))
-    return refuse_with_errno("VELT Activation: Failed to init filter");
+    return report_failure_with_errno("VELT Activation: Failed to init filter");
   const int result = activation_filter_apply_batch(filter, call);
   filter_free(parameters, filter.channel_slopes);
   return result;

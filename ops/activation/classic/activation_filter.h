@@ -12,12 +12,12 @@ namespace velt {
 struct activation_filter : filter_record {
   activation_layer_parameters layer;  // with default strides and scales filled in
   float* channel_slopes;              // for VELTActivationFunctionPReLUPerChannel: one slope for each channel
-  kept_filter_parameters parameters;
+  stored_filter_parameters parameters;
   // Number of elements of a batch item, if they are contiguous in both tensors; otherwise 0.
   size_t packed_size;
 
   size_t channel_count() const { return layer.input_desc.size[2]; }
-  size_t thread_count() const { return thread_count_of(parameters); }
+  size_t thread_count() const { return layer_thread_count(parameters); }
 };
 
 extern const filter_family activation_family;

@@ -32,7 +32,7 @@ bool check_fused_activation(const VELTActivation& activation, const VELTNDArrayD
   // A fused activation must be one of those that kernels can apply to an output.
   return is_layer_activation(activation.function) ||
          activation.function == VELTActivationFunctionPReLUPerChannel ||
-         refuse<false>("VELT Activation Apply: activation function not supported");
+         report_failure<false>("VELT Activation Apply: activation function not supported");
 }
 
 bool is_elementwise_activation(const VELTActivation& activation) {
@@ -49,7 +49,7 @@ VELTActivation with_single_slope(VELTActivation activation) {
 int apply_fused_activation(const VELTActivation& fused, VELTDataLayout layout, const view& output,
                            const filter_parameters& parameters) {
   const VELTActivation activation = with_single_slope(fused);
-  const size_t threads = thread_count_of(parameters);
+  const size_t threads = layer_thread_count(parameters);
   if (is_softmax(activation.function))
     return apply_softmax(activation, default_softmax_axes(layout, output), {output, output}, parameters, threads);
   const activation_operand elements{output.data, output.data_type};
@@ -77,7 +77,7 @@ VELTActivation with_rounded_bounds(VELTActivation activation, const VELTNDArrayD
 
 int apply_fused_activation_backward(const VELTActivation& activation, VELTDataLayout layout, const view& output,
                                     const void* out_delta, void* in_delta, const filter_parameters& parameters) {
-  const size_t threads = thread_count_of(parameters);
+  const size_t threads = layer_thread_count(parameters);
   if (is_softmax(activation.function))
     return apply_softmax_backward(activation, default_softmax_axes(layout, output),
                                   {{with_data(output, in_delta), with_data(output, out_delta), output}}, parameters,

@@ -22,7 +22,7 @@ class depalettized_tensor {
 
  private:
   VELTNDArrayDescriptor descriptor_{};
-  std::optional<call_memory> memory_;
+  std::optional<call_scratch> memory_;
   const void* data_;
   size_t batch_stride_;
   bool is_valid_ = true;

@@ -31,7 +31,8 @@ template <size_t N> class softmax_groups {
   // first one receives the results. The old elements of the output are only in the buffer if `reads_result` is set.
   template <class F> int execute(const filter_parameters& parameters, size_t threads, bool reads_result, F&& compute) {
     const size_t group_length = plan_.group_length();
-    plan_.split_for_threads(split_classic({plan_.group_count(), 1, group_length, false}, true, threads).rows_per_chunk);
+    plan_.split_for_threads(
+        split_classic_layer({plan_.group_count(), 1, group_length, false}, true, threads).rows_per_chunk);
     if (groups_per_pass_ == 0) {
       parallel_softmax(plan_, threads, [&](const auto& first, size_t n, size_t) {
         std::array<strided_rows<float>, N> groups;
@@ -46,8 +47,8 @@ template <size_t N> class softmax_groups {
     const size_t chunk_count =
         ((split.rows - 1) / split.rows_per_chunk + 1) * ((plan_.adjacent_groups - 1) / split.columns_per_chunk + 1);
     const size_t elements = groups_per_pass_ * group_length;
-    const call_memory memory(parameters, chunk_count, N * elements * sizeof(float));
-    if (!memory.data) return refuse("VELT Activation Apply: failed to allocate memory");
+    const call_scratch memory(parameters, chunk_count, N * elements * sizeof(float));
+    if (!memory.data) return report_failure("VELT Activation Apply: failed to allocate memory");
     parallel_softmax(plan_, threads, [&](std::array<ptrdiff_t, N> first, size_t n, size_t chunk) {
       std::array<strided_rows<float>, N> groups;
       for (size_t i = 0; i < N; ++i)
@@ -84,7 +85,7 @@ template <size_t N> class softmax_groups {
     size_t element = 0;
     if (plan_.group_stride[i] != 1) {
       size_t run_length = 1;
-      if (group_nest.rank != 0 && group_nest.stride[i][0] == 1) run_length = group_nest.size[0], group_nest.remove(0);
+      if (group_nest.rank != 0 && group_nest.stride[i][0] == 1) run_length = group_nest.size[0], group_nest.remove_dimension(0);
       const bool are_groups_adjacent =
           run_length == plan_.group_length() && plan_.group_stride[i] == static_cast<ptrdiff_t>(run_length);
       if (are_groups_adjacent) run_length *= std::exchange(n, 1);

@@ -188,7 +188,7 @@ bool check_gradient_in_place(const backward_operands& args, size_t i) {
     return log_error(
         "VELT Arithmetic Filter: input1 delta and output delta has the same data pointer (inplace), but "
         "different in_delta_stride");
-  return !accumulates(args.descriptors[i]) ||
+  return !is_accumulated_gradient(args.descriptors[i]) ||
          log_error(
              "VELT Arithmetic Filter: input1 delta and output delta has the same data pointer (inplace), but "
              "in1_delta.flags indicates to accumulate result");
@@ -261,7 +261,7 @@ struct gradient_buffers {
   void initialize_sums(const backward_operands& args) {
     for (size_t i = args.first_gradient; i < args.input_count; ++i) {
       if (!args.has_gradient(i)) continue;
-      const bool accumulate = accumulates(args.descriptors[i]);
+      const bool accumulate = is_accumulated_gradient(args.descriptors[i]);
       mode[i] = args.is_in_place(i) ? gradient_mode::store : gradient_mode::add;
       if (find_first_sharing_input(args, i) != i || args.is_in_place(i)) continue;
       if (summed[i])
@@ -405,19 +405,19 @@ void compute_gradients(const arithmetic_filter& filter, const backward_operands&
 int arithmetic_filter_apply_backward_batch(const arithmetic_filter& filter, const arithmetic_call& call,
                                            const arithmetic_deltas& deltas) {
   if (call.batch_size == 0)
-    return refuse_when_dumping<0>("VELT Arithmetic Filter Warning: Batch size is 0, nothing to do");
+    return report_failure_when_dumping<0>("VELT Arithmetic Filter Warning: Batch size is 0, nothing to do");
   if (!check_backward_call(filter, call, deltas)) return -1;
   const bool has_activation = filter.activation.function != 0;
   if (has_activation && !call.out)
-    return refuse("VELT Arithmetic Filter: cannot compute activation backward, output is NULL");
+    return report_failure("VELT Arithmetic Filter: cannot compute activation backward, output is NULL");
   if (has_activation && activation_backward_needs_input(filter.activation, false))
-    return refuse(
+    return report_failure(
         "VELT Arithmetic Filter: Fusion of arithmetic with activation is unsupported for given activation function");
   if (filter.input_count() == 1 && filter.operands[0].type == VELTConstant)
-    return refuse_when_dumping<0>("VELT Arithmetic Filter: input type is VELTConstant, no gradient to compute");
+    return report_failure_when_dumping<0>("VELT Arithmetic Filter: input type is VELTConstant, no gradient to compute");
   const bool is_select = filter.function->code == VELTArithmeticSelect;
   if (is_select && deltas.in[0])
-    return refuse_with_errno("VELT Arithmetic Filter: in_delta[0] must be NULL for VELTArithmeticSelect");
+    return report_failure_with_errno("VELT Arithmetic Filter: in_delta[0] must be NULL for VELTArithmeticSelect");
 
   VELTDescriptorType types[4];
   std::ranges::transform(filter.operands, types, &arithmetic_operand::type);
@@ -432,11 +432,11 @@ int arithmetic_filter_apply_backward_batch(const arithmetic_filter& filter, cons
 
   // If there is an activation, its gradient is computed first. It is the output's gradient for the arithmetic function.
   const void* const activation_delta = args.out_delta.data;
-  std::optional<call_memory> function_delta;
+  std::optional<call_scratch> function_delta;
   if (has_activation) {
     function_delta.emplace(filter.parameters, spanned_elements(args.out_delta),
                            element_bytes(args.out_delta.data_type));
-    if (!function_delta->data) return refuse(out_of_memory);
+    if (!function_delta->data) return report_failure(out_of_memory);
     args.out_delta.data = function_delta->data;
   }
   const bool from_output = !has_activation && call.out && filter.function->can_use_output;
@@ -446,10 +446,10 @@ int arithmetic_filter_apply_backward_batch(const arithmetic_filter& filter, cons
   if (!from_output && !check_inputs_not_overwritten(filter, args)) return -1;
   if (std::ranges::none_of(args.in_delta, [](const view& v) { return v.data != nullptr; })) return 0;
   gradient_buffers buffers;
-  if (!buffers.allocate(args, filter.parameters)) return refuse_with_errno(out_of_memory);
+  if (!buffers.allocate(args, filter.parameters)) return report_failure_with_errno(out_of_memory);
   if (has_activation && apply_fused_activation_backward(filter.activation, filter.output().descriptor.layout, args.out,
                                                         activation_delta, args.out_delta.data, filter.parameters) != 0)
-    return refuse("VELT Arithmetic Filter Backward: failed to apply activation backward");
+    return report_failure("VELT Arithmetic Filter Backward: failed to apply activation backward");
   compute_gradients(filter, args, *kernel, from_output, buffers);
   return 0;
 }

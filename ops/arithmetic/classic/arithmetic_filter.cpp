@@ -85,27 +85,27 @@ bool check_view_broadcast(const view& input, const view& output) {
 
 arithmetic_filter* create_arithmetic_filter(const arithmetic_layer_parameters* layer,
                                             const filter_parameters* parameters) {
-  if (!layer) return refuse_with_errno<nullptr>("VELT Arithmetic Filter: layer_params is NULL");
+  if (!layer) return report_failure_with_errno<nullptr>("VELT Arithmetic Filter: layer_params is NULL");
   const arithmetic_function* const function = find_arithmetic_function(layer->arithmetic_function);
-  if (!function) return refuse_with_errno<nullptr>("VELT Arithmetic Filter: unsupported arithmetic function");
+  if (!function) return report_failure_with_errno<nullptr>("VELT Arithmetic Filter: unsupported arithmetic function");
 
   constexpr const char* failed = "VELT Arithmetic Filter: Failed to init filter";
   if (!layer->arithmetic_function_fields) {
     log_with_errno("VELT Arithmetic Filter: arithmetic_function_fields is NULL");
-    return refuse_with_errno<nullptr>(failed);
+    return report_failure_with_errno<nullptr>(failed);
   }
   arithmetic_filter filter{{filter_type::arithmetic}, function, {}, layer->activation, {}};
   if (parameters) filter.parameters = *parameters;
   std::copy_n(static_cast<const arithmetic_operand*>(layer->arithmetic_function_fields), function->input_count + 1,
               filter.operands);
-  if (!check_operands(filter)) return refuse_with_errno<nullptr>(failed);
+  if (!check_operands(filter)) return report_failure_with_errno<nullptr>(failed);
   if (filter.activation.function != 0 && !check_fused_activation(filter.activation, filter.output().descriptor)) {
     log_with_errno("VELT Arithmetic: Activation creation failed");
-    return refuse_with_errno<nullptr>(failed);
+    return report_failure_with_errno<nullptr>(failed);
   }
   void* const memory = filter_alloc(parameters, sizeof filter);
   return memory ? new (memory) arithmetic_filter(filter)
-                : refuse_with_errno<nullptr>("VELT Arithmetic Filter: memory allocation failed");
+                : report_failure_with_errno<nullptr>("VELT Arithmetic Filter: memory allocation failed");
 }
 
 void destroy_arithmetic_filter(arithmetic_filter* filter) { free_filter<arithmetic_filter>(filter); }
@@ -120,8 +120,8 @@ void dump_arithmetic(const arithmetic_filter& filter, const arithmetic_call& cal
   else
     for (size_t i = 0; i <= input_count; ++i) {
       const text<20> name = i == input_count ? text<20>("-O") : text<20>("-I%zu", i + 1);
-      details.append("%s%s_type %d ", describe(name.c_str(), filter.operands[i].descriptor).c_str(), name.c_str(),
-                     static_cast<int>(filter.operands[i].type));
+      details.append("%s%s_type %d ", describe_tensor(name.c_str(), filter.operands[i].descriptor).c_str(),
+                     name.c_str(), static_cast<int>(filter.operands[i].type));
     }
   details.append("-op %d ", static_cast<int>(filter.function->code));
   if (filter.activation.function != 0) details.append("-A %d ", static_cast<int>(filter.activation.function));
@@ -130,15 +130,15 @@ void dump_arithmetic(const arithmetic_filter& filter, const arithmetic_call& cal
     for (size_t i = 0; i < input_count && call.in && call.input_count == input_count; ++i)
       if (call.out && call.in[i] == call.out) details.append("-in_place%zu ", i + 1);
   }
-  dump_line("VELT ARITHMETIC ", details.c_str(), "", &filter.parameters);
+  log_dump_line("VELT ARITHMETIC ", details.c_str(), "", &filter.parameters);
 }
 
 const filter_family arithmetic_family = {
     .destroy = [](filter_record* f) { destroy_arithmetic_filter(static_cast<arithmetic_filter*>(f)); },
-    .summarize =
+    .append_summary =
         [](const filter_record& record, text<200>& summary) {
           const auto& filter = static_cast<const arithmetic_filter&>(record);
-          summary.append("op:%s I:%s", filter.function->name, list_sizes(filter.operands[0].descriptor).c_str());
+          summary.append("op:%s I:%s", filter.function->name, format_sizes(filter.operands[0].descriptor).c_str());
         }};
 
 }  // namespace velt

@@ -24,7 +24,7 @@ struct arithmetic_filter : filter_record {
 
   size_t input_count() const { return function->input_count; }
   const arithmetic_operand& output() const { return operands[input_count()]; }
-  size_t thread_count() const { return thread_count_of(parameters); }
+  size_t thread_count() const { return layer_thread_count(parameters); }
   // Returns which inputs the gradients depend on, as a mask: bit i is for input i.
   unsigned read_input_mask() const {
     unsigned mask = 0;

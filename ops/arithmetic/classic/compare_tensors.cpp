@@ -45,30 +45,30 @@ bool check_overlap(const std::array<view, 3>& tensors) {
 
 int compare_tensors(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescriptor* in1, VELTComparisonOperator op,
                     const VELTNDArrayDescriptor* out) {
-  if (!in0) return refuse_with_errno("VELT Compare: in0 is NULL");
-  if (!in1) return refuse_with_errno("VELT Compare: in1 is NULL");
-  if (!out) return refuse_with_errno("VELT Compare: out is NULL");
+  if (!in0) return report_failure_with_errno("VELT Compare: in0 is NULL");
+  if (!in1) return report_failure_with_errno("VELT Compare: in1 is NULL");
+  if (!out) return report_failure_with_errno("VELT Compare: out is NULL");
   std::array<view, 3> tensors;
   if (ndarray_to_canonical(*in0, tensors[1]) != 0 || ndarray_to_canonical(*in1, tensors[2]) != 0 ||
       ndarray_to_canonical(*out, tensors[0]) != 0)
     return -1;
   const VELTDataType type = in0->data_type;
   if (!is_comparable(type) || !is_comparable(in1->data_type) || out->data_type != VELTDataTypeBoolean)
-    return refuse_with_errno("VELT Compare: Unsupported I/O tensor data types.");
-  if (type != in1->data_type) return refuse_with_errno("VELT Compare: Mismatch in input tensor data types.");
+    return report_failure_with_errno("VELT Compare: Unsupported I/O tensor data types.");
+  if (type != in1->data_type) return report_failure_with_errno("VELT Compare: Mismatch in input tensor data types.");
   const arithmetic_kernel* const kernel = get_comparison_kernel(type, op);
   if (!kernel) return -1;
   if (!check_sizes(tensors[1], tensors[0]) || !check_sizes(tensors[2], tensors[0]))
-    return refuse_with_errno("VELT Compare: Broadcast failed.");
+    return report_failure_with_errno("VELT Compare: Broadcast failed.");
   if (element_count(tensors[0]) == 0) return 0;
   constexpr const char* names[] = {"out", "in0", "in1"};
   for (size_t i = 0; i < 3; ++i)
-    if (!tensors[i].data) return refuse_with_errno("VELT Compare: %s is NULL", names[i]);
+    if (!tensors[i].data) return report_failure_with_errno("VELT Compare: %s is NULL", names[i]);
   if (!check_overlap(tensors)) return -1;
   constexpr VELTDataLayout weights[] = {VELTDataLayoutConvolutionWeightsOIHrWr, VELTDataLayoutConvolutionWeightsIOHrWr,
                                         VELTDataLayoutConvolutionWeightsIOHW, panels_of_32};
   if (std::ranges::find(weights, in0->layout) != std::end(weights))
-    return refuse_with_errno("VELT Compare: Unsupported I/O tensor layout.");
+    return report_failure_with_errno("VELT Compare: Unsupported I/O tensor layout.");
   run_kernel(*kernel, plan_elementwise<3>(tensors, run_rule::longest, false, false), kernel_operands<3>(tensors));
   return 0;
 }

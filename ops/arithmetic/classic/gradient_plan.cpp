@@ -82,15 +82,15 @@ class packed_backward {
     alignas(64) float terms[3][input_packer::max_elements];
     for (size_t i = 0; i < input_count_; ++i)
       if (const view* const input = operands_[first_input + i].tensor)
-        inputs[i].load(plan_.nest, first_input + i, plan_.broadcast[first_input + i], input->data,
-                       element_bytes(input->data_type));
+        inputs[i].set_input(plan_.nest, first_input + i, plan_.broadcast[first_input + i], input->data,
+                            element_bytes(input->data_type));
     for (range chunk = rows; chunk.begin < rows.end; chunk.begin = chunk.end) {
       chunk.end = std::min(rows.end, chunk.begin + max_rows);
       const size_t first = chunk.begin * run_length, n = (chunk.end - chunk.begin) * run_length;
       gradient chunk_gradients[3];
       const void* in[3] = {};
       for (size_t i = 0; i < input_count_; ++i) {
-        if (operands_[first_input + i].tensor) in[i] = inputs[i].at(first, n);
+        if (operands_[first_input + i].tensor) in[i] = inputs[i].packed_elements(first, n);
         if (!operands_[first_delta + i].tensor) continue;
         chunk_gradients[i] = gradients_[i];
         if (has_output_strides(i)) chunk_gradients[i].data = element_at(first_delta + i, first);
@@ -166,7 +166,7 @@ backward_plan plan_backward(const nest_operands& operands, size_t input_count, b
     }
   };
   const bool has_sums = rows_per_group != 1;
-  if (split_classic({group_count, rows_per_group, nest.run_length, false}, transcendental, threads).parallel) {
+  if (split_classic_layer({group_count, rows_per_group, nest.run_length, false}, transcendental, threads).parallel) {
     add_dimensions(is_summed);
     add_dimensions([&](size_t d) { return !is_summed(d); });
   } else {
@@ -174,18 +174,18 @@ backward_plan plan_backward(const nest_operands& operands, size_t input_count, b
     rows_per_group *= std::exchange(group_count, 1);
   }
   if (nest.run_length == 1 && nest.rank > 0) {
-    merge(nest);
+    merge_dimensions(nest);
     // Sums must be added in the order of the dimensions, so the first dimension becomes the inner loop.
     const size_t inner_axis = has_sums ? 0 : find_inner_dimension(nest);
     plan.inner_length = nest.size[inner_axis];
     for (size_t i = 0; i < operand_count; ++i) plan.inner_stride[i] = nest.stride[i][inner_axis];
-    nest.remove(inner_axis);
+    nest.remove_dimension(inner_axis);
     (rows_per_group > 1 ? rows_per_group : group_count) /= plan.inner_length;
   }
   const bool sums_runs = std::any_of(&plan.broadcast[first_delta], &plan.broadcast[first_input],
                                      [](bool is_broadcast) { return is_broadcast; });
   const bool can_split_runs = plan.inner_length ? !has_sums : !sums_runs;
-  plan.split = split_classic({group_count, rows_per_group, plan.length(), can_split_runs}, transcendental, threads);
+  plan.split = split_classic_layer({group_count, rows_per_group, plan.length(), can_split_runs}, transcendental, threads);
   return plan;
 }
 

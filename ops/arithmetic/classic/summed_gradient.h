@@ -26,7 +26,7 @@ class summed_gradient {
   const view gradient_;
   view sums_;
   const size_t count_;
-  const call_memory memory_;
+  const call_scratch memory_;
   double* const totals_;                         // sums in double precision, or null
   std::optional<precise_sums> precise_sums_;
 };

@@ -21,7 +21,7 @@ class backward_pass {
   backward_pass(const multihead_attention_filter& f, const attention_call& call, const attention_gradients& descriptors,
                 const all_gradients& gradients, const attention_cache& cache)
       : f_(f), call_(call), descriptors_(descriptors), gradients_(gradients), cache_(cache),
-        threads_(thread_count_of(f.parameters)),
+        threads_(layer_thread_count(f.parameters)),
         query_chunk_(f.dropout ? f.target_length : std::min(f.target_length, max_query_chunk)),
         memory_(f.parameters, required_floats(), sizeof(float)) {}
 
@@ -148,7 +148,7 @@ class backward_pass {
                           const VELTNDArrayDescriptor& descriptor) const {
     if (!out.data) return 0;
     const size_t columns = out.size[0];
-    const call_memory sums(f_.parameters, source.size[1], sizeof(float));
+    const call_scratch sums(f_.parameters, source.size[1], sizeof(float));
     if (!sums.data) return -1;
     const view result = matrix_view(sums.data, fp32, source.size[1], 1, 1, 0);
     int status = 0;
@@ -159,7 +159,8 @@ class backward_pass {
           multiply(transposed(item_source), matrix_view(ones_, fp32, source.size[0], 1, 1, 0), result, 1, item > 0);
     }
     for (size_t i = 0; i < source.size[1] && status == 0; ++i)
-      store_value(out, accumulates(&descriptor), i % columns, i / columns, static_cast<const float*>(sums.data)[i]);
+      store_value(out, is_accumulated_gradient(&descriptor), i % columns, i / columns,
+                  static_cast<const float*>(sums.data)[i]);
     return status;
   }
 
@@ -170,7 +171,7 @@ class backward_pass {
       float sum = 0;
       for (size_t item = 0; item < call_.batch_size; ++item)
         sum += slot_gradients_[slot][(item * f_.heads * columns + i) * positions + f_.source_length];
-      store_value(out, accumulates(descriptor), i % columns, i / columns, sum);
+      store_value(out, is_accumulated_gradient(descriptor), i % columns, i / columns, sum);
     }
   }
 
@@ -200,7 +201,7 @@ class backward_pass {
       size_t shared_index = 0;
       while (shared_index < i &&
              !(input_gradients[shared_index] && input_gradients[shared_index]->is_gradient_of(gradients.input) &&
-               same_sizes(input_gradients[shared_index]->tensor(), gradients.input)))
+               have_same_sizes(input_gradients[shared_index]->tensor(), gradients.input)))
         ++shared_index;
       // The inputs are still needed for the gradients of weights, so they must not be overwritten yet.
       const bool overwrites_input = std::ranges::count(input_data, gradients.input.data) != 0;
@@ -272,7 +273,7 @@ class backward_pass {
   const all_gradients& gradients_;
   const attention_cache& cache_;
   const size_t threads_, query_chunk_;                   // query_chunk_: number of queries at a time
-  const call_memory memory_;
+  const call_scratch memory_;
   std::array<float*, attention_slot_count> slot_gradients_{};  // for all batch items
   float *ones_ = nullptr, *scores_ = nullptr;            // scores_: a matrix for each thread
 };
@@ -285,26 +286,26 @@ int multihead_attention_filter_apply_backward(const multihead_attention_filter& 
   const attention_cache cache(f, call.batch_size, static_cast<std::byte*>(const_cast<void*>(cache_data)),
                               cache_data ? cache_size : 0);
   if (const auto all = checked_mul(f.cache_bytes(), call.batch_size); !all || cache.bytes != *all)
-    return refuse_with_errno(
+    return report_failure_with_errno(
         "Multihead Attention Backward: Only support for a full-size backprop_cache has been implemented.");
   all_gradients g;
   if (!load_gradients(f, gradients, g)) return -1;
   const auto required = backward_workspace_size(f, g, call.batch_size);
-  if (!required) return refuse_with_errno("Multihead Attention Backward: invalid batch size");
+  if (!required) return report_failure_with_errno("Multihead Attention Backward: invalid batch size");
   if (workspace.data && !workspace.size)
-    return refuse_with_errno(
+    return report_failure_with_errno(
         "Multihead Attention Backward: If workspace is non-NULL, workspace_size must also be non-NULL");
   if (workspace.size && !workspace.data) {
     *workspace.size = *required;
     return 0;
   }
   if (workspace.data && *workspace.size < *required)
-    return refuse_with_errno(
+    return report_failure_with_errno(
         "Multihead Attention Backward: Insufficient workspace supplied (%zu bytes). Require %zu bytes.",
         *workspace.size, *required);
   if (call.batch_size == 0) return zero_gradients(gradients, g), 0;
   if (!call.query.data || !call.key.data || !call.value.data || !f.has_weights())
-    return refuse_with_errno("Multihead Attention Backward: inputs and weights must not be NULL");
+    return report_failure_with_errno("Multihead Attention Backward: inputs and weights must not be NULL");
   return backward_pass(f, call, gradients, g, cache).compute();
 }
 

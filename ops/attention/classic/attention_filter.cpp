@@ -53,7 +53,8 @@ bool mha_check_data_types(const multihead_attention_layer_parameters& layer) {
   check(layer.key_attn_bias);
   check(layer.value_attn_bias);
   return (has_valid_types && !(has_fp16 && has_bf16)) ||
-         refuse<false>("VELT Multihead Attention Create: fp16 and bf16 may not be mixed or unsupported data type");
+         report_failure<false>(
+             "VELT Multihead Attention Create: fp16 and bf16 may not be mixed or unsupported data type");
 }
 
 bool load_view(const VELTNDArrayDescriptor& descriptor, view& tensor) {
@@ -122,7 +123,7 @@ bool load_biases(const multihead_attention_layer_parameters& layer, multihead_at
 
 void choose_types(multihead_attention_filter& f) {
   constexpr VELTDataType fp32 = VELTDataTypeFloat32;
-  const bool fp16_sums = keeps_narrow_sums(f.parameters);
+  const bool fp16_sums = accumulates_in_16_bits(f.parameters);
   for (head_projection* p : {&f.query, &f.key, &f.value})
     p->output_type = fp16_sums && is_fp16_or_bf16(p->input.data_type) && p->input.data_type == p->weights.data_type
                          ? p->input.data_type
@@ -207,11 +208,12 @@ const multihead_attention_filter& as_attention(const filter_record& record) {
 
 VELTNDArrayDescriptor get_pointer(filter_record& record, VELTPointerTarget target) {
   const multihead_attention_filter& filter = as_attention(record);
-  if (target == VELTPointerTargetDropoutRate && filter.dropout) return dropout_family.pointer(*filter.dropout, target);
+  if (target == VELTPointerTargetDropoutRate && filter.dropout)
+    return dropout_family.get_pointer(*filter.dropout, target);
   if (target != VELTPointerTargetDropoutRate)
-    refuse("VELT MULTIHEAD ATTENTION GetPointer: Unsupported target %d", static_cast<int>(target));
+    report_failure("VELT MULTIHEAD ATTENTION GetPointer: Unsupported target %d", static_cast<int>(target));
   else
-    refuse(
+    report_failure(
         "VELT MULTIHEAD ATTENTION GetPointer: Layer was created with dropout=0.0, cannot return pointer to dropout "
         "value.");
   return {};
@@ -231,9 +233,9 @@ const filter_family multihead_attention_family = {
     .set_state = [](filter_record& f, const void* state) {
       return as_attention(f).dropout ? dropout_family.set_state(*as_attention(f).dropout, state) : 0;
     },
-    .pointer = get_pointer,
-    .dump = [](const filter_record& f, const filter_call&,
-               const char*) { log_multihead_attention_parameters(as_attention(f)); },
+    .get_pointer = get_pointer,
+    .log_call = [](const filter_record& f, const filter_call&,
+                   const char*) { log_multihead_attention_parameters(as_attention(f)); },
 };
 
 multihead_attention_filter* multihead_attention_filter_create(const multihead_attention_layer_parameters& layer,

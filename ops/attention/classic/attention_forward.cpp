@@ -68,7 +68,7 @@ class forward_pass {
   forward_pass(const multihead_attention_filter& f, const attention_call& call, const view& additive_mask,
                const view& key_mask, const attention_cache& cache, const caller_buffer& workspace)
       : f_(f), call_(call), additive_mask_(additive_mask), key_mask_(key_mask), cache_(cache),
-        threads_(thread_count_of(f.parameters)),
+        threads_(layer_thread_count(f.parameters)),
         query_chunk_(f.dropout ? f.target_length : std::min(f.target_length, max_query_chunk)),
         batch_chunk_(std::min(call.batch_size, (4 * threads_ - 1) / (f.heads * query_chunk_count()) + 1)),
         scores_bytes_(align_up(query_chunk_ * f.key_count() * element_bytes(f.score_type), size_t{64})),
@@ -335,7 +335,7 @@ class forward_pass {
   std::array<view, attention_slot_count> weights_{};           // of each projection, packed if necessary
   const size_t bytes_;
   const bool uses_workspace_;                // the caller's workspace is large enough
-  const call_memory memory_;
+  const call_scratch memory_;
   std::byte* const data_;
   size_t first_item_ = 0, item_count_ = 0;   // current batch items
 };
@@ -351,11 +351,11 @@ int multihead_attention_filter_apply(const multihead_attention_filter& f, const 
                                 !check_additive_mask(f, call.batch_size, additive_mask)))
     return -1;
   if (cache_memory.data && !cache_memory.size)
-    return refuse_with_errno(
+    return report_failure_with_errno(
         "VELT Multihead Attention Apply: If backprop_cache is non-NULL, backprop_cache_size must also be non-NULL");
 
   if (!checked_mul(call.batch_size, f.cache_bytes()))
-    return refuse_with_errno("VELT Multihead Attention Apply: invalid batch size");
+    return report_failure_with_errno("VELT Multihead Attention Apply: invalid batch size");
   const bool queries_cache_size = cache_memory.size && !cache_memory.data,
              queries_workspace_size = workspace.size && !workspace.data;
   const attention_cache cache(f, call.batch_size, static_cast<std::byte*>(cache_memory.data),
@@ -366,15 +366,15 @@ int multihead_attention_filter_apply(const multihead_attention_filter& f, const 
   if (queries_workspace_size) *workspace.size = cache.workspace;
   if (queries_cache_size || queries_workspace_size) return 0;
   if (workspace.data && !workspace.size)
-    return refuse_with_errno(
+    return report_failure_with_errno(
         "VELT Multihead Attention Apply: If workspace is non-NULL, workspace_size must also be non-NULL");
   if (workspace.data && *workspace.size < cache.workspace)
-    return refuse_with_errno(
+    return report_failure_with_errno(
         "VELT Multihead Attention Apply: Supplied workspace is too small (size %ld, but required %ld)",
         static_cast<long>(*workspace.size), static_cast<long>(cache.workspace));
   if (call.batch_size == 0) return 0;
   if (!call.query.data || !call.key.data || !call.value.data || !call.output.data || !f.has_weights())
-    return refuse_with_errno("VELT Multihead Attention Apply: inputs, weights and output must not be NULL");
+    return report_failure_with_errno("VELT Multihead Attention Apply: inputs, weights and output must not be NULL");
   return forward_pass(f, call, additive_mask, key_mask, cache, workspace).compute();
 }
 

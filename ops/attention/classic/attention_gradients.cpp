@@ -12,7 +12,7 @@ namespace {
 
 bool load_gradient(const VELTNDArrayDescriptor& descriptor, const view& expected, view& tensor) {
   if (descriptor.data && is_floating(descriptor.data_type) && ndarray_to_canonical(descriptor, tensor) == 0 &&
-      same_sizes(tensor, expected))
+      have_same_sizes(tensor, expected))
     return true;
   return log_error("Multihead Attention Backward: a gradient is missing, or is not shaped like its tensor");
 }
@@ -56,7 +56,7 @@ bool load_gradients(const multihead_attention_filter& f, const attention_gradien
 }
 
 void clear_gradient(const view& gradient, const VELTNDArrayDescriptor* descriptor) {
-  if (gradient.data && !accumulates(descriptor)) canonical_zero_fill(gradient, gradient.data);
+  if (gradient.data && !is_accumulated_gradient(descriptor)) canonical_zero_fill(gradient, gradient.data);
 }
 
 void zero_gradients(const attention_gradients& descriptors, const all_gradients& gradients) {
@@ -73,7 +73,7 @@ void zero_gradients(const attention_gradients& descriptors, const all_gradients&
 
 std::optional<size_t> backward_workspace_size(const multihead_attention_filter& f, const all_gradients& gradients,
                                               size_t batch_size) {
-  const bool fp16_sums = keeps_narrow_sums(f.parameters);
+  const bool fp16_sums = accumulates_in_16_bits(f.parameters);
   const auto type_if = [&](bool is_fp16_or_bf16_sum, VELTDataType type) {
     return fp16_sums && is_fp16_or_bf16_sum ? type : fp32;
   };
@@ -109,7 +109,7 @@ gradient_sum::gradient_sum(const char* name, const VELTNDArrayDescriptor& descri
                            bool is_read_later)
     : name_(name), descriptor_(descriptor), batch_size_(batch_size), descriptor_stride_(item_stride),
       is_in_place_(!is_read_later && tensor.data_type == fp32 && (tensor.stride[0] == 1 || tensor.stride[1] == 1)),
-      has_partial_sum_(is_in_place_ && accumulates(&descriptor)),
+      has_partial_sum_(is_in_place_ && is_accumulated_gradient(&descriptor)),
       item_stride_(is_in_place_ ? item_stride : element_count(tensor)),
       memory_(parameters, is_in_place_ ? 0 : checked_mul(batch_size, item_stride_), sizeof(float)), tensor_(tensor) {
   if (is_in_place_) return;
@@ -129,7 +129,7 @@ int gradient_sum::store_result() const {
   const text<64> title("%s_copy_out", name_), source_name("%s_shadow", name_);
   copysum_filter* const copy =
       create_copysum_filter(title.c_str(), source_name.c_str(), "*", name_, "*", &source, 1,
-                            accumulates(&descriptor_) ? 1 : 0, &descriptor_, &memory_.parameters);
+                            is_accumulated_gradient(&descriptor_) ? 1 : 0, &descriptor_, &memory_.parameters);
   if (!copy) return -1;
   const int status =
       apply_copysum_filter(*copy, batch_size_, source.data, item_stride_, descriptor_.data, descriptor_stride_);

@@ -58,7 +58,7 @@ class gradient_sum {
   const bool is_in_place_;
   bool has_partial_sum_;
   const size_t item_stride_;
-  const call_memory memory_;
+  const call_scratch memory_;
   view tensor_;
 };
 

@@ -53,7 +53,7 @@ class gradient_writer {
     const contiguous_fp32 weights = weights_as_fp32(filter_);
     const size_t* const size = delta.size;
     const size_t elements_per_image = size[0] * size[1] * size[2];
-    const bool accumulates_into_delta = accumulates(&delta);
+    const bool accumulates_into_delta = is_accumulated_gradient(&delta);
     const platform::float_buffer sums =
         accumulates_into_delta ? platform::allocate_floats(call_.batch_size * elements_per_image) : nullptr;
     const image_planes delta_planes = planes_of(delta, delta.data, stride);
@@ -63,7 +63,7 @@ class gradient_writer {
       out.data = sums.get(), out.type = delta.data_type;
     }
     if (backpropagate_to_input(weights.data, out))
-      return refuse_with_errno("VELT Convolution Backward: failed to allocate memory");
+      return report_failure_with_errno("VELT Convolution Backward: failed to allocate memory");
     if (!accumulates_into_delta) return 0;
     const element_conversion add_to_delta(delta.data_type, delta.data_type,
                                           {.source_quantization = {}, .accumulate = true});
@@ -85,7 +85,7 @@ class gradient_writer {
         has_kernel_layout ? nullptr : platform::allocate_floats(weight_count(filter_));
     float* const gradient = has_kernel_layout ? static_cast<float*>(delta.data) : packed_gradient.get();
     if (compute_weight_gradient(conv_shape_, inputs, deltas, gradient))
-      return refuse_with_errno("VELT Convolution weight delta: malloc failed");
+      return report_failure_with_errno("VELT Convolution weight delta: malloc failed");
     if (!has_kernel_layout) write_weight_tensor(filter_, gradient, delta);
     return 0;
   }
@@ -169,16 +169,16 @@ int check_and_reshape_deltas(const convolution_filter& filter, const filter_grad
     reshape_to_layer_tensor(delta, layer_tensor, filter);
     if (!delta.data || delta.layout != layer_tensor.layout ||
         !std::equal(layer_tensor.size, layer_tensor.size + descriptor_rank(layer_tensor.layout), delta.size))
-      return refuse_with_errno("VELT Convolution Backward: a delta descriptor does not match the layer");
+      return report_failure_with_errno("VELT Convolution Backward: a delta descriptor does not match the layer");
     if (has_ascending_strides(delta)) return 0;
-    return refuse("VELT Convolution Backward: %s descriptor memory layout is not contiguous", name);
+    return report_failure("VELT Convolution Backward: %s descriptor memory layout is not contiguous", name);
   };
   if (check_and_reshape("out_delta", gradients.out_delta, layer.o_desc, result.out) ||
       check_and_reshape("in_delta", gradients.in_delta, layer.i_desc, result.in) ||
       check_and_reshape("weights_delta", gradients.weights_delta, layer.w_desc, result.weights))
     return -1;
   if (gradients.bias_delta && (!gradients.bias_delta->data || gradients.bias_delta->size[0] != layer.o_desc.size[2]))
-    return refuse_with_errno("VELT Convolution Backward: a delta descriptor does not match the layer");
+    return report_failure_with_errno("VELT Convolution Backward: a delta descriptor does not match the layer");
   return 0;
 }
 
@@ -191,19 +191,19 @@ int check_grouped_gradients(const convolution_filter& filter, const filter_call&
     return filled.size[2] * filled.stride[2];
   };
   const auto reject_stride = [&](const char* name, size_t stride, const VELTNDArrayDescriptor& delta) {
-    return refuse("VELT Convolution Backward: %s_stride [%zu] does not match %s descriptor memory size [%zu]", name,
-                  stride, name, elements_per_image(delta));
+    return report_failure("VELT Convolution Backward: %s_stride [%zu] does not match %s descriptor memory size [%zu]",
+                          name, stride, name, elements_per_image(delta));
   };
   if (call.out_stride && call.out_stride != gradients.out_delta_stride)
-    return refuse("VELT Convolution Backward: out_stride and out_delta_stride do not match");
+    return report_failure("VELT Convolution Backward: out_stride and out_delta_stride do not match");
   if (gradients.out_delta_stride != elements_per_image(*gradients.out_delta))
     return reject_stride("out_delta", gradients.out_delta_stride, *gradients.out_delta);
   if (gradients.in_delta && call.in_stride != gradients.in_delta_stride)
-    return refuse("VELT Convolution Backward: in_stride and in_delta_stride do not match");
+    return report_failure("VELT Convolution Backward: in_stride and in_delta_stride do not match");
   if (gradients.in_delta && gradients.in_delta_stride != elements_per_image(*gradients.in_delta))
     return reject_stride("in_delta", gradients.in_delta_stride, *gradients.in_delta);
   if (filter.kind == convolution_kind::transposed)
-    return refuse("VELT gradient computation for Transposed Convolution with groups is not supported");
+    return report_failure("VELT gradient computation for Transposed Convolution with groups is not supported");
   return 0;
 }
 
@@ -213,18 +213,18 @@ int write_convolution_gradients(const convolution_filter& filter, const filter_c
                                 const filter_gradients& requested) {
   const conv_layer_parameters& layer = filter.layer;
   filter_gradients g = requested;
-  if (!g.out_delta) return refuse("VELT Convolution Apply Backward: out_delta is NULL");
+  if (!g.out_delta) return report_failure("VELT Convolution Apply Backward: out_delta is NULL");
   if (!g.in_delta && !g.weights_delta && !g.bias_delta)
-    return refuse("Convolution backward: in_delta, weights_delta, bias_delta descriptor pointers are all NULL");
+    return report_failure("Convolution backward: in_delta, weights_delta, bias_delta descriptor pointers are all NULL");
   if (layer.groups > 1) {
     if (check_grouped_gradients(filter, call, g)) return -1;
     for (const VELTNDArrayDescriptor** delta : {&g.in_delta, &g.weights_delta, &g.bias_delta})
       if (*delta && !(*delta)->data) *delta = nullptr;       // a gradient without data is not requested
   }
   if (call.batch_size == 0) return 0;
-  if (g.weights_delta && !call.in) return refuse("invalid argument");
-  if (accumulates(g.weights_delta) || accumulates(g.bias_delta))
-    return refuse_with_errno(
+  if (g.weights_delta && !call.in) return report_failure("invalid argument");
+  if (is_accumulated_gradient(g.weights_delta) || is_accumulated_gradient(g.bias_delta))
+    return report_failure_with_errno(
         "VELT Convolution Backward: VELTNDArrayFlagBackpropAccumulate has not yet been implemented for weights_delta "
         "or bias_delta.");
   const auto has_other_type = [](const VELTNDArrayDescriptor* delta, const VELTNDArrayDescriptor& layer_tensor) {
@@ -232,33 +232,35 @@ int write_convolution_gradients(const convolution_filter& filter, const filter_c
   };
   if (!is_floating(g.out_delta->data_type) || has_other_type(g.in_delta, *g.out_delta) ||
       has_other_type(g.weights_delta, *g.out_delta) || has_other_type(g.bias_delta, *g.out_delta))
-    return refuse_with_errno(
+    return report_failure_with_errno(
         "VELT Convolution Backward: [out delta/in delta/weight delta/bias delta] - data type check failed. "
         "unsupported data type");
   if (has_other_type(g.out_delta, layer.o_desc))
-    return refuse_with_errno("VELT Convolution forward output data type does not match output delta data type");
+    return report_failure_with_errno("VELT Convolution forward output data type does not match output delta data type");
   if (has_other_type(g.in_delta, layer.i_desc))
-    return refuse_with_errno("VELT Convolution forward input data type does not match input delta data type");
+    return report_failure_with_errno("VELT Convolution forward input data type does not match input delta data type");
   if (has_other_type(g.weights_delta, layer.w_desc))
-    return refuse_with_errno("VELT Convolution forward weights data type does not match weights delta data type");
+    return report_failure_with_errno(
+        "VELT Convolution forward weights data type does not match weights delta data type");
   if (weights_pack_width(&layer.w_desc) != 0)
-    return refuse_with_errno("VELT Convolution weight packing is not supported backward");
+    return report_failure_with_errno("VELT Convolution weight packing is not supported backward");
   const size_t channels = layer.i_desc.size[2], channel_stride = layer.i_desc.stride[2];
   if (g.weights_delta && call.batch_size != 1 && call.in_stride < std::max(channels, channel_stride * channels))
-    return refuse("VELT Convolution Apply: input batch stride doesn't make sense (%zu < %zu x %zu)", call.in_stride,
-                  channel_stride, channels);
+    return report_failure("VELT Convolution Apply: input batch stride doesn't make sense (%zu < %zu x %zu)",
+                          call.in_stride, channel_stride, channels);
   if (!(filter.parameters.flags & VELTFlagsUseClientPtr))
-    return refuse_with_errno("VELT Convolution Backward: VELTFlagsUseClientPtr must be enabled during training");
+    return report_failure_with_errno(
+        "VELT Convolution Backward: VELTFlagsUseClientPtr must be enabled during training");
   if (layer.activation.function != VELTActivationFunctionIdentity && !call.out)
-    return refuse("VELT Convolution Backward: invalid argument");
+    return report_failure("VELT Convolution Backward: invalid argument");
   if (activation_backward_needs_input(layer.activation, false))
-    return refuse(
+    return report_failure(
         "VELT Convolution Backward: Fusion of compute with activation is unsupported for given activation function");
   checked_deltas deltas;
   if (check_and_reshape_deltas(filter, g, deltas)) return -1;
   if (g.in_delta && do_images_overlap(deltas.in, call.batch_size, g.in_delta_stride))
-    return refuse("VELT Convolution Backward: in_delta batch stride doesn't make sense (%zu < %zu x %zu)",
-                  g.in_delta_stride, deltas.in.stride[2], deltas.in.size[2]);
+    return report_failure("VELT Convolution Backward: in_delta batch stride doesn't make sense (%zu < %zu x %zu)",
+                          g.in_delta_stride, deltas.in.stride[2], deltas.in.size[2]);
   try {
     gradient_writer writer(filter, call);
     writer.load_output_deltas(deltas.out, g.out_delta_stride);
@@ -267,7 +269,7 @@ int write_convolution_gradients(const convolution_filter& filter, const filter_c
     if (g.bias_delta) writer.write_bias_gradient(*g.bias_delta);
     return 0;
   } catch (const std::bad_alloc&) {
-    return refuse_with_errno("VELT Convolution Backward: failed to allocate memory");
+    return report_failure_with_errno("VELT Convolution Backward: failed to allocate memory");
   }
 }
 

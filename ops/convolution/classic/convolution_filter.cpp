@@ -26,7 +26,7 @@ const convolution_filter& as_convolution(const filter_record& record) {
 
 void destroy_convolution(filter_record* record) {
   auto* const filter = static_cast<convolution_filter*>(record);
-  const kept_filter_parameters parameters = filter->parameters;
+  const stored_filter_parameters parameters = filter->parameters;
   // weights and bias share an allocation, which starts with the weights if the layer owns both
   filter_free(&parameters, filter->weights ? filter->weights : filter->bias);
   filter_free(&parameters, filter);
@@ -43,7 +43,7 @@ void dump_convolution_call(const filter_record& record, const filter_call& call,
                                                          layer.activation};
   fully_connected_layer.i_desc.size[0] *= layer.i_desc.size[1] * layer.i_desc.size[2];
   fully_connected_layer.o_desc.size[0] = layer.o_desc.size[2];
-  fully_connected_family.dump(
+  fully_connected_family.log_call(
       fully_connected_filter{{filter.engine.reported_type}, filter.parameters, fully_connected_layer, nullptr}, call,
       call_text);
 }
@@ -53,7 +53,7 @@ void dump_convolution_call(const filter_record& record, const filter_call& call,
 void dump_ordinary_convolution(filter_type engine, conv_layer_parameters layer, const char* call_text,
                                const filter_parameters& parameters) {
   if (!layer.x_padding && !layer.y_padding && has_pads(layer))
-    dump_line("VELT FUSED PADDING/CONVOLUTION ", "", call_text, nullptr);
+    log_dump_line("VELT FUSED PADDING/CONVOLUTION ", "", call_text, nullptr);
   transpose_if_column(layer);
   dump_convolution(engine, layer, call_text, parameters);
 }
@@ -63,28 +63,28 @@ const filter_family depthwise_convolution_family = {
     .apply = [](const filter_record& f,
                 const filter_call& call) { return convolution_filter_apply_batch(as_convolution(f), call); },
     .destroy = destroy_convolution,
-    .dump = [](const filter_record&, const filter_call&,
-               const char* about) { dump_line("VELT DEPTHWISE CONVOLUTION ", "", about, nullptr); },
-    .summarize = [](const filter_record& f,
-                    text<200>& summary) { summarize_convolution(as_convolution(f).layer, summary); },
+    .log_call = [](const filter_record&, const filter_call&,
+                   const char* about) { log_dump_line("VELT DEPTHWISE CONVOLUTION ", "", about, nullptr); },
+    .append_summary = [](const filter_record& f,
+                         text<200>& summary) { summarize_convolution(as_convolution(f).layer, summary); },
 };
 const filter_family convolution_family = {
     .apply = depthwise_convolution_family.apply,
     .backward = [](const filter_record& f, const filter_call& call,
                    const filter_gradients& g) { return write_convolution_gradients(as_convolution(f), call, g); },
     .destroy = destroy_convolution,
-    .dump = dump_convolution_call,
-    .summarize = depthwise_convolution_family.summarize,
+    .log_call = dump_convolution_call,
+    .append_summary = depthwise_convolution_family.append_summary,
 };
 
 convolution_filter* convolution_filter_create(const conv_layer_parameters* original,
                                               const filter_parameters* parameters, convolution_kind kind) {
   const bool is_depthwise = kind == convolution_kind::depthwise, is_transposed = kind == convolution_kind::transposed;
   if (!original)
-    return refuse<nullptr>(is_transposed ? "VELT Transposed Convolution Create: layer_params is NULL\n"
-                                         : "Layer parameters must not be NULL");
+    return report_failure<nullptr>(is_transposed ? "VELT Transposed Convolution Create: layer_params is NULL\n"
+                                                 : "Layer parameters must not be NULL");
   if (is_transposed && parameters && parameters->flags & low_memory)
-    return refuse<nullptr>("VELT Transposed Convolution Create: low-mem isn't supported\n");
+    return report_failure<nullptr>("VELT Transposed Convolution Create: low-mem isn't supported\n");
   conv_layer_parameters layer = *original;
   if (!fill_defaults_and_check_layer(layer, kind)) return nullptr;
   if (is_depthwise) layer.groups = layer.i_desc.size[2];
@@ -106,7 +106,8 @@ convolution_filter* convolution_filter_create(const conv_layer_parameters* origi
   if (engine.kind != convolution_engine::int8 && !check_fused_activation(layer.activation, layer.o_desc))
     return nullptr;
   void* const memory = filter_alloc(parameters, sizeof(convolution_filter));
-  if (!memory) return refuse_with_errno<nullptr>("VELT Create Layer Convolution: failed to create wrapper filter\n");
+  if (!memory)
+    return report_failure_with_errno<nullptr>("VELT Create Layer Convolution: failed to create wrapper filter\n");
   constexpr filter_type types[] = {filter_type::convolution, filter_type::depthwise_convolution,
                                    filter_type::transposed_convolution};
   auto* const filter = new (memory)
@@ -121,11 +122,11 @@ convolution_filter* convolution_layer_from_legacy(const image_stack_descriptor& 
                                                   const legacy_convolution_parameters& legacy,
                                                   const filter_parameters* parameters) {
   conv_layer_parameters layer{};
-  layer.i_desc = describe(in), layer.o_desc = describe(out);
-  layer.w_desc = describe(legacy.weights, VELTDataLayoutConvolutionWeightsOIHW);
+  layer.i_desc = image_stack_to_ndarray(in), layer.o_desc = image_stack_to_ndarray(out);
+  layer.w_desc = legacy_data_to_ndarray(legacy.weights, VELTDataLayoutConvolutionWeightsOIHW);
   const size_t sizes[] = {legacy.kernel_width, legacy.kernel_height, legacy.in_channels, legacy.out_channels};
   std::ranges::copy(sizes, layer.w_desc.size);
-  layer.bias = describe(legacy.bias, VELTDataLayoutVector);
+  layer.bias = legacy_data_to_ndarray(legacy.bias, VELTDataLayoutVector);
   layer.bias.size[0] = legacy.out_channels;
   layer.activation = legacy.activation;
   layer.x_stride = legacy.x_stride, layer.y_stride = legacy.y_stride;
@@ -137,7 +138,7 @@ convolution_shape shape_of(const convolution_filter& filter, size_t image_count)
   conv_layer_parameters layer = filter.layer;
   if (filter.kind == convolution_kind::transposed) std::swap(layer.i_desc, layer.o_desc);
   return {image_count, layer.groups, layer.i_desc.size[2] / layer.groups, layer.o_desc.size[2] / layer.groups,
-          rows_of(layer), columns_of(layer), thread_count_of(filter.parameters), layer.i_desc.data_type,
+          rows_of(layer), columns_of(layer), layer_thread_count(filter.parameters), layer.i_desc.data_type,
           layer.o_desc.data_type, layer.w_desc.data_type, ndarray_packed_count(layer.w_desc) != 0};
 }
 
@@ -165,7 +166,7 @@ convolution forward_convolution_of(const convolution_filter& filter, size_t imag
           .has_small_kernel_order = engine.has_small_kernel_order,
           .uses_winograd = engine.uses_winograd,
           .skips_padding = engine.sums.skips_padding,
-          .threads = thread_count_of(filter.parameters)};
+          .threads = layer_thread_count(filter.parameters)};
 }
 
 size_t planes_per_conversion(const VELTNDArrayDescriptor& image) {

@@ -19,7 +19,7 @@ constexpr bool is_input_major(VELTDataLayout layout) {
 // A convolution layer. Calls of the layer don't modify this struct, so several threads can use it at the same time.
 struct convolution_filter : filter_record {
   conv_layer_parameters layer;       // default strides and padding are filled in
-  kept_filter_parameters parameters;
+  stored_filter_parameters parameters;
   convolution_kind kind;
   convolution_engine engine;
   // fp32 copies for forward calls, owned by the layer, or null if each call reads the caller's weights or bias. Weights

@@ -51,7 +51,7 @@ class output_writer {
                  planes_per_chunk = planes_per_conversion(image_),
                  chunks_per_image = ceil_div(channels, planes_per_chunk);
     const bool is_contiguous = image_.stride[0] == 1 && image_.stride[1] == width;
-    parallel_apply(call_.batch_size * chunks_per_image, thread_count_of(parameters_), [&](size_t i, size_t) {
+    parallel_apply(call_.batch_size * chunks_per_image, layer_thread_count(parameters_), [&](size_t i, size_t) {
       const size_t image = i / chunks_per_image, channel = i % chunks_per_image * planes_per_chunk;
       const auto convert_run = [&](size_t n, size_t y, size_t x) {
         convert_values(n, VELTDataTypeFloat32, in.element_ptr(image, channel, y, x), {}, image_.data_type,
@@ -75,7 +75,7 @@ class output_writer {
                                     parameters_);
     }
     const size_t channels = image_.size[2];
-    parallel_apply(call_.batch_size * channels, thread_count_of(parameters_), [&](size_t i, size_t) {
+    parallel_apply(call_.batch_size * channels, layer_thread_count(parameters_), [&](size_t i, size_t) {
       apply_activation_to_rows(staged_image_.data_type, planes().element_ptr(i / channels, i % channels, 0, 0),
                                activation_, staged_image_.size[0], staged_image_.size[1], staged_image_.stride[1], 0);
     });
@@ -102,7 +102,7 @@ int apply_fully_connected(const convolution_filter& filter, const filter_call& c
       matrix_view(constants.weights.data, VELTDataTypeFloat32, inputs, outputs, 1, to_signed(inputs)),
       matrix_view(constants.bias.data, VELTDataTypeFloat32, outputs, 1, 1, 0),
       matrix_view(call.out, layer.o_desc.data_type, outputs, call.batch_size, 1, to_signed(call.out_stride)),
-      with_single_slope(layer.activation), thread_count_of(filter.parameters));
+      with_single_slope(layer.activation), layer_thread_count(filter.parameters));
 }
 
 int apply_convolution(const convolution_filter& filter, const filter_call& call, const weights_and_bias& constants) {
@@ -128,7 +128,7 @@ int apply_convolution(const convolution_filter& filter, const filter_call& call,
     conv.rows = rows_of(layer), conv.columns = columns_of(layer);
     convolve_transposed_by_channels(conv);
   } else if (convolve(conv)) {
-    return refuse_with_errno(no_memory);
+    return report_failure_with_errno(no_memory);
   }
   return output.apply_activation_and_write();
 }
@@ -141,11 +141,11 @@ int reject_stride(const convolution_filter& filter, const char* operand_name, co
                   size_t batch_stride) {
   const bool is_depthwise = filter.kind == convolution_kind::depthwise,
              lacks_version_2_engine = !has_version_2_engine(filter);
-  refuse("%s: %s batch stride doesn't make sense (%zu < %zu x %zu)",
-         is_depthwise       ? "VELT DEPTHWISE CONV"
-         : lacks_version_2_engine ? "VELT Convolution Apply"
+  report_failure("%s: %s batch stride doesn't make sense (%zu < %zu x %zu)",
+                 is_depthwise       ? "VELT DEPTHWISE CONV"
+                 : lacks_version_2_engine ? "VELT Convolution Apply"
                                   : "VELT CONVOLUTIONS VERSION2",
-         operand_name, batch_stride, image.stride[2], image.size[2]);
+                 operand_name, batch_stride, image.stride[2], image.size[2]);
   return is_depthwise || lacks_version_2_engine ? 1 : -1;
 }
 
@@ -162,9 +162,9 @@ int convolution_filter_apply_batch(const convolution_filter& filter, const filte
   const size_t* const in = layer.i_desc.size;
   const bool is_missing = !call.in && in[0] && in[1];
   if (!call.out || (is_missing && (filter.kind != convolution_kind::plain || !has_version_2_engine(filter))))
-    return refuse("invalid argument");
+    return report_failure("invalid argument");
   if (is_missing && std::ranges::count(pads_of(filter.layer), uint64_t{0}) == 4)
-    return refuse("VELT CONVOLUTIONS VERSION2: NULL input pointer is only allowed with padding");
+    return report_failure("VELT CONVOLUTIONS VERSION2: NULL input pointer is only allowed with padding");
   if (call.in && do_images_overlap(layer.i_desc, call.batch_size, call.in_stride))
     return reject_stride(filter, "input", layer.i_desc, call.in_stride);
   if (do_images_overlap(layer.o_desc, call.batch_size, call.out_stride))
@@ -177,7 +177,7 @@ int convolution_filter_apply_batch(const convolution_filter& filter, const filte
       default: return apply_convolution(filter, call, constants);
     }
   } catch (const std::bad_alloc&) {
-    return refuse_with_errno(no_memory);
+    return report_failure_with_errno(no_memory);
   }
 }
 

@@ -43,8 +43,8 @@ template <class F> void for_each_exact_subconvolution(const convolution& conv, F
         subconvolution.input.data = conv.input.element_ptr(0, c, 0, 0);
         subconvolution.rows.window = static_cast<int64_t>(window_rows),
         subconvolution.columns.window = static_cast<int64_t>(window_columns);
-        subconvolution.rows.before -= static_cast<int64_t>(y) * conv.rows.dilation;
-        subconvolution.columns.before -= static_cast<int64_t>(x) * conv.columns.dilation;
+        subconvolution.rows.padding_before -= static_cast<int64_t>(y) * conv.rows.dilation;
+        subconvolution.columns.padding_before -= static_cast<int64_t>(x) * conv.columns.dilation;
         subconvolution.weights = weights.data();
         f(subconvolution, c + y + x == 0,
           c + channels == conv.inputs && y + window_rows == height && x + window_columns == width);
@@ -97,7 +97,7 @@ void convolve_8_bit(const convolution_filter& filter, const filter_call& call, c
       const size_t chunk_height = std::min(rows_per_chunk, height - top), plane = chunk_height * width;
       conv.rows = original_rows;
       conv.rows.out = static_cast<int64_t>(chunk_height),
-      conv.rows.before -= static_cast<int64_t>(top) * conv.rows.step;
+      conv.rows.padding_before -= static_cast<int64_t>(top) * conv.rows.step;
       conv.output = make_contiguous_planes(fp32_sums.get(), outputs, conv.rows.out, conv.columns.out);
       for_each_exact_subconvolution(conv, [&](const convolution& subconvolution, bool is_first, bool is_last) {
         if (convolve(subconvolution)) throw std::bad_alloc();

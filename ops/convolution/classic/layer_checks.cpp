@@ -171,7 +171,7 @@ bool reject_sizes(const layer_t& layer) {
   if (!layer.x_padding && !layer.y_padding && (pad[0] || pad[1] || pad[2] || pad[3]))
     message.append("asymmetric padding (%zu,%zu,%zu,%zu)", pad[0], pad[1], pad[2], pad[3]);
   else message.append("padding (%zu x %zu)", layer.x_padding, layer.y_padding);
-  return refuse<false>(message.c_str());
+  return report_failure<false>(message.c_str());
 }
 
 // Returns the largest output size for an axis with this padding: the number of windows that fit.
@@ -190,7 +190,7 @@ bool has_valid_output_size(layer_t layer, convolution_kind kind) {
   const int64_t width = max_output_size(columns, pads[0], pads[1]), height = max_output_size(rows, pads[2], pads[3]);
   if (columns.out <= width && rows.out <= height) return true;
   const size_t *const in = layer.i_desc.size, *const out = layer.o_desc.size, *const kernel = layer.w_desc.size;
-  return refuse<false>(
+  return report_failure<false>(
       "VELT Convolution Create: forward pass check (swapping input and output) - output(%zu x %zu x %zu) is larger "
       "than input(%zu x %zu x %zu) with padding(%zu x %zu).\n kernel (%zu x %zu) and stride (%zu x %zu)\n",
       out[0], out[1], out[2], in[0], in[1], in[2], layer.x_padding, layer.y_padding, kernel[0], kernel[1],
@@ -217,7 +217,7 @@ bool fill_defaults_and_check_layer(conv_layer_parameters& layer, convolution_kin
              ((check_requirements(layer, weight_layout_requirements) &&
                check_requirements(layer, tensor_requirements) && has_valid_output_size(layer, kind) &&
                check_requirements(layer, type_requirements)) ||
-              refuse<false>("VELT Create Layer Convolution: failed to create forward convolution filter"));
+              report_failure<false>("VELT Create Layer Convolution: failed to create forward convolution filter"));
     case convolution_kind::depthwise:
       return check_requirements(layer, depthwise_requirements) && has_valid_output_size(layer, kind) &&
              check_requirements(layer, depthwise_value_requirements);
@@ -225,7 +225,7 @@ bool fill_defaults_and_check_layer(conv_layer_parameters& layer, convolution_kin
       return check_requirements(layer, transposed_group_requirements) &&
              ((check_requirements(layer, transposed_requirements) && check_requirements(layer, tensor_requirements) &&
                has_valid_output_size(layer, kind)) ||
-              refuse<false>("VELT Transposed Convolution Create: failed to create forward path"));
+              report_failure<false>("VELT Transposed Convolution Create: failed to create forward path"));
   }
   return false;
 }

@@ -78,7 +78,7 @@ void copy_weights(const convolution_filter& filter, const VELTNDArrayDescriptor&
   if (is_flipped(tensor.layout))
     for (copy_axis& dimension : std::span(axes).first(2))
       offset += static_cast<ptrdiff_t>(dimension.size - 1) * dimension.in_stride, dimension.in_stride = -dimension.in_stride;
-  run_copy(plan_copy(axes), thread_count_of(filter.parameters), out,
+  run_copy(plan_copy(axes), layer_thread_count(filter.parameters), out,
            static_cast<const std::byte*>(in) + offset * static_cast<ptrdiff_t>(conversion.source_size()), conversion);
 }
 
@@ -114,7 +114,7 @@ bool has_kernel_weight_order(const convolution_filter& filter, const VELTNDArray
 contiguous_fp32 weights_as_fp32(const convolution_filter& filter) {
   const VELTNDArrayDescriptor& w = filter.layer.w_desc;
   const size_t count = weight_count(filter);
-  if (has_kernel_weight_order(filter, w)) return convert_to_fp32(w, count, thread_count_of(filter.parameters));
+  if (has_kernel_weight_order(filter, w)) return convert_to_fp32(w, count, layer_thread_count(filter.parameters));
   platform::float_buffer copy = platform::allocate_floats(count);
   copy_weights(filter, w, copy_direction::to_kernel_order, w.data, copy.get(), to_fp32_conversion(w));
   return {copy.get(), std::move(copy)};
@@ -132,7 +132,7 @@ weights_and_bias load_weights_and_bias(const convolution_filter& filter) {
   if (filter.weights) constants.weights.data = filter.weights;
   else if (!constants.has_weight_panels) constants.weights = weights_as_fp32(filter);
   else constants.weights = convert_to_fp32(w, packed_panel_floats(outputs, w.size[0] * w.size[1] * w.size[2], 32),
-                                           thread_count_of(filter.parameters));
+                                           layer_thread_count(filter.parameters));
   if (filter.bias) constants.bias.data = filter.bias;
   else if (b.data) constants.bias = load_bias(b, outputs);
   return constants;

@@ -12,7 +12,7 @@ namespace velt {
 bool conv_sme2_applicable(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters) {
   const VELTDataType type = layer.i_desc.data_type;
   return layer.x_dilation < 2 && get_target_hardware(target).matrix_extension >= 0x20000000 &&
-         (keeps_narrow_sums(parameters) ? type == VELTDataTypeFloat32 : is_floating(type)) &&
+         (accumulates_in_16_bits(parameters) ? type == VELTDataTypeFloat32 : is_floating(type)) &&
          layer.w_desc.data_type == type && layer.o_desc.data_type == type &&
          (!layer.bias.size[0] || layer.bias.data_type == type);
 }

@@ -325,7 +325,7 @@ uint32_t find_strided_depthwise_kernel(const layer_properties& layer) {
 uint32_t conv_kernelpool_choose_kernel(const conv_layer_parameters& original, const conv_settings& settings) {
   const target_hardware hardware = get_target_hardware(settings.target);
   const operand_types types = operand_types_of(original, settings);
-  if (hardware.host || types == operand_types::other) return 0;
+  if (hardware.is_host || types == operand_types::other) return 0;
   conv_layer_parameters layer = original;
   fill_default_strides(layer);
   const layer_properties properties{layer, types, hardware.vxa_generation, hardware.has_matrix_extension > 0};

@@ -62,7 +62,7 @@ bool fits_fp16_kernel(const conv_layer_parameters& layer) {
 bool conv_special_kernel_applies(const conv_layer_parameters& layer, const filter_parameters& parameters,
                                  int32_t generation) {
   if (generation == 0 || layer.x_dilation > 1 || layer.y_dilation > 1 || layer.o_desc.size[2] == 1 ||
-      has_1x1_kernel(layer) || keeps_narrow_sums(parameters))
+      has_1x1_kernel(layer) || accumulates_in_16_bits(parameters))
     return false;
   if (fits_fp16_kernel(layer)) return true;
   const auto is_fp32 = [](const VELTNDArrayDescriptor& d) { return d.data_type == VELTDataTypeFloat32; };
@@ -90,7 +90,7 @@ layer_class classify_layer(int32_t target, const conv_layer_parameters& layer, c
   const VELTDataType type = layer.i_desc.data_type;
   const bool has_same_types = layer.w_desc.data_type == type && layer.o_desc.data_type == type,
              has_usual_bias = !layer.bias.data || is_one_of(layer.bias.data_type, {type, VELTDataTypeFloat32}),
-             allows_fp16_sums = keeps_narrow_sums(parameters), is_newest_generation = hardware.vxa_generation >= 3;
+             allows_fp16_sums = accumulates_in_16_bits(parameters), is_newest_generation = hardware.vxa_generation >= 3;
   if (has_same_types && type == VELTDataTypeFloat16) {
     if (allows_fp16_sums) return has_usual_bias ? layer_class::fp16_with_fp16_sums : layer_class::general;
     return is_newest_generation && hardware.has_matrix_extension <= 0 ? layer_class::fp16 : layer_class::general;
@@ -122,16 +122,17 @@ bool has_supported_strides(const conv_layer_parameters& layer) {
   const uint64_t x = layer.x_stride, y = layer.y_stride, *window = layer.w_desc.size,
                  window_width = static_cast<uint64_t>(window_span(columns_of(layer)));
   if (std::max<uint64_t>(1, x) != std::max<uint64_t>(1, y))
-    return refuse_when_dumping<false>("VELT Convolutions A1: asymmetric strides aren't supported (-S %zu %zu)", x, y);
+    return report_failure_when_dumping<false>("VELT Convolutions A1: asymmetric strides aren't supported (-S %zu %zu)",
+                                              x, y);
   if (x >= 3)
-    return refuse_when_dumping<false>("VELT Convolutions A1: strides larger than 2, aren't supported (-S %zu %zu)", x,
-                                      y);
+    return report_failure_when_dumping<false>(
+        "VELT Convolutions A1: strides larger than 2, aren't supported (-S %zu %zu)", x, y);
   if (is_int8(layer) || x <= 1 || window_width < 17) return true;
   if (layer.x_dilation < 2)
-    return refuse_when_dumping<false>(
+    return report_failure_when_dumping<false>(
         "VELT Convolutions A1   FP Engine: kernel with greater than 16 isn't supported (-K %zu %zu)", window[0],
         window[1]);
-  return refuse_when_dumping<false>(
+  return report_failure_when_dumping<false>(
       "VELT Convolutions A1  FP Engine: kernel with greater than 16 isn't supported (-K %zu %zu), "
       "kernel width after dilation: %zu",
       window[0], window[1], window_width);
@@ -144,8 +145,8 @@ bool convolution_a1_check(int32_t target, const conv_layer_parameters& layer, co
   const uint64_t* const in = layer.i_desc.size;
   if (kind == layer_class::general && !has_supported_strides(layer)) return false;
   if (in[0] == 0 || in[1] == 0)
-    return refuse_when_dumping<false>("VELT Convolutions A1: input is 0, no computation (-I %zu %zu %zu)", in[0], in[1],
-                                      in[2]);
+    return report_failure_when_dumping<false>("VELT Convolutions A1: input is 0, no computation (-I %zu %zu %zu)",
+                                              in[0], in[1], in[2]);
   if ((kind == layer_class::general || kind == layer_class::fp32) && !has_known_types(layer)) return false;
   if (kind != layer_class::fp16 || layer.groups > 1) {
     if (layer.o_desc.size[2] == 1 && (!has_1x1_kernel(layer) || static_element_count(layer.i_desc) < 18000))
@@ -156,7 +157,7 @@ bool convolution_a1_check(int32_t target, const conv_layer_parameters& layer, co
   if (kind != layer_class::general || is_int8(layer) || are_at_most_1(layer.x_stride, layer.y_stride) ||
       are_at_most_1(layer.x_dilation, layer.y_dilation))
     return true;
-  return refuse_when_dumping<false>(
+  return report_failure_when_dumping<false>(
       "VELT Convolutions A1: dilation is only supported for 1x1 stride (-DS %zu %zu) (-S %zu %zu)", layer.x_dilation,
       layer.y_dilation, layer.x_stride, layer.y_stride);
 }

@@ -65,8 +65,8 @@ template <bool IsTransposed> int deduce_shape(const ShapeCall& call) {
     if (!strided_size || *strided_size >= int64_t{1} << 62)
       return write_output_shape(call, "the result is too large", result);
     const auto size = !IsTransposed ? count_windows(in, padding, window, step, dilation, record.pad_type)
-                      : record.pad_type == pads_same ? strided_size
-                                                     : *strided_size - step - padding + (window - 1) * dilation + 1;
+                      : record.pad_type == same_padding ? strided_size
+                                                        : *strided_size - step - padding + (window - 1) * dilation + 1;
     if (!size || *size < 0) return call.fail(unsupported, kernel_too_large);
     result[k + 2] = *size;
   }
@@ -125,8 +125,8 @@ template <bool IsTransposed> int execute_for_sme2(const OpCall& call) {
       conv_3d_unfolded_matrix_bytes(conv_call.record, IsTransposed, conv_call.input, conv_call.output);
   const int64_t scratch_bytes = call.op.output_count > 1 ? get_tensor_byte_size(call.context, call.output(1)) : 0;
   if (!required_bytes || scratch_bytes < 0 || static_cast<uint64_t>(scratch_bytes) < *required_bytes)
-    return refuse_with_errno(IsTransposed ? "VELT Convolution Transposed: scratch is too small"
-                                          : "VELT Convolution 3D: scratch is too small");
+    return report_failure_with_errno(IsTransposed ? "VELT Convolution Transposed: scratch is too small"
+                                                  : "VELT Convolution 3D: scratch is too small");
   return conv_call.input.size[0] == 0 ? 0 : sme2_gemm({});
 }
 int execute_conv_3d_sme2_op(const OpCall& call) { return execute_for_sme2<false>(call); }
@@ -143,9 +143,9 @@ int execute_conv_3d_op(const OpCall& call) {
   const packed_floats weights(conv_call.weights, precision, conv_call.single_thread);
   convolution conv = conv_call.make_conv(weights.data());
   conv.order = term_order::channel_row_column, conv.skips_padding = true;
-  if (conv_call.record.pad_type != pads_given)
+  if (conv_call.record.pad_type != explicit_padding)
     for (window_axis* axis : {&conv.slices, &conv.rows, &conv.columns})
-      axis->before = same_pads(*axis, conv_call.record.pad_type).before;
+      axis->padding_before = compute_same_padding(*axis, conv_call.record.pad_type).before;
   if (!precision || precision == conv_call.input.data_type) return convolve(conv);
   const packed_floats rounded(conv_call.input, precision, conv_call.single_thread);
   conv.input = planes_of(rounded.tensor());

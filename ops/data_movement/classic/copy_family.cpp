@@ -11,10 +11,10 @@ int apply_copysum(const filter_record& filter, const filter_call& call) {
 }
 
 int backpropagate_copysum(const filter_record& filter, const filter_call& call, const filter_gradients& g) {
-  if (g.bias_delta) return refuse("VELT Copysum filter has no bias: bias_delta must be NULL.");
-  if (g.weights_delta) return refuse("VELT Copysum filter has no weights: weights_delta must be NULL.");
+  if (g.bias_delta) return report_failure("VELT Copysum filter has no bias: bias_delta must be NULL.");
+  if (g.weights_delta) return report_failure("VELT Copysum filter has no weights: weights_delta must be NULL.");
   if (!g.in_delta || !g.in_delta->data)
-    return refuse("VELT Copysum filter: backward pass requires in_delta and in_delta->data to be non-NULL.");
+    return report_failure("VELT Copysum filter: backward pass requires in_delta and in_delta->data to be non-NULL.");
   return apply_copysum_backward(as_copy(filter), call.batch_size, g.in_delta, g.in_delta_stride, g.out_delta,
                                 g.out_delta_stride);
 }
@@ -24,9 +24,9 @@ void dump_copysum(const filter_record& record, const filter_call&, const char* a
   details_text details("{ .opstr = \"%s\", .zero_output = %c, .alpha = %f, .beta = %f, .apply_fn_type = %d, .sum = ",
                        filter.name, filter.zero_output ? 'T' : 'F', static_cast<double>(filter.alpha),
                        static_cast<double>(filter.beta), static_cast<int>(filter.apply_fn_type));
-  details.append("%s, .input = %s, .output = %s } ", describe_record(filter.sum).c_str(),
-                 describe_record(filter.input).c_str(), describe_record(filter.output).c_str());
-  dump_line("VELT COPYSUM ", details.c_str(), about, &filter.parameters);
+  details.append("%s, .input = %s, .output = %s } ", describe_fields(filter.sum).c_str(),
+                 describe_fields(filter.input).c_str(), describe_fields(filter.output).c_str());
+  log_dump_line("VELT COPYSUM ", details.c_str(), about, &filter.parameters);
 }
 
 }  // namespace
@@ -35,6 +35,6 @@ const filter_family copysum_family = {
     .apply = apply_copysum,
     .backward = backpropagate_copysum,
     .destroy = [](filter_record* f) { destroy_copysum_filter(static_cast<copysum_filter*>(f)); },
-    .dump = dump_copysum};
+    .log_call = dump_copysum};
 
 }  // namespace velt

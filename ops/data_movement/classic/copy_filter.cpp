@@ -35,7 +35,7 @@ constexpr const char* conversion_support[whole_byte_types::size] = {
 };
 
 bool copysum_pair_supported(VELTDataType input, VELTDataType output, bool is_copy) {
-  const size_t in_index = whole_byte_types::index(input), out_index = whole_byte_types::index(output);
+  const size_t in_index = whole_byte_types::index_of(input), out_index = whole_byte_types::index_of(output);
   if (in_index == whole_byte_types::size || out_index == whole_byte_types::size) return false;
   return conversion_support[in_index][out_index] == 'S' || (is_copy && conversion_support[in_index][out_index] == 'C');
 }
@@ -135,7 +135,7 @@ bool collect_summands(const operand& input, dimension_vector& loop, dimension_ve
 
 // Whether an fp16 or bf16 output is summed in fp32 and rounded once, which is the default.
 bool sums_in_fp32(VELTDataType output, const filter_parameters& parameters) {
-  return is_fp16_or_bf16(output) && !keeps_narrow_sums(parameters);
+  return is_fp16_or_bf16(output) && !accumulates_in_16_bits(parameters);
 }
 
 // Moves dimensions that are summed up to an output dimension of size 1 from `loop` to `summands`, and sorts `summands`
@@ -227,8 +227,8 @@ copysum_filter* create_copysum_filter(const char* name, const char* input_name, 
                                       const VELTNDArrayDescriptor* input, float alpha, float beta,
                                       const VELTNDArrayDescriptor* output, const filter_parameters* parameters,
                                       void* storage) {
-  if (!input) return refuse_with_errno<nullptr>("VELT Tensor Contraction: Input must not be NULL");
-  if (!output) return refuse_with_errno<nullptr>("VELT Tensor Contraction: Output must not be NULL");
+  if (!input) return report_failure_with_errno<nullptr>("VELT Tensor Contraction: Input must not be NULL");
+  if (!output) return report_failure_with_errno<nullptr>("VELT Tensor Contraction: Output must not be NULL");
   void* const allocation = storage ? storage : filter_alloc(parameters, sizeof(copysum_filter));
   if (!allocation) return nullptr;
   auto* const filter = new (allocation) copysum_filter{};
@@ -251,7 +251,7 @@ copysum_filter* create_copysum_filter(const char* name, const char* input_name, 
 int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const void* in, size_t in_stride, void* out,
                          size_t out_stride) {
   if (batch_size == 0 || element_count(filter.output_tensor) == 0) return 0;
-  if (!in || !out) return refuse_with_errno("VELT Copy Filter: in and out must not be NULL.\n");
+  if (!in || !out) return report_failure_with_errno("VELT Copy Filter: in and out must not be NULL.\n");
 
   dimension_list<copy_axis> loop;
   for (size_t k = 0; k < filter.output.rank; ++k)
@@ -293,17 +293,17 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
   }
   loop_nest<2> output_nest;
   for (const copy_axis& axis : loop) output_nest.add(axis.size, {axis.out_stride, axis.in_stride});
-  drop_units(output_nest);
-  merge(output_nest);
+  remove_unit_dimensions(output_nest);
+  merge_dimensions(output_nest);
   run_summed_copy(output_nest, summands, threads, out, out_type, in, in_type, options,
-                  keeps_narrow_sums(filter.parameters));
+                  accumulates_in_16_bits(filter.parameters));
   return 0;
 }
 
 int apply_copysum_backward(const copysum_filter& filter, size_t batch_size, const VELTNDArrayDescriptor* in_delta,
                            size_t in_delta_stride, const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride) {
   alignas(copysum_filter) std::byte storage[sizeof(copysum_filter)];
-  const float beta = accumulates(in_delta) ? 1.0f : 0.0f;
+  const float beta = is_accumulated_gradient(in_delta) ? 1.0f : 0.0f;
   const copysum_filter* const gradient =
       create_copysum_filter("internal bwd copysum", "a", filter.output_indices, "c", filter.input_indices, out_delta,
                             filter.alpha, beta, in_delta, &filter.parameters, storage);

@@ -65,7 +65,7 @@ int copy_ndarray(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor*
   if (!dest || !src) return -1;
   const size_t rank = rank_of(*dest);
   if (rank != rank_of(*src))
-    return refuse_with_errno("VELTCopy: src and dest have a different number of dimensions.\n");
+    return report_failure_with_errno("VELTCopy: src and dest have a different number of dimensions.\n");
   if (rank <= 3 && is_small_copy(*dest, *src, rank)) return copy_small_tensor(*dest, *src, rank), 0;
 
   // A row-major matrix and a last-major matrix of equal sizes are copied as if both had the same layout.
@@ -83,14 +83,14 @@ int transpose_ndarray(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescri
   if (!dest || !src) return -1;
   const size_t rank = rank_of(*dest);
   if (rank != rank_of(*src))
-    return refuse_with_errno("VELTTranspose: src and dest have a different number of dimensions.\n");
+    return report_failure_with_errno("VELTTranspose: src and dest have a different number of dimensions.\n");
   const auto [low, high] = std::minmax(axis0, axis1);
   if (high >= rank)
-    return refuse_with_errno(
+    return report_failure_with_errno(
         "VELTTranspose: specified axes must be within range for supplied tensor (axes: %zu, %zu) "
         "dimension of tensor is %zu\n",
         low, high, rank);
-  if (rank > max_rank) return refuse_with_errno<-2>("Unsupported layout: %d\n", static_cast<int>(dest->layout));
+  if (rank > max_rank) return report_failure_with_errno<-2>("Unsupported layout: %d\n", static_cast<int>(dest->layout));
   char input[] = "ijklmnpq", output[] = "ijklmnpq";
   input[rank] = output[rank] = 0;
   std::swap(output[low], output[high]);

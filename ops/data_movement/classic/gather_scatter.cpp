@@ -28,7 +28,7 @@ struct indexed_call {
 };
 
 bool is_index_type(VELTDataType type) {
-  const element_info* element = find_element(type);
+  const element_info* element = find_element_info(type);
   return element && element->bits() >= 8 &&
          (element->kind == element_class::signed_integer || element->kind == element_class::unsigned_integer);
 }

@@ -76,12 +76,12 @@ bool check_layer(const padding_layer_parameters& layer) {
 }  // namespace
 
 padding_filter* padding_filter_create(const padding_layer_parameters* layer, const filter_parameters* parameters) {
-  if (!layer) return refuse_with_errno<nullptr>("VELT Padding Create: layer_params is NULL");
+  if (!layer) return report_failure_with_errno<nullptr>("VELT Padding Create: layer_params is NULL");
   view in, out;
   if (!check_layer(*layer) || make_ordered_view(layer->i_desc, in) != 0 || make_ordered_view(layer->o_desc, out) != 0)
     return nullptr;
   void* const storage = filter_alloc(parameters, sizeof(padding_filter));
-  if (!storage) return refuse_with_errno<nullptr>("VELT Padding Create: memory allocation failed");
+  if (!storage) return report_failure_with_errno<nullptr>("VELT Padding Create: memory allocation failed");
   auto* const filter = new (storage) padding_filter{};
   filter->type = filter_type::padding;
   if (parameters) filter->parameters = *parameters;
@@ -100,11 +100,11 @@ namespace {
 
 int apply_padding(const filter_record& record, const filter_call& call) {
   const velt_graph_pad_params& params = as_padding(record).params;
-  if (!call.in) return refuse_with_errno("VELT Padding Apply: input pointer is NULL");
+  if (!call.in) return report_failure_with_errno("VELT Padding Apply: input pointer is NULL");
   if (call.batch_size > 1 && call.in_stride == 0)
-    return refuse_with_errno("VELT Padding Apply: batch_size > 1 and in_stride is 0");
+    return report_failure_with_errno("VELT Padding Apply: batch_size > 1 and in_stride is 0");
   if (call.batch_size > 1 && call.out_stride == 0)
-    return refuse_with_errno("VELT Padding Apply: batch_size > 1 and out_stride is 0");
+    return report_failure_with_errno("VELT Padding Apply: batch_size > 1 and out_stride is 0");
   view in = make_view(params.input, call.in), out = make_view(params.output, call.out);
   const border_amounts amounts = read_pad_amounts(params);
   // Widened, because an element may be an integer of 8 bytes.
@@ -143,11 +143,11 @@ int padding_backward(const filter_record& record, const filter_call& call, const
   const padding_filter& filter = as_padding(record);
   const velt_graph_pad_params& params = filter.params;
   const auto fail = [](const char* reason) {
-    return refuse_with_errno("VELT Padding Apply Backward: %s", reason);
+    return report_failure_with_errno("VELT Padding Apply Backward: %s", reason);
   };
   if (!g.in_delta || !g.in_delta->data)
-    return refuse("VELT Padding: backward pass requires in_delta and in_delta->data to be non-NULL.");
-  if (g.bias_delta) return refuse("VELT Padding filter has no bias: bias_delta must be NULL.");
+    return report_failure("VELT Padding: backward pass requires in_delta and in_delta->data to be non-NULL.");
+  if (g.bias_delta) return report_failure("VELT Padding filter has no bias: bias_delta must be NULL.");
   if (call.batch_size > 1 && g.in_delta_stride == 0) return fail("batch_size>1 and in_stride is 0");
   if (call.batch_size > 1 && g.out_delta_stride == 0) return fail("batch_size>1 and out_delta_stride is 0");
   view in, out;
@@ -158,9 +158,9 @@ int padding_backward(const filter_record& record, const filter_call& call, const
   const border_amounts amounts = read_pad_amounts(params);
   const bool has_copied_border = params.mode != pad_constant;
   const bool uses_fp32_sums = (is_fp16_or_bf16(in.data_type) || is_fp16_or_bf16(out.data_type)) &&
-                              !keeps_narrow_sums(filter.parameters);
+                              !accumulates_in_16_bits(filter.parameters);
   const VELTDataType type = uses_fp32_sums ? data_type_of<float> : out.data_type;
-  const call_memory memory(filter.parameters, has_copied_border ? element_count(out) : 0, element_bytes(type));
+  const call_scratch memory(filter.parameters, has_copied_border ? element_count(out) : 0, element_bytes(type));
   if (has_copied_border && !memory.data) return -1;
   // Processes one batch item at a time, because the buffer has the size of one item, and overlapping gradients must be
   // accumulated in order.
@@ -181,7 +181,7 @@ int padding_backward(const filter_record& record, const filter_call& call, const
       advance(sums, static_cast<ptrdiff_t>(amounts[k].before) * sums.stride[k]);
       sums.size[k] = in.size[k];
     }
-    if (copy_or_accumulate(in, sums, accumulates(g.in_delta)) != 0) return -1;
+    if (copy_or_accumulate(in, sums, is_accumulated_gradient(g.in_delta)) != 0) return -1;
     advance(in, static_cast<ptrdiff_t>(g.in_delta_stride));
     advance(out, static_cast<ptrdiff_t>(g.out_delta_stride));
   }
@@ -198,11 +198,12 @@ void summarize(const filter_record& record, text<200>& summary) {
 
 }  // namespace
 
-const filter_family padding_family = {.apply = apply_padding,
-                                      .backward = padding_backward,
-                                      .destroy = free_filter<padding_filter>,
-                                      .dump = [](const filter_record&, const filter_call&,
-                                                 const char* about) { dump_line("VELT PADDING ", "", about, nullptr); },
-                                      .summarize = summarize};
+const filter_family padding_family = {
+    .apply = apply_padding,
+    .backward = padding_backward,
+    .destroy = free_filter<padding_filter>,
+    .log_call = [](const filter_record&, const filter_call&,
+                   const char* about) { log_dump_line("VELT PADDING ", "", about, nullptr); },
+    .append_summary = summarize};
 
 }  // namespace velt

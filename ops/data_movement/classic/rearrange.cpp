@@ -19,44 +19,46 @@ size_t count_nonzero_sizes(const VELTNDArrayDescriptor& tensor) {
 
 int shuffle_direct_apply(VELTShuffleType type, const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out) {
   if (type == batch_to_space || type == space_to_batch)
-    return refuse_with_errno("VELT Shuffle: This entry point is not supported for batch_to_space or space_to_batch.");
+    return report_failure_with_errno(
+        "VELT Shuffle: This entry point is not supported for batch_to_space or space_to_batch.");
   if (in.data_type != out.data_type)
-    return refuse_with_errno("VELT Shuffle: input and output data type do not match");
-  if (!in.data || !out.data) return refuse_with_errno("VELT Shuffle: input or output data is NULL");
+    return report_failure_with_errno("VELT Shuffle: input and output data type do not match");
+  if (!in.data || !out.data) return report_failure_with_errno("VELT Shuffle: input or output data is NULL");
   const size_t rank = count_nonzero_sizes(in);
-  if (rank != count_nonzero_sizes(out)) return refuse_with_errno("VELT Shuffle: input and output rank mismatch.");
+  if (rank != count_nonzero_sizes(out)) return report_failure_with_errno("VELT Shuffle: input and output rank mismatch.");
   if (rank < 3 || rank > 5)
-    return refuse_with_errno("VELT Shuffle: Only input ranks between 3 and 5 are supported.");
-  if (in.layout != out.layout) return refuse_with_errno("VELT Shuffle: input/output layout mismatch.");
+    return report_failure_with_errno("VELT Shuffle: Only input ranks between 3 and 5 are supported.");
+  if (in.layout != out.layout) return report_failure_with_errno("VELT Shuffle: input/output layout mismatch.");
   if (in.layout == VELTDataLayout3DLastMajor)
-    return refuse_with_errno("VELT Shuffle: input/output layouts should correspond to either VELTDataLayout3D- "
-                             "LastMajor or FirstMajor.");
+    return report_failure_with_errno("VELT Shuffle: input/output layouts should correspond to either VELTDataLayout3D- "
+                                     "LastMajor or FirstMajor.");
   constexpr VELTDataLayout layouts[] = {VELTDataLayout3DFirstMajor, VELTDataLayout4DLastMajor,
                                         VELTDataLayout4DFirstMajor, VELTDataLayout5DLastMajor,
                                         VELTDataLayout5DFirstMajor};
   view in_view, out_view;
   if (std::ranges::count(layouts, in.layout) == 0 || ndarray_to_last_major(in, in_view) != 0 ||
       ndarray_to_last_major(out, out_view) != 0 || in_view.rank != rank)
-    return refuse_with_errno("VELT Shuffle: unsupported data layout for shuffling op.");
+    return report_failure_with_errno("VELT Shuffle: unsupported data layout for shuffling op.");
   if (type > space_to_batch) return -1;
   const bool to_space = type == pixel_shuffle || type == depth_to_space;
   return shuffle_channels(type, reversed(out_view), reversed(in_view), false) == 0
              ? 0
-             : refuse_with_errno(to_space ? "VELT Shuffle: input and output sizes are not valid"
-                                          : "VELT Shuffle: input and output sizes do not match");
+             : report_failure_with_errno(to_space ? "VELT Shuffle: input and output sizes are not valid"
+                                                  : "VELT Shuffle: input and output sizes do not match");
 }
 
 int band_part_direct_apply(int lower, int upper, const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out) {
   view in_view, out_view;
   if (validate_ndarray_descriptor(in) != 0 || !in.data || ndarray_to_canonical(in, in_view) != 0)
-    return refuse_with_errno("VELT Band Part: illegal input descriptor.");
+    return report_failure_with_errno("VELT Band Part: illegal input descriptor.");
   if (validate_ndarray_descriptor(out) != 0 || !out.data || ndarray_to_canonical(out, out_view) != 0)
-    return refuse_with_errno("VELT Band Part: illegal output descriptor.");
+    return report_failure_with_errno("VELT Band Part: illegal output descriptor.");
   if (in.data_type != out.data_type || in.layout != out.layout || in_view.rank < 2 || get_data_size(in.data_type) == 0)
-    return refuse_with_errno("VELT Band Part: input and output data type or dimension do not match or the dimension is "
-                             "less than two.");
+    return report_failure_with_errno(
+        "VELT Band Part: input and output data type or dimension do not match or the dimension is "
+        "less than two.");
   if (!std::equal(in_view.size, in_view.size + in_view.rank, out_view.size))
-    return refuse_with_errno("VELT Band Part: input and output sizes do not match.");
+    return report_failure_with_errno("VELT Band Part: input and output sizes do not match.");
   // In first-major layouts and row-major matrices, rows are the first dimension of the view. In all others, columns
   // are.
   const bool rows_first = in.layout & 1 || in.layout == VELTDataLayoutRowMajorMatrix;

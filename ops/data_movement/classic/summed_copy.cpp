@@ -166,7 +166,7 @@ size_t choose_inner_axis(const loop_nest<2>& output_nest, const loop_nest<1>& te
 // Splits the sums into about 64 chunks for threads, if there are at least 2^17 terms in total. If there are fewer than
 // 64 rows, divides rows into chunks of at least `min_columns` output elements.
 work_split split_sums(size_t rows, size_t row_length, size_t term_count, size_t min_columns, bool single_thread) {
-  work_split split = undivided(rows, row_length);
+  work_split split = make_single_chunk(rows, row_length);
   constexpr size_t chunk_count = 64;
   if (single_thread || rows * row_length * std::max<size_t>(term_count, 1) < 0x20000) return split;
   if (rows >= chunk_count) split.rows_per_chunk = (rows - 1) / chunk_count + 1;
@@ -195,7 +195,7 @@ void run_summed_copy(const loop_nest<2>& output_nest, const loop_nest<1>& sum_ne
   if (starts_from_output)
     for (size_t k = 0; k < output_nest.rank; ++k)
       if (is_accumulated(k)) term_nest.add(output_nest.size[k], {output_nest.stride[1][k]});
-  merge(term_nest);
+  merge_dimensions(term_nest);
   const row_summer summer(term_nest, sum_type, out_type, in_type, copy_settings, starts_from_output);
 
   // Other axes with an output stride of 0 become the innermost loops. All runs that add to the same output elements

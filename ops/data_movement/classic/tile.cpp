@@ -45,10 +45,10 @@ template <class T, bool uses_precise_sums> void sum_repetitions(const tiled_tens
     nest.add(in.size[k], {in.stride[k], out.stride[k]});
     repeat_nest.add(static_cast<size_t>(reps[k]), {static_cast<ptrdiff_t>(in.size[k]) * out.stride[k]});
   }
-  merge(nest);
+  merge_dimensions(nest);
   const size_t inner_axis = find_inner_dimension(nest), inner_size = nest.size[inner_axis];
   const ptrdiff_t in_stride = nest.stride[0][inner_axis], out_stride = nest.stride[1][inner_axis];
-  nest.remove(inner_axis);
+  nest.remove_dimension(inner_axis);
   std::array<float, 256> sums;
   for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t) {
     for (size_t first = 0; first < inner_size; first += sums.size()) {
@@ -84,7 +84,7 @@ int tile_direct_apply(const VELTNDArrayDescriptor& in, const VELTNDArrayDescript
   if (!check_tensors(in, out, tensors)) return -1;
   // Copies elements as unsigned integers of the same size, for all types.
   const auto word_type = static_cast<VELTDataType>(0x40000 | 8 * get_data_size(in.data_type));
-  if (!find_element(word_type)) return refuse_with_errno("VELT Tile: data type check failed\n");
+  if (!find_element_info(word_type)) return report_failure_with_errno("VELT Tile: data type check failed\n");
   tensors.in.data_type = tensors.out.data_type = word_type;
   return tile_tensor(tensors.out, tensors.in, std::span(tensors.reps).first(tensors.in.rank));
 }
@@ -92,13 +92,13 @@ int tile_direct_apply(const VELTNDArrayDescriptor& in, const VELTNDArrayDescript
 int tile_backward_direct_apply(const VELTNDArrayDescriptor& in_delta, const VELTNDArrayDescriptor& out_delta) {
   tiled_tensors tensors;
   if (!check_tensors(in_delta, out_delta, tensors)) return -1;
-  const bool accumulate = accumulates(&in_delta);
+  const bool accumulate = is_accumulated_gradient(&in_delta);
   switch (in_delta.data_type) {
     case VELTDataTypeFloat32: return sum_gradient<float>(tensors, accumulate);
     case VELTDataTypeFloat16: return sum_gradient<half>(tensors, accumulate);
     case VELTDataTypeBFloat16: return sum_gradient<bf16>(tensors, accumulate);
     default:
-      return refuse_with_errno("VELT Tile: type %u not supported\n", in_delta.data_type);
+      return report_failure_with_errno("VELT Tile: type %u not supported\n", in_delta.data_type);
   }
 }
 

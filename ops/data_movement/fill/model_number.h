@@ -42,7 +42,7 @@ class model_number {
     }
   }
 
-  std::string to_string() const { return is_integer() ? std::to_string(as_int32()) : decimal(as_float()); }
+  std::string to_string() const { return is_integer() ? std::to_string(as_int32()) : format_decimal(as_float()); }
 
  private:
   std::variant<float, int32_t> value_;

@@ -17,8 +17,8 @@ class index_dimensions {
       const auto& [size, strides] = dimensions_[column_major ? i : count_ - 1 - i];
       result.add(size, strides);
     }
-    drop_units(result);
-    merge(result);
+    remove_unit_dimensions(result);
+    merge_dimensions(result);
     return result;
   }
 

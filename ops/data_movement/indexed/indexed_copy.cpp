@@ -87,11 +87,11 @@ int visit_indices(const indexed_access& access, const std::byte* indices, index_
   while (outer_nest.stride[2][0] != 0 && is_contiguous_on(2) && is_contiguous_on(gathered_side)) {
     offset_nest.add(outer_nest.size[0], {outer_nest.stride[indexed_side][0]});
     count *= outer_nest.size[0];
-    outer_nest.remove(0);
+    outer_nest.remove_dimension(0);
   }
   if (offset_nest.rank < 2 && outer_nest.rank != 0 && outer_nest.stride[2][0] == 0) {
     row_count = outer_nest.size[0], row_strides = innermost_strides();
-    outer_nest.remove(0);
+    outer_nest.remove_dimension(0);
   }
 
   std::array<ptrdiff_t, 4096> offsets;

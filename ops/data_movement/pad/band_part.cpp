@@ -42,7 +42,7 @@ void copy_band(int32_t lower_bandwidth, int32_t upper_bandwidth, const view& out
   loop_nest<2> row_nest;
   for (size_t k = column_axis; k-- > 0;) row_nest.add(out.size[k], {out.stride[k], in.stride[k]});
   const bool in_place = out.data == in.data && std::equal(out.stride, out.stride + out.rank, in.stride);
-  work_split split = refined(split_runs(row_nest.run_count(), width, single_thread), width);
+  work_split split = refine_split(split_copy(row_nest.run_count(), width, single_thread), width);
   split.columns_per_chunk = width;
   for_each_chunk(split, width, size_t{single_thread}, [&](range chunk, size_t, size_t) {
     auto row = static_cast<int64_t>(chunk.begin % out.size[row_axis]);

@@ -105,7 +105,7 @@ void copy_rows_and_fill_border(loop_nest<2> row_nest, const view& out, std::byte
   const bool has_small_gaps = out_stride - row_bytes <= ptrdiff_t{sizeof gap_values};
   if (has_small_gaps) fill_with_value(gap_values, gap_values + (out_stride - row_bytes));
 
-  work_split split = refined(split_runs(row_count, row_length, single_thread), row_length);
+  work_split split = refine_split(split_copy(row_count, row_length, single_thread), row_length);
   split.columns_per_chunk = row_length;
   for_each_chunk(split, row_length, size_t{single_thread}, [&](range chunk, size_t, size_t) {
     std::byte* written_end = chunk.begin == 0 ? static_cast<std::byte*>(out.data) : row_begin(chunk.begin);

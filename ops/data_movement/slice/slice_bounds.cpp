@@ -36,7 +36,7 @@ template <class Call> class bound_list_reader {
     if (!has_values(call_, input)) return is_provisional = true, std::nullopt;
     const IR::SerializedTensor& tensor = call_.input(input);
     if (!is_bound_type(get_tensor_data_type(call_.context, tensor)))
-      has_failed = refuse<true>("VELT: Invalid data type for tensor.");
+      has_failed = report_failure<true>("VELT: Invalid data type for tensor.");
     else if (rank_ != 0) has_failed |= !read_ints(call_.context, tensor, std::span(values).first(rank_));
     return values;
   }
@@ -64,13 +64,13 @@ int select_split(const Call& call, const velt_graph_slice_by_index_params& recor
 // Selects the elements between two bounds. Returns nullopt if the bounds are invalid, or if the end is before the
 // begin: that is an error here, not an empty slice.
 optional<axis_slice> select_range(int64_t size, rules::bound begin, rules::bound end, int64_t step) {
-  const auto elements = rules::by_index(size, begin, end, step);
-  if (!elements || (elements->count == 0 && begin && end && rules::by_index(size, end, begin, step)->count != 0))
+  const auto elements = rules::select_by_index(size, begin, end, step);
+  if (!elements || (elements->count == 0 && begin && end && rules::select_by_index(size, end, begin, step)->count != 0))
     return std::nullopt;
   return axis_slice{elements->first, elements->count, elements->step, false};
 }
 optional<axis_slice> select_single_index(int64_t size, rules::bound index) {
-  const auto elements = rules::single_element(size, index.value_or(0));
+  const auto elements = rules::select_single(size, index.value_or(0));
   return elements ? optional(axis_slice{elements->first, 1, 1, true}) : std::nullopt;
 }
 
@@ -136,7 +136,7 @@ static int resolve_axis_slices(const Call& call, const velt_graph_slice_by_size_
       result.axes[k] = {0, -1, 1, false};
       continue;
     }
-    const auto selection = count == 0 ? std::nullopt : rules::by_size(sizes[k], first, count);
+    const auto selection = count == 0 ? std::nullopt : rules::select_by_size(sizes[k], first, count);
     if (!selection) return report_out_of_range(call, k, first, count, sizes[k]);
     result.axes[k] = {selection->first, selection->count, 1, false};
   }
@@ -207,7 +207,7 @@ static int resolve_axis_slices(const Call& call, const velt_graph_slice_expr_par
     }
     if (first_index < 0 || first_index >= size) return report_out_of_range_index("begin", k, first_index, "[)");
     if (end_index <= 0) return report_out_of_range_index("end", k, end_index, "(]");
-    const auto selection = rules::by_index_in_range(size, first_index, end_index, step);
+    const auto selection = rules::select_in_range(size, first_index, end_index, step);
     if (!selection) return -1;
     result.axes[k] =
         is_squeezed ? axis_slice{first_index, 1, 1, true} : axis_slice{first_index, selection->count, step, false};

@@ -38,13 +38,13 @@ bool selects_whole_axis(const axis_bounds& axis) {
 
 // Returns the elements that the bounds select on an axis of `size` elements. Returns nullopt if the size is dynamic, a
 // bound depends on an input, or the bounds are invalid.
-std::optional<rules::elements> resolve_static_bounds(const axis_bounds& axis, int64_t size) {
+std::optional<rules::selected_elements> resolve_static_bounds(const axis_bounds& axis, int64_t size) {
   const auto constant_value = [](const bound& bound) {
     return bound.is_constant() ? rules::bound(bound.value) : std::nullopt;
   };
   if (size < 0 || axis.begin.depends_on_input() || axis.end.depends_on_input()) return std::nullopt;
-  if (axis.end.kind == kind::squeeze) return rules::single_element(size, constant_value(axis.begin).value_or(0));
-  return rules::by_index_in_range(size, constant_value(axis.begin), constant_value(axis.end), axis.stride);
+  if (axis.end.kind == kind::squeeze) return rules::select_single(size, constant_value(axis.begin).value_or(0));
+  return rules::select_in_range(size, constant_value(axis.begin), constant_value(axis.end), axis.stride);
 }
 
 // Merges the bounds of two successive slices along one axis. `input_size` is the size of the axis before the first

@@ -70,10 +70,10 @@ void slice_base::normalize_bounds() {
   // Leaves invalid bounds unchanged, so that `validate` reports them.
   for (size_t k = 0; k < x->rank(); ++k) {
     const int64_t length = x->shape[k];
-    const auto selection =
-        squeeze_mask[k] ? rules::single_element(length, begin_mask[k] ? 0 : begin[k])
-        : is_by_size() ? rules::by_size(length, begin[k], size[k])
-                       : rules::by_index(length, bound_of(begin, begin_mask, k), bound_of(end, end_mask, k), stride[k]);
+    const auto selection = squeeze_mask[k] ? rules::select_single(length, begin_mask[k] ? 0 : begin[k])
+                           : is_by_size() ? rules::select_by_size(length, begin[k], size[k])
+                                           : rules::select_by_index(length, bound_of(begin, begin_mask, k),
+                                                                    bound_of(end, end_mask, k), stride[k]);
     if (!selection) return;
     begin[k] = selection->first;
     end[k] = selection->count == 0 ? selection->first : selection->first + (selection->count - 1) * selection->step + 1;
@@ -95,7 +95,7 @@ std::vector<axis_slice> slice_base::slices() const {
   return result;
 }
 
-std::optional<rules::elements> slice_base::find_row_selection() const {
+std::optional<rules::selected_elements> slice_base::find_row_selection() const {
   const Tensor& in = *input("input");
   const size_t last_axis = in.rank() - 1;
   const auto selects_whole_axis = [&](size_t k) {
@@ -107,9 +107,9 @@ std::optional<rules::elements> slice_base::find_row_selection() const {
     return std::nullopt;
   for (size_t k = 0; k < last_axis; ++k)
     if (!selects_whole_axis(k)) return std::nullopt;
-  if (is_by_size()) return rules::by_size(in.shape[last_axis], begin[last_axis], size[last_axis]);
-  return rules::by_index(in.shape[last_axis], bound_of(begin, begin_mask, last_axis),
-                         bound_of(end, end_mask, last_axis));
+  if (is_by_size()) return rules::select_by_size(in.shape[last_axis], begin[last_axis], size[last_axis]);
+  return rules::select_by_index(in.shape[last_axis], bound_of(begin, begin_mask, last_axis),
+                                bound_of(end, end_mask, last_axis));
 }
 
 int slice_base::validate() {

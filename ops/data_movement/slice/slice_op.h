@@ -39,7 +39,7 @@ class slice_base : public Operation {
 
   // Returns the range that the slice selects in the last dimension. Returns nullopt if the stride isn't 1, or if the
   // slice doesn't select all elements of the other dimensions.
-  std::optional<QEF::slice_rules::elements> find_row_selection() const;
+  std::optional<QEF::slice_rules::selected_elements> find_row_selection() const;
 
  protected:
   bool has_dynamic_bounds() const { return !dynamic_bound_names().empty(); }

@@ -40,7 +40,7 @@ int64_t to_row_index(const embedding_filter& filter, int64_t index) {
 
 int apply(const filter_record& record, const filter_call& call) {
   const embedding_filter& filter = to_embedding_filter(record);
-  if (!call.in) return refuse_with_errno("VELT Embedding: in must not be NULL.");
+  if (!call.in) return report_failure_with_errno("VELT Embedding: in must not be NULL.");
   const row_reader reader(filter);
   const size_t count = filter.row_count();
   const auto prefetch = [&](int64_t index) {
@@ -51,8 +51,8 @@ int apply(const filter_record& record, const filter_call& call) {
     const int64_t row = to_row_index(filter, index);
     if (row == padding) return reader.clear(out);
     if (static_cast<uint64_t>(row) < count) return reader.read(static_cast<size_t>(row), out);
-    return refuse_when_dumping<index_out_of_range>("VELT Embedding Apply: Input value %lld is out of range [0, %zu)\n",
-                                                   static_cast<long long>(row), count);
+    return report_failure_when_dumping<index_out_of_range>(
+        "VELT Embedding Apply: Input value %lld is out of range [0, %zu)\n", static_cast<long long>(row), count);
   });
 }
 
@@ -75,7 +75,7 @@ class gradient_adder {
  public:
   gradient_adder(const view& sums, const view& delta, const embedding_filter& filter)
       : copy_(sums, delta, filter, get_copy_terms(delta, true)) {
-    const size_t type = row_element_types::index(delta.data_type);
+    const size_t type = row_element_types::index_of(delta.data_type);
     if (sums.data_type == VELTDataTypeFloat32 && type < row_element_types::size && copy_.row_length())
       add_ = for_this_processor(row_sum_table).add_rows[type];
   }
@@ -162,7 +162,8 @@ class backward_pass {
     };
     for_each_index(scan);
     if (invalid_row)
-      return refuse_with_errno<false>("VELT Embedding ApplyBackward: Input value %zu out of range", *invalid_row);
+      return report_failure_with_errno<false>("VELT Embedding ApplyBackward: Input value %zu out of range",
+                                              *invalid_row);
     uint32_t frequent_classes = 0;
     for (uint32_t& count : class_numbers_) count = count > max_fp32_terms ? ++frequent_classes : 0;
     if (frequent_classes == 0) return true;
@@ -221,27 +222,27 @@ class backward_pass {
 
 int backward(const filter_record& record, const filter_call& call, const filter_gradients& g) {
   const embedding_filter& filter = to_embedding_filter(record);
-  if (!call.in) return refuse_with_errno("VELT Embedding: in must not be NULL.");
-  if (g.in_delta) return refuse_with_errno("VELT Embedding: in_delta must be NULL.");
+  if (!call.in) return report_failure_with_errno("VELT Embedding: in must not be NULL.");
+  if (g.in_delta) return report_failure_with_errno("VELT Embedding: in_delta must be NULL.");
   if (!g.weights_delta || !g.weights_delta->data)
-    return refuse_with_errno(
+    return report_failure_with_errno(
         "VELT Embedding: backward pass requires weights_delta and weights_delta->data to be non-NULL.");
-  if (g.bias_delta) return refuse_with_errno("VELT Embedding: bias_delta must be NULL.");
+  if (g.bias_delta) return report_failure_with_errno("VELT Embedding: bias_delta must be NULL.");
   view weights, delta;
   if (ndarray_to_canonical(*g.weights_delta, weights) != 0 || weights.rank != filter.table.rank ||
       !std::equal(weights.size, weights.size + weights.rank, filter.table.size))
-    return refuse_with_errno(
+    return report_failure_with_errno(
         "VELT Embedding ApplyBackward: weights_delta must have the same shape as layer_params->dictionary");
   const auto first =
       ndarray_to_canonical(*g.out_delta, delta) == 0 ? find_index_dimensions(filter, delta) : std::nullopt;
   if (!first)
-    return refuse_with_errno(
+    return report_failure_with_errno(
         "VELT Embedding ApplyBackward: out_delta must have the same shape as layer_params->o_desc");
   if (!element_conversion(delta.data_type, weights.data_type))
-    return refuse_with_errno("VELT Embedding ApplyBackward: Unsupported data type");
+    return report_failure_with_errno("VELT Embedding ApplyBackward: Unsupported data type");
   try {
     return backward_pass(filter, call, delta, delta.stride + *first, g.out_delta_stride, weights)
-        .run(accumulates(g.weights_delta));
+        .run(is_accumulated_gradient(g.weights_delta));
   } catch (const std::exception&) {              // memory is exhausted, or a size is too large
     return -1;
   }
@@ -251,8 +252,8 @@ int backward(const filter_record& record, const filter_call& call, const filter_
 
 const filter_family embedding_family = {
     .apply = apply, .backward = backward, .destroy = free_filter<embedding_filter>,
-    .dump = [](const filter_record&, const filter_call&, const char* about) {
-      dump_line("VELT EMBEDDING ", "", about, nullptr);
+    .log_call = [](const filter_record&, const filter_call&, const char* about) {
+      log_dump_line("VELT EMBEDDING ", "", about, nullptr);
     }};
 
 }  // namespace velt

@@ -105,7 +105,7 @@ int row_reader::read_clipped(void* row, void* out) const {
   if (!(norm > filter_.max_item_norm)) return copy_(out, row), 0;
   // Scaling integers by a factor below 1 would turn most of them into 0.
   if (!is_floating(filter_.output.data_type))
-    return refuse("VELT Embedding: Only floating-point outputs can take items that are shortened.");
+    return report_failure("VELT Embedding: Only floating-point outputs can take items that are shortened.");
   copy_(out, row, filter_.max_item_norm / norm);
   if (is_floating(filter_.table.data_type)) (*write_back_)(row, out);              // quantized values would become 0
   return 0;

@@ -52,7 +52,7 @@ sparse_embedding_filter* create_sparse_embedding(const embedding_layer_parameter
                                                  const void* fields,
                                                  const sparse_embedding_filter_parameters* parameters) {
   const auto reject = [](const char* reason) {
-    return refuse_with_errno<nullptr>("VELT Sparse Embedding Create: %s", reason);
+    return report_failure_with_errno<nullptr>("VELT Sparse Embedding Create: %s", reason);
   };
   embedding_filter embedding{};
   const sparse_embedding_filter_parameters options = parameters ? *parameters : sparse_embedding_filter_parameters{};
@@ -97,8 +97,8 @@ sparse_embedding_filter& to_sparse_embedding(const filter_record& filter) {
 
 int apply_sparse_embedding(const filter_record& record, const filter_call& call) {
   sparse_embedding_filter& filter = to_sparse_embedding(record);
-  if (filter.is_detached) return refuse_with_errno("VELT Sparse Embedding Apply: Filter is no longer valid");
-  if (!call.in) return refuse_with_errno("VELT Embedding: in must not be NULL.");
+  if (filter.is_detached) return report_failure_with_errno("VELT Sparse Embedding Apply: Filter is no longer valid");
+  if (!call.in) return report_failure_with_errno("VELT Embedding: in must not be NULL.");
   const row_reader reader(filter);
   const bool has_lazy_updates = filter.has_lazy_updates();
   const auto prefetch = [&](int64_t index) {
@@ -112,8 +112,8 @@ int apply_sparse_embedding(const filter_record& record, const filter_call& call)
       const auto row = static_cast<size_t>(index);
       if (index == filter.padding_index) return reader.clear(out);
       if (row >= filter.row_count())
-        return refuse_with_errno("VELT Sparse Embedding Apply: Input value %zu is out of range [0, %zu)\n", row,
-                                 filter.row_count());
+        return report_failure_with_errno("VELT Sparse Embedding Apply: Input value %zu is out of range [0, %zu)\n", row,
+                                         filter.row_count());
       if (has_lazy_updates) filter.apply_lazy_updates(row);
       return reader.read(row, out);
     });

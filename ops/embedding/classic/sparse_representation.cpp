@@ -11,7 +11,7 @@ namespace velt {
 namespace {
 
 template <class... T> bool log_call_error(const char* call, format_for<T...> format, T... values) {
-  return log_error("VELT %s: %s", call, format.with(values...).c_str());
+  return log_error("VELT %s: %s", call, format.to_text(values...).c_str());
 }
 
 }  // namespace
@@ -86,7 +86,7 @@ bool sparse_embedding_get_representation(sparse_embedding_filter& filter, uint64
 namespace {
 
 template <class... T> bool log_values_error(format_for<T...> format, T... values) {
-  return log_call_error("Embedding Set Sparse Optimizer Context", format.with(values...).c_str());
+  return log_call_error("Embedding Set Sparse Optimizer Context", format.to_text(values...).c_str());
 }
 
 bool check_values(const sparse_embedding_filter& filter, std::span<const sparse_tensor> values) {
@@ -192,7 +192,7 @@ bool check_accumulator(const sparse_embedding_filter& filter, const VELTNDArrayD
     return log_call_error(call, "Unexpected number of dimensions for accumulator[%zu]", i);
   if (out.data_type != VELTDataTypeFloat32)
     return log_call_error(call, "Unsupported data type for accumulator[%zu]", i);
-  if (!same_sizes(out, dictionary)) return log_call_error(call, "Unexpected shape for accumulator[%zu]", i);
+  if (!have_same_sizes(out, dictionary)) return log_call_error(call, "Unexpected shape for accumulator[%zu]", i);
   return are_contiguous(out, {0, rank}) ||
          log_call_error(call, "accumulator[%zu] must be contiguous in dictionary item dimensions", i);
 }
@@ -227,7 +227,7 @@ bool sparse_embedding_get_dense(sparse_embedding_filter& filter, const VELTNDArr
   }
   view copy;
   if (dictionary && !is_own_table && dictionary->data && ndarray_to_canonical(*dictionary, copy) == 0 &&
-      same_sizes(copy, filter.table) && element_conversion(filter.table.data_type, copy.data_type))
+      have_same_sizes(copy, filter.table) && element_conversion(filter.table.data_type, copy.data_type))
     run_copy(*plan_copy(copy, filter.table), 0, copy.data, filter.table.data,
              element_conversion(filter.table.data_type, copy.data_type, get_copy_terms(filter.table)));
   return true;

@@ -42,7 +42,7 @@ class index_map {
  private:
   slot* slots() const { return static_cast<slot*>(memory_.data); }
   const size_t mask_;
-  const call_memory memory_;
+  const call_scratch memory_;
 };
 
 // stands for the largest value of any index type, which marks unused entries
@@ -88,7 +88,7 @@ bool check_shapes(gradient_arguments& g, const VELTNDArrayDescriptor& out_delta)
   const sparse_tensor& gradient = g.gradient;
   if (gradient.flags & VELTNDArrayFlagBackpropAccumulate)
     return log_backward_error("Accumulation of sparse weights gradient is not supported.");
-  if (ndarray_to_canonical(out_delta, g.out_delta) != 0 || !same_sizes(g.out_delta, g.filter.output))
+  if (ndarray_to_canonical(out_delta, g.out_delta) != 0 || !have_same_sizes(g.out_delta, g.filter.output))
     return log_backward_error("out_delta must have the same shape as layer_params->o_desc");
   if (layout_rank(gradient.indices.layout) != 1 || !is_index_type(gradient.indices.data_type))
     return log_backward_error("dictionary_delta->indices must have a single dimension");
@@ -257,7 +257,7 @@ size_t sum_and_round_gradients(const gradient_arguments& g, const index_map& ent
     }
     std::ranges::fill(sums, 0.0f);
     if (end - i <= max_fp32_terms) add_gradients({i, end});
-    else precise_sums(sums.data(), row_length, totals.data()).add({i, end}, max_fp32_terms, add_gradients);
+    else precise_sums(sums.data(), row_length, totals.data()).add_in_parts({i, end}, max_fp32_terms, add_gradients);
     if (g.filter.scales_by_frequency)
       for (float& sum : sums) sum /= static_cast<float>(end - i);
     store_sum(g.entry_ptr(gradients[i].first), sums.data());
@@ -270,8 +270,9 @@ size_t sum_and_round_gradients(const gradient_arguments& g, const index_map& ent
 int sparse_embedding_backward(const sparse_embedding_filter& filter, const filter_call& call,
                               const VELTNDArrayDescriptor& out_delta, size_t out_delta_stride,
                               sparse_tensor& dictionary_delta) {
-  if (filter.is_detached) return refuse_with_errno("VELT Sparse Embedding Apply Backwards: Filter is no longer valid");
-  if (!call.in) return refuse_with_errno("VELT Embedding: in must not be NULL.");
+  if (filter.is_detached)
+    return report_failure_with_errno("VELT Sparse Embedding Apply Backwards: Filter is no longer valid");
+  if (!call.in) return report_failure_with_errno("VELT Embedding: in must not be NULL.");
   gradient_arguments g = {filter, call, {}, {}, out_delta_stride, element_count(filter.indices), dictionary_delta,
                      dictionary_delta.values.data == out_delta.data};
   if (!check_shapes(g, out_delta) || !check_in_place(g) || !check_indices(g)) return -1;
@@ -349,7 +350,8 @@ template <class Entry, class Process> class delayed_queue {
 
 int sparse_embedding_optimizer_step(sparse_embedding_filter& filter, const sparse_tensor& gradient,
                                     const void* new_fields) {
-  if (filter.is_detached) return refuse_with_errno("VELT Sparse Embedding Optimizer Step: Filter is no longer valid");
+  if (filter.is_detached)
+    return report_failure_with_errno("VELT Sparse Embedding Optimizer Step: Filter is no longer valid");
   if (!check_step_gradient(filter, gradient) || (new_fields && !check_new_fields(filter.optimizer, new_fields)))
     return -1;
 

@@ -98,9 +98,9 @@ class backward_pass {
     descriptor d = *delta.descriptor;
     flatten_chw_descriptor(d);
     if (d.layout == VELTDataLayoutImageCHW)
-      return refuse<1>("VELT Fully Connected Backward: input delta VELTDataLayoutImageCHW isn't supported");
+      return report_failure<1>("VELT Fully Connected Backward: input delta VELTDataLayoutImageCHW isn't supported");
     if (!can_hold_row(d, filter_.layer.i_desc.size[0]))
-      return refuse<1>("VELT Fully Connected Backward: failed to compute input delta");
+      return report_failure<1>("VELT Fully Connected Backward: failed to compute input delta");
     ndarray_fill_default_strides(d);
     d.size[0] = filter_.layer.i_desc.size[0];
     const view dx = batch_view(d, d.data, rows_, delta.stride == 0 ? d.size[0] * d.stride[0] : delta.stride);
@@ -108,11 +108,12 @@ class backward_pass {
     const auto multiply = [&](const view& target) {
       return fully_connected(dy_, w, {}, target, {}, filter_.parameters.thread_count) == 0
                  ? 0
-                 : refuse<1>("VELT Fully Connected Backward: failed to compute input delta");
+                 : report_failure<1>("VELT Fully Connected Backward: failed to compute input delta");
     };
-    if (!accumulates(&d)) return multiply(dx);
-    const call_memory scratch(filter_.parameters, checked_mul(rows_, d.size[0]), element_bytes(d.data_type));
-    if (!scratch.data) return refuse("VELT Fully Connected Backward: failed to allocate input delta scratch buffer");
+    if (!is_accumulated_gradient(&d)) return multiply(dx);
+    const call_scratch scratch(filter_.parameters, checked_mul(rows_, d.size[0]), element_bytes(d.data_type));
+    if (!scratch.data)
+      return report_failure("VELT Fully Connected Backward: failed to allocate input delta scratch buffer");
     const view product = packed_like(dx, scratch.data);
     const int status = multiply(product);
     return status ? status : accumulate_rows(product, dx, true, filter_.parameters.thread_count);
@@ -120,26 +121,28 @@ class backward_pass {
 
   int compute_weights_delta(const descriptor& delta, const void* x, size_t x_stride) const {
     if (!x)
-      return refuse<1>("VELT Fully Connected Backward: user requested weights delta but didn't supply original inputs");
+      return report_failure<1>(
+          "VELT Fully Connected Backward: user requested weights delta but didn't supply original inputs");
     const size_t inputs = filter_.layer.i_desc.size[0], outputs = filter_.layer.o_desc.size[0];
     const bool is_column_major = delta.layout == VELTDataLayoutColumnMajorMatrix,
                is_last_major = delta.layout == VELTDataLayout2DLastMajor,
                has_array_layout = is_last_major || delta.layout == VELTDataLayout2DFirstMajor;
     if (!is_column_major && !has_array_layout && delta.layout != VELTDataLayoutRowMajorMatrix)
-      return refuse<1>("VELT Fully Connected Backward: unsupported weights delta layout");
+      return report_failure<1>("VELT Fully Connected Backward: unsupported weights delta layout");
     if (delta.size[0] != (is_column_major ? outputs : inputs) || delta.size[1] != (is_column_major ? inputs : outputs))
-      return refuse<1>("VELT Fully Connected Backward: weights sizes doesn't match weights delta sizes");
+      return report_failure<1>("VELT Fully Connected Backward: weights sizes doesn't match weights delta sizes");
     const bool has_contiguous_neurons = is_column_major || is_last_major;
     const size_t default_stride = (has_contiguous_neurons ? outputs : inputs) * std::max<size_t>(delta.stride[0], 1);
     view dw = batch_view(delta, delta.data, outputs, delta.stride[1] != 0 ? delta.stride[1] : default_stride);
     dw.size[0] = inputs;
     if (has_contiguous_neurons) std::swap(dw.stride[0], dw.stride[1]);
     if (has_array_layout && !has_valid_transposed_strides(dw))
-      return refuse<1>("VELT Fully Connected Backward: unsupported weights delta layout");
+      return report_failure<1>("VELT Fully Connected Backward: unsupported weights delta layout");
     const view in = batch_view(filter_.layer.i_desc, x, rows_, x_stride);
-    return fully_connected_weight_gradient(in, dy_, dw, accumulates(&delta), filter_.parameters.thread_count) == 0
+    return fully_connected_weight_gradient(in, dy_, dw, is_accumulated_gradient(&delta),
+                                           filter_.parameters.thread_count) == 0
                ? 0
-               : refuse<1>("VELT Fully Connected Backward: failed to compute weights delta");
+               : report_failure<1>("VELT Fully Connected Backward: failed to compute weights delta");
   }
 
   // The gradient has as many elements as the bias. Both descriptors may leave out their size.
@@ -148,14 +151,15 @@ class backward_pass {
     flatten_bias(delta);
     size_t n = b.size[0] != 0 ? b.size[0] : b.data ? dy_.size[0] : delta.size[0];
     if (delta.size[0] != 0) n = std::min(n, delta.size[0]);
-    if (!b.data && accumulates(&delta)) {
-      if (get_global_config().parameter_dumps) refuse("VELT Fully Connected Backward: no bias, bias delta ignored");
+    if (!b.data && is_accumulated_gradient(&delta)) {
+      if (get_global_config().parameter_dumps)
+        report_failure("VELT Fully Connected Backward: no bias, bias delta ignored");
       return 0;
     }
     view db = batch_view(delta, delta.data, 1, 0), dy = dy_;
     db.size[0] = b.data ? std::min(n, dy.size[0]) : n;
     if (!b.data) dy.size[1] = 0;                     // without a bias, the gradient is 0
-    return accumulate_rows(dy, db, accumulates(&delta), filter_.parameters.thread_count);
+    return accumulate_rows(dy, db, is_accumulated_gradient(&delta), filter_.parameters.thread_count);
   }
 
  private:
@@ -170,21 +174,21 @@ int fully_connected_apply_backward(const fully_connected_filter* filter, size_t 
                                    size_t x_stride, const void* y, size_t y_stride, strided_descriptor out_delta,
                                    const fully_connected_gradients& requested) {
   if (!filter) return 0;
-  if (!out_delta.descriptor) return refuse("VELT Fully Connected Backward: output delta is NULL");
+  if (!out_delta.descriptor) return report_failure("VELT Fully Connected Backward: output delta is NULL");
   if (!is_gradient_type(out_delta.descriptor->data_type))
-    return refuse("VELT Fully Connected Backward: only float32 or bfloat16 output delta are supported");
+    return report_failure("VELT Fully Connected Backward: only float32 or bfloat16 output delta are supported");
   const struct { const descriptor* delta; const char* message; } requests[] = {
       {requested.in_delta.descriptor, "VELT Fully Connected Backward: input delta only support float32 or bfloat16"},
       {requested.weights_delta, "VELT Fully Connected Backward: weights delta only support float32 or bfloat16"},
       {requested.bias_delta, "VELT Fully Connected Backward: bias delta only support float32 or bfloat16"}};
   for (const auto& [delta, message] : requests) {
-    if (delta && !is_gradient_type(delta->data_type)) return refuse(message);
-    if (delta && !delta->data) return refuse("VELT Fully Connected Backward: data of a gradient is NULL");
+    if (delta && !is_gradient_type(delta->data_type)) return report_failure(message);
+    if (delta && !delta->data) return report_failure("VELT Fully Connected Backward: data of a gradient is NULL");
   }
   if (std::ranges::none_of(requests, [](const auto& request) { return request.delta != nullptr; })) return 0;
   const auto is_sparse = [](const descriptor& w) { return w.layout == VELTDataLayoutFullyConnectedSparse; };
   if (is_sparse(filter->layer.w_desc) || (requested.weights_delta && is_sparse(*requested.weights_delta)))
-    return refuse(
+    return report_failure(
         "VELT Fully Connected Backward: operation is currently unsupported.  We only support sparse weights for "
         "inference.");
 
@@ -192,9 +196,9 @@ int fully_connected_apply_backward(const fully_connected_filter* filter, size_t 
   descriptor d = *out_delta.descriptor;
   flatten_chw_descriptor(d);
   if (d.layout == VELTDataLayoutImageCHW)
-    return refuse("VELT Fully Connected Backward: output delta VELTDataLayoutImageCHW isn't supported");
+    return report_failure("VELT Fully Connected Backward: output delta VELTDataLayoutImageCHW isn't supported");
   if (!can_hold_row(d, layer.o_desc.size[0]))
-    return refuse("VELT Fully Connected Backward: output delta has fewer elements than the layer has outputs");
+    return report_failure("VELT Fully Connected Backward: output delta has fewer elements than the layer has outputs");
   ndarray_fill_default_strides(d);
   d.size[0] = layer.o_desc.size[0];
   const auto row_stride = [](size_t stride, const descriptor& rows) {
@@ -202,16 +206,16 @@ int fully_connected_apply_backward(const fully_connected_filter* filter, size_t 
   };
   view dy = batch_view(d, d.data, batch_count, row_stride(out_delta.stride, d));
 
-  std::optional<call_memory> activation_delta;
+  std::optional<call_scratch> activation_delta;
   if (layer.activation.function != VELTActivationFunctionIdentity) {
     activation_delta.emplace(filter->parameters, checked_mul(batch_count, d.size[0]), element_bytes(d.data_type));
     if (!activation_delta->data && batch_count > 0)
-      return refuse("VELT Fully Connected Backward: failed to allocate output delta scratch buffer");
+      return report_failure("VELT Fully Connected Backward: failed to allocate output delta scratch buffer");
     const view activation_input_delta = packed_like(dy, activation_delta->data);
     if (!y || !apply_derivative(with_rounded_bounds(layer.activation, layer.o_desc),
                                 batch_view(layer.o_desc, y, batch_count, row_stride(y_stride, layer.o_desc)), dy,
                                 activation_input_delta))
-      return refuse<1>("VELT Fully Connected Backward: apply activation backward failed");
+      return report_failure<1>("VELT Fully Connected Backward: apply activation backward failed");
     dy = activation_input_delta;
   }
   const backward_pass pass(*filter, batch_count, dy);

@@ -10,7 +10,7 @@ const fully_connected_filter& as_layer(const filter_record& filter) {
 }
 
 int apply(const filter_record& filter, const filter_call& call) {
-  if (!call.in) return refuse("VELT Fully Connected: input pointer is NULL");
+  if (!call.in) return report_failure("VELT Fully Connected: input pointer is NULL");
   return fully_connected_filter_apply_batch(as_layer(filter), call.batch_size, call.in, call.in_stride, call.out,
                                             call.out_stride);
 }
@@ -31,7 +31,7 @@ void dump(const filter_record& filter, const filter_call&, const char* call_desc
                  describe_bias(layer.bias).c_str());
   if (layer.w_desc.layout == VELTDataLayoutColumnMajorMatrix) details.append(" -trans");
   if (const size_t offset = reinterpret_cast<uintptr_t>(layer.w_desc.data) % 128) details.append(" -WO %zu", offset);
-  dump_line("VELT FULLY CONNECTED PARAMETERS: ", details.c_str(), call_description, &as_layer(filter).parameters);
+  log_dump_line("VELT FULLY CONNECTED PARAMETERS: ", details.c_str(), call_description, &as_layer(filter).parameters);
 }
 
 void summarize(const filter_record& filter, text<200>& summary) {
@@ -52,7 +52,7 @@ const filter_family fully_connected_family = {
     .apply = apply,
     .backward = backward,
     .destroy = [](filter_record* f) { fully_connected_filter_destroy(static_cast<fully_connected_filter*>(f)); },
-    .dump = dump,
-    .summarize = summarize};
+    .log_call = dump,
+    .append_summary = summarize};
 
 }  // namespace velt

@@ -39,36 +39,36 @@ bool check_strides(descriptor& d, size_t rank) {
   const auto row_length = checked_mul(d.stride[0], d.size[0]);
   if (row_length && d.stride[1] == 0) d.stride[1] = *row_length;
   return (row_length && d.stride[1] >= *row_length) ||
-         refuse<false>("VELT Fully Connected Init VELTNDArrayDescriptor: stride[1] is too small");
+         report_failure<false>("VELT Fully Connected Init VELTNDArrayDescriptor: stride[1] is too small");
 }
 
 bool check_vector(descriptor& d, size_t batch_count, const char* name) {
   if (d.layout == VELTDataLayoutImageCHW) {
     flatten_chw_descriptor(d);
     if (d.layout == VELTDataLayoutImageCHW)
-      return refuse<false>("VELT Fully Connected Init: %s descriptor CHW layout isn't set properly", name);
+      return report_failure<false>("VELT Fully Connected Init: %s descriptor CHW layout isn't set properly", name);
   } else if (d.layout == 0 || d.layout == VELTDataLayout1DFirstMajor) {
     d.layout = VELTDataLayoutVector;
   }
   if (d.layout != VELTDataLayoutVector)
-    return refuse<false>("VELT Fully Connected Init: %s descriptor isn't set properly", name);
+    return report_failure<false>("VELT Fully Connected Init: %s descriptor isn't set properly", name);
   if (batch_count != 0) d.size[1] = batch_count;
   return check_strides(d, d.size[1] < 2 ? 1 : 2) ||
-         refuse<false>("VELT Fully Connected Init: %s descriptor failed validation", name);
+         report_failure<false>("VELT Fully Connected Init: %s descriptor failed validation", name);
 }
 
 // Compares the batch sizes of input and output. 0 means that the call determines it.
 bool check_row_counts(size_t in_rows, size_t out_rows) {
   return in_rows == 0 || out_rows == 0 || in_rows == out_rows ||
-         refuse<false>("VELT Fully Connected Init: input has %zu rows, but output has %zu", in_rows, out_rows);
+         report_failure<false>("VELT Fully Connected Init: input has %zu rows, but output has %zu", in_rows, out_rows);
 }
 
 bool check_bias(layer_parameters& layer) {
   descriptor& bias = layer.bias;
-  if (bias.data && !has_element_access(bias)) return refuse<false>(wrong_bias_type);
+  if (bias.data && !has_element_access(bias)) return report_failure<false>(wrong_bias_type);
   flatten_bias(bias);
   if (bias.data && bias.size[0] != 0 && bias.size[0] < layer.o_desc.size[0])
-    return refuse<false>("VELT Fully Connected Init: bias descriptor size[0] doesn't match output vector size");
+    return report_failure<false>("VELT Fully Connected Init: bias descriptor size[0] doesn't match output vector size");
   if (bias.stride[0] == 0) bias.stride[0] = 1;
   if (bias.data_scale == 0) bias.data_scale = 1;
   return true;
@@ -83,16 +83,17 @@ bool check_weights(layer_parameters& layer) {
   if (w.layout == VELTDataLayoutFullyConnectedSparse || w.layout == opaque) return check_bias(layer);
   const bool is_row_major = w.layout == VELTDataLayoutRowMajorMatrix;
   if (!is_row_major && w.layout != VELTDataLayoutColumnMajorMatrix)
-    return refuse<false>("VELT Fully Connected Init: weights descriptor isn't set properly");
+    return report_failure<false>("VELT Fully Connected Init: weights descriptor isn't set properly");
   for (size_t k = 0; k < 2; ++k)
     if (const bool is_input_size = is_row_major == (k == 0); w.size[k] != (is_input_size ? inputs : outputs))
-      return refuse<false>(
+      return report_failure<false>(
           "VELT Fully Connected Init: weights descriptor %s major size[%zu] doesn't match %s vector size",
           is_row_major ? "row" : "column", k, is_input_size ? "input" : "output");
-  if (!check_strides(w, 2)) return refuse<false>("VELT Fully Connected Init: weights descriptor failed validation");
-  if (!w.data) return refuse<false>("VELT Fully Connected: Pointer to weight data must be non-NULL");
+  if (!check_strides(w, 2))
+    return report_failure<false>("VELT Fully Connected Init: weights descriptor failed validation");
+  if (!w.data) return report_failure<false>("VELT Fully Connected: Pointer to weight data must be non-NULL");
   if (is_indexed(w.data_type) && !w.table_data)
-    return refuse<false>("VELT Fully Connected Init: missing data table for indexed data type");
+    return report_failure<false>("VELT Fully Connected Init: missing data table for indexed data type");
   return check_bias(layer);
 }
 
@@ -101,7 +102,7 @@ bool check_weights(layer_parameters& layer) {
 VELTDataType compute_type_of(const descriptor& weights, VELTDataType input_type) {
   const VELTDataType type = weights.data_type;
   if (is_indexed(type)) return weights.table_data_type;
-  const element_info* element = find_element(type);
+  const element_info* element = find_element_info(type);
   const bool is_subbyte = element && (element->bits() <= 2 || element->bits() == 4);
   if (is_subbyte && (element->kind == element_class::signed_integer || input_type == VELTDataTypeInt8))
     return VELTDataTypeInt8;
@@ -121,30 +122,32 @@ bool check_types(const layer_parameters& layer) {
     return validate_ndarray_descriptor(vector) == 0;
   };
   const descriptor &x = layer.i_desc, &w = layer.w_desc, &y = layer.o_desc;
-  if (!is_valid(x)) return refuse_with_errno<false>("VELT Fully Connected: input descriptor is illegal");
-  if (!is_valid(y)) return refuse_with_errno<false>("VELT Fully Connected: output descriptor is illegal");
+  if (!is_valid(x)) return report_failure_with_errno<false>("VELT Fully Connected: input descriptor is illegal");
+  if (!is_valid(y)) return report_failure_with_errno<false>("VELT Fully Connected: output descriptor is illegal");
   if (w.layout != VELTDataLayoutRowMajorMatrix && w.layout != VELTDataLayoutColumnMajorMatrix)
-    return refuse_with_errno<false>("VELT Fully Connected: weights must be a 2D array\n");
+    return report_failure_with_errno<false>("VELT Fully Connected: weights must be a 2D array\n");
   if (validate_ndarray_descriptor(w) != 0)
-    return refuse_with_errno<false>("VELT Fully Connected: weights descriptor is illegal");
+    return report_failure_with_errno<false>("VELT Fully Connected: weights descriptor is illegal");
   if (!is_floating(y.data_type))
-    return refuse<false>(
+    return report_failure<false>(
         "VELT Fully Connected: Output data types supported in this version: Float32, Float16, BFloat16");
   if (layer.bias.data && layer.bias.data_type != VELTDataTypeFloat32)
-    return refuse<false>(wrong_bias_type);
+    return report_failure<false>(wrong_bias_type);
   if (y.data_type == VELTDataTypeFloat16 &&
       (layer.bias.data || layer.activation.function != VELTActivationFunctionIdentity))
-    return refuse<false>("VELT Fully Connected: Float16 output isn't supported with bias or activation function");
+    return report_failure<false>(
+        "VELT Fully Connected: Float16 output isn't supported with bias or activation function");
   const VELTDataType weight_type = compute_type_of(w, x.data_type);
   if ((!is_floating(x.data_type) && x.data_type != VELTDataTypeInt8 && x.data_type != VELTDataTypeInt16) ||
       !is_readable(weights_view(w)))
-    return refuse<false>(
+    return report_failure<false>(
         "VELT Fully Connected: Input/Weight data types supported in this version: "
         "Float32, Float16, BFloat16, Int8, Int16");
   if (weight_type != x.data_type && !is_floating(weight_type) && !is_floating(x.data_type))
-    return refuse<false>("VELT Fully Connected: Data type of weights and input should match");
+    return report_failure<false>("VELT Fully Connected: Data type of weights and input should match");
   if (!is_addressable(x.size[0], y.size[0], element_bits(w.data_type)))
-    return refuse<false>("VELT Fully Connected: size computation wraparound -I %zu -O %zu\n", x.size[0], y.size[0]);
+    return report_failure<false>("VELT Fully Connected: size computation wraparound -I %zu -O %zu\n", x.size[0],
+                                 y.size[0]);
   return true;
 }
 
@@ -176,17 +179,17 @@ bool check_operands(layer_parameters& layer, size_t batch_count) {
 // Whether any kernel supports the layer. Logs an error if not.
 bool check_support(const layer_parameters& layer) {
   if (!is_layer_activation(layer.activation.function))
-    return refuse<false>("VELT Fully Connected Init: unsupported activation function");
+    return report_failure<false>("VELT Fully Connected Init: unsupported activation function");
   if (are_valid_encoded_weights(find_sparse_weights(layer.w_desc), layer.i_desc.size[0], layer.o_desc.size[0]))
     return true;
   const bool is_strided = layer.i_desc.stride[0] > 1 || layer.w_desc.stride[0] > 1 || layer.o_desc.stride[0] > 1 ||
                           (layer.bias.data && layer.bias.stride[0] > 1);
   if (is_strided && get_global_config().parameter_dumps)       // supported, but not by the tiny kernels
-    refuse<false>(
+    report_failure<false>(
         "VELT Fully Connected Choose: inputs, weights, outputs and bias must be contigeous in memory "
         "(stride[0] <= 1)");
   return is_tiny(layer, layer.i_desc.size[1]) || check_types(layer) ||
-         refuse<false>("VELT Fully Connected Init: failed to create context");
+         report_failure<false>("VELT Fully Connected Init: failed to create context");
 }
 
 // --- Sparse weights ---------------------------------------------------------------------------------
@@ -271,7 +274,7 @@ void apply_tiny(const layer_parameters& layer, size_t rows, const void* x, size_
 // a transposed copy and 7 more bytes, except in tiny layers.
 class scratch_claim {
  public:
-  scratch_claim(const kept_filter_parameters& parameters, const layer_parameters& layer, size_t rows,
+  scratch_claim(const stored_filter_parameters& parameters, const layer_parameters& layer, size_t rows,
                 bool use_tiny_kernel) {
     if (!(parameters.flags & VELTFlagsPreallocatedMemory) || parameters.memory_count < 2) return;
     arena_ = parameters.memory + 1;
@@ -294,7 +297,7 @@ class scratch_claim {
   void* memory_ = nullptr;
 };
 
-int apply(const layer_parameters& layer, const kept_filter_parameters& parameters, bool use_tiny_kernel, size_t rows,
+int apply(const layer_parameters& layer, const stored_filter_parameters& parameters, bool use_tiny_kernel, size_t rows,
           const void* x, size_t x_stride, void* y, size_t y_stride) {
   const std::span sparse_block = find_sparse_weights(layer.w_desc);
   if (rows == 0 && sparse_block.empty()) return 0;
@@ -309,8 +312,8 @@ int apply(const layer_parameters& layer, const kept_filter_parameters& parameter
              bias = batch_view(layer.bias, layer.bias.data, 1, 0);
   if (!sparse_block.empty()) {
     const int status = sparse_fully_connected(in, sparse_block, bias, out, layer.activation,
-                                              keeps_narrow_sums(parameters), parameters.thread_count);
-    if (status != 0) refuse("VELT Fully Connected Apply: failed to apply filter");
+                                              accumulates_in_16_bits(parameters), parameters.thread_count);
+    if (status != 0) report_failure("VELT Fully Connected Apply: failed to apply filter");
     return status;
   }
   return fully_connected(in, weights_view(layer.w_desc), bias, out, layer.activation, parameters.thread_count);
@@ -344,7 +347,7 @@ void flatten_bias(descriptor& bias) {
   if (ndarray_to_last_major(d, bias_view) != 0) return;
   loop_nest<1> nest;
   for (size_t k = 0; k < rank; ++k) nest.add(bias_view.size[k], {bias_view.stride[k]});
-  drop_units(nest), merge(nest);
+  remove_unit_dimensions(nest), merge_dimensions(nest);
   // With strides in the wrong order, elements would be far outside of the data.
   if (nest.rank > 1 || (nest.stride[0][0] > 1 && validate_ndarray_descriptor(d) != 0)) return;
   bias.layout = VELTDataLayoutVector;
@@ -378,7 +381,7 @@ fully_connected_filter* fully_connected_filter_create(const layer_parameters& de
   fully_connected_filter filter{
       {filter_type::fully_connected}, copy_filter_parameters(parameters), description, nullptr};
   const bool is_preallocated = filter.parameters.flags & VELTFlagsPreallocatedMemory;
-  if (is_preallocated && filter.parameters.memory_count == 0) return refuse<nullptr>(failed_allocation);
+  if (is_preallocated && filter.parameters.memory_count == 0) return report_failure<nullptr>(failed_allocation);
   layer_parameters& layer = filter.layer;
   converted_weights converted{filter.parameters};
   const auto is_supported = [&] {
@@ -386,7 +389,7 @@ fully_connected_filter* fully_connected_filter_create(const layer_parameters& de
     converted.sparsify(layer);
     return check_support(layer);
   };
-  if (!is_supported()) return refuse<nullptr>("VELT Fully Connected Create: failed to create layer context");
+  if (!is_supported()) return report_failure<nullptr>("VELT Fully Connected Create: failed to create layer context");
   const bool use_tiny_kernel = is_tiny(layer, layer.i_desc.size[1]);
   if (use_tiny_kernel) filter.type = filter_type::tiny_fully_connected;
 
@@ -394,7 +397,7 @@ fully_connected_filter* fully_connected_filter_create(const layer_parameters& de
   const bool has_copies = !reads_weights_in_place(filter.parameters);
   // If the descriptor of a sparse block states a wrong size, the block can only be read in place.
   if (has_copies && sizes.weights == 0 && layer.w_desc.layout == VELTDataLayoutFullyConnectedSparse)
-    return refuse<nullptr>("VELT Fully Connected Create: failed to create layer context");
+    return report_failure<nullptr>("VELT Fully Connected Create: failed to create layer context");
   const uint64_t copy_size = has_copies ? sizes.total_size(layer) : 0,
                  filter_size = sizeof filter + alignof(fully_connected_filter);
   const auto allocate = [&](uint64_t bytes) {
@@ -411,7 +414,7 @@ fully_connected_filter* fully_connected_filter_create(const layer_parameters& de
     filter.memory = memory = allocate(copy_size + filter_size);
   }
   if (is_preallocated && filter.parameters.memory->measure_only) return nullptr;
-  if (!memory || !filter.memory) return refuse<nullptr>(failed_allocation);
+  if (!memory || !filter.memory) return report_failure<nullptr>(failed_allocation);
   if (has_copies) copy_operands(layer, sizes, memory);
   else filter.owned_weights = std::exchange(converted.data, nullptr);
   const auto address = reinterpret_cast<uintptr_t>(filter.memory == memory ? memory + copy_size : filter.memory);
@@ -446,11 +449,11 @@ int fully_connected_filter_apply_batch(const fully_connected_filter& filter, siz
 }
 
 int fully_connected_direct_apply(const layer_parameters& description, const filter_parameters* parameters) {
-  if (!description.i_desc.data) return refuse("VELT Fully Connected Direct Apply: input pointer is NULL");
-  if (!description.o_desc.data) return refuse("VELT Fully Connected Direct Apply: output pointer is NULL");
+  if (!description.i_desc.data) return report_failure("VELT Fully Connected Direct Apply: input pointer is NULL");
+  if (!description.o_desc.data) return report_failure("VELT Fully Connected Direct Apply: output pointer is NULL");
   layer_parameters layer = description;
   if (!check_operands(layer, 0) || !check_support(layer))
-    return refuse("VELT Fully Connected Direct Apply: failed to create layer context");
+    return report_failure("VELT Fully Connected Direct Apply: failed to create layer context");
   // The descriptor of an image can't state a batch size: it is one row.
   const auto row_count = [](const descriptor& original, const descriptor& checked) {
     return original.layout == VELTDataLayoutImageCHW ? 1 : checked.size[1];
@@ -458,12 +461,12 @@ int fully_connected_direct_apply(const layer_parameters& description, const filt
   const size_t rows = row_count(description.i_desc, layer.i_desc);
   if (!check_row_counts(rows, row_count(description.o_desc, layer.o_desc)) ||
       !check_strides(layer.o_desc, rows < 2 ? 1 : 2))
-    return refuse("VELT Fully Connected Direct Apply: failed to create layer context");
-  const kept_filter_parameters kept_parameters = copy_filter_parameters(parameters);
+    return report_failure("VELT Fully Connected Direct Apply: failed to create layer context");
+  const stored_filter_parameters kept_parameters = copy_filter_parameters(parameters);
   if (get_global_config().parameter_dumps) {
     const fully_connected_filter filter{{filter_type::fully_connected}, kept_parameters, layer, nullptr};
     const filter_call call{rows, layer.i_desc.data, layer.i_desc.stride[1], layer.o_desc.data, layer.o_desc.stride[1]};
-    fully_connected_family.dump(filter, call, describe_call(call, {}, {.direct = true}).c_str());
+    fully_connected_family.log_call(filter, call, describe_call(call, {}, {.direct = true}).c_str());
   }
   return apply(layer, kept_parameters, is_tiny(layer, rows), rows, layer.i_desc.data, layer.i_desc.stride[1],
                layer.o_desc.data, layer.o_desc.stride[1]);

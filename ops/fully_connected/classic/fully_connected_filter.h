@@ -12,7 +12,7 @@ namespace velt {
 
 // A filter is immutable, so several threads may execute it at the same time.
 struct fully_connected_filter : filter_record {
-  kept_filter_parameters parameters;
+  stored_filter_parameters parameters;
   // The checked description: images are vectors, and strides and scales are set. Data is a copy or owned by the caller.
   fully_connected_layer_parameters layer;
   void* memory;                              // holds the filter and its copies of the data

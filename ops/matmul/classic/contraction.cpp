@@ -134,7 +134,7 @@ uint64_t contraction_workspace(const contraction& c, const std::optional<matmul_
   if (!matmul || matmul->is_fully_connected || std::ranges::any_of(c.summed_indices, is_empty) ||
       std::ranges::any_of(c.output_indices, is_empty))
     return 0;
-  threads = thread_count_for(threads);
+  threads = resolve_thread_count(threads);
   const size_t m = matmul->m, n = matmul->n, depth = matmul->depth;
   size_t batch_count = 1;
   for (size_t d = 0; d < c.output_indices.size(); ++d)

@@ -11,21 +11,21 @@ const tensor_contraction_filter& as_contraction(const filter_record& filter) {
 
 int apply(const filter_record& filter, const filter_call& call) {
   if (tensor_contraction_input_count(as_contraction(filter)) != 1)
-    return refuse("VELT Apply: Tensor Contraction filter expects more than one input");
+    return report_failure("VELT Apply: Tensor Contraction filter expects more than one input");
   return tensor_contraction_apply(as_contraction(filter), call.batch_size, call.in, call.in_stride, nullptr, 0,
                                   call.out, call.out_stride);
 }
 
 int backward(const filter_record& filter, const filter_call& call, const filter_gradients& gradients) {
-  if (gradients.bias_delta) return refuse("Tensor Contraction filter has no bias: bias_delta must be NULL.");
+  if (gradients.bias_delta) return report_failure("Tensor Contraction filter has no bias: bias_delta must be NULL.");
   if (tensor_contraction_input_count(as_contraction(filter)) != 1)
-    return refuse("Tensor Contraction filter expects more than one input");
+    return report_failure("Tensor Contraction filter expects more than one input");
   return tensor_contraction_apply_backward(
       as_contraction(filter), call.batch_size,
       {call.in, call.in_stride, gradients.in_delta, gradients.in_delta_stride,
-       accumulates(gradients.in_delta) ? 1.0f : 0.0f},
-      {nullptr, 0, gradients.weights_delta, 0, accumulates(gradients.weights_delta) ? 1.0f : 0.0f}, gradients.out_delta,
-      gradients.out_delta_stride);
+       is_accumulated_gradient(gradients.in_delta) ? 1.0f : 0.0f},
+      {nullptr, 0, gradients.weights_delta, 0, is_accumulated_gradient(gradients.weights_delta) ? 1.0f : 0.0f},
+      gradients.out_delta, gradients.out_delta_stride);
 }
 
 void append_sizes(details_text& line, const contraction_indices& indices) {
@@ -54,7 +54,7 @@ void dump(const filter_record& record, const filter_call&, const char* call_desc
   }
   details.append(" A:%s B:%s C:%s", element_name(c.a_type).data(), element_name(c.b_type).data(),
                  element_name(c.out_type).data());
-  dump_line("VELT CONTRACTION ", details.c_str(), call_description, &filter.parameters);
+  log_dump_line("VELT CONTRACTION ", details.c_str(), call_description, &filter.parameters);
 }
 
 }  // namespace
@@ -63,6 +63,6 @@ const filter_family contraction_family = {
     .apply = apply,
     .backward = backward,
     .destroy = [](filter_record* f) { tensor_contraction_destroy(static_cast<tensor_contraction_filter*>(f)); },
-    .dump = dump};
+    .log_call = dump};
 
 }  // namespace velt

@@ -187,7 +187,7 @@ bool fill_filter(tensor_contraction_filter& filter, const expression& e, operand
   c.a_type = o.a.tensor.data_type;
   c.b_type = o.b.tensor.data_type;
   c.out_type = o.output.tensor.data_type;
-  c.fp16_sums = keeps_narrow_sums(filter.parameters) && c.a_type == VELTDataTypeFloat16 &&
+  c.fp16_sums = accumulates_in_16_bits(filter.parameters) && c.a_type == VELTDataTypeFloat16 &&
                 c.b_type == c.a_type && c.out_type == c.a_type;
   filter.a_rank = o.a.tensor.rank;
   filter.b_rank = o.b.tensor.rank;
@@ -262,10 +262,10 @@ struct gradient_contraction {
 
   int run(size_t batch_size, const contraction_gradient& gradient, const view& out_delta, size_t out_delta_stride,
           float beta, const void* other_input, size_t other_stride) const {
-    if (!gradient.delta->data) return refuse_with_errno("VELT Tensor Contraction: %s->data is NULL", name);
+    if (!gradient.delta->data) return report_failure_with_errno("VELT Tensor Contraction: %s->data is NULL", name);
     view delta;
     if (ndarray_to_canonical(*gradient.delta, delta) != 0)
-      return refuse_with_errno("VELT Tensor Contraction: %s descriptor is illegal", name);
+      return report_failure_with_errno("VELT Tensor Contraction: %s descriptor is illegal", name);
     contraction c;
     if (!build(delta, out_delta, beta, c)) return -1;
     if (!add_batch(c, batch_size, gradient.delta_stride, out_delta_stride, other_stride, "out_delta")) return 1;
@@ -280,22 +280,23 @@ filter_record* tensor_contraction_create(const char* operation, const VELTNDArra
                                          const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* output,
                                          void* memory, const filter_parameters* parameters, float alpha, float beta) {
   if (beta != 0 && beta != 1)
-    return refuse_with_errno<nullptr>("VELT Tensor Contraction: beta must be 0.0 or 1.0 (beta=%.2f)",
-                                      static_cast<double>(beta));
+    return report_failure_with_errno<nullptr>("VELT Tensor Contraction: beta must be 0.0 or 1.0 (beta=%.2f)",
+                                              static_cast<double>(beta));
   expression e;
   if (!parse_expression(operation, e)) return nullptr;
   if (e.has_one_input)
     return create_copysum_filter(operation, e.a.name.c_str(), e.a.indices.c_str(), e.output.name.c_str(),
                                  e.output.indices.c_str(), a, alpha, beta, output, parameters);
   if (e.a.name == "w" && e.b.name == "w")
-    return refuse_with_errno<nullptr>("VELT Tensor Contraction: both inputA and inputB cannot be weights \"%s\"",
-                                      operation);
+    return report_failure_with_errno<nullptr>(
+        "VELT Tensor Contraction: both inputA and inputB cannot be weights \"%s\"", operation);
   if (e.a.name == "w") {
     std::swap(e.a, e.b);
     std::swap(a, b);
   }
   void* const storage = memory ? memory : filter_alloc(parameters, sizeof(tensor_contraction_filter));
-  if (!storage) return refuse_with_errno<nullptr>("VELT Tensor Contraction: Failed to allocate memory for filter");
+  if (!storage)
+    return report_failure_with_errno<nullptr>("VELT Tensor Contraction: Failed to allocate memory for filter");
   auto* const filter = new (storage) tensor_contraction_filter{};
   filter->type = filter_type::contraction;
   std::strncpy(filter->name, operation, sizeof filter->name - 1);
@@ -340,7 +341,7 @@ size_t tensor_contraction_input_count(const tensor_contraction_filter& filter) {
 int tensor_contraction_apply(const tensor_contraction_filter& filter, size_t batch_size, const void* a, size_t a_stride,
                              const void* b, size_t b_stride, void* c, size_t c_stride, uint64_t* workspace_size) {
   if (!b && !workspace_size && tensor_contraction_input_count(filter) == 2)
-    return refuse_with_errno<1>(
+    return report_failure_with_errno<1>(
         "VELT Tensor Contraction: inputB pointer must not be NULL unless B is a weight or the operation is quadratic.");
   contraction batched = filter.definition;
   if (!add_batch(batched, batch_size, c_stride, a_stride,
@@ -355,7 +356,8 @@ int tensor_contraction_apply(const tensor_contraction_filter& filter, size_t bat
     return 0;
   }
   const void* const b_data = filter.quadratic ? a : filter.b_is_weight ? filter.weights : b;
-  if (!a || !b_data || !c) return refuse_with_errno("VELT Tensor Contraction: inputs and output must not be NULL");
+  if (!a || !b_data || !c)
+    return report_failure_with_errno("VELT Tensor Contraction: inputs and output must not be NULL");
   return run_contraction(batched, filter.matmul, c, a, b_data, threads);
 }
 
@@ -363,7 +365,7 @@ int tensor_contraction_apply_backward(const tensor_contraction_filter& filter, s
                                       const contraction_gradient& a, const contraction_gradient& b,
                                       const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride) {
   if (filter.quadratic && b.delta)
-    return refuse_with_errno(
+    return report_failure_with_errno(
         "VELT Tensor Contraction: inB_delta calculation is non-sensical for a contraction of a tensor with itself.");
   const auto check_operands = [&](const char* name, const char* other_name, const void* other) {
     if (!other)

@@ -10,7 +10,7 @@ int refuse_gemv(const char* name, size_t n, size_t capacity, bool has_operands) 
   const char* reason = !has_operands ? "Expected input pointers to be non-null"
                        : !is_padded  ? "Expected y buffer to be padded at least 256Bytes multiple"
                                      : "Not supported on this device";
-  return refuse("%s SPI: %s", name, reason);
+  return report_failure("%s SPI: %s", name, reason);
 }
 
 }  // namespace

@@ -18,7 +18,7 @@ constexpr bool is_16_bit(VELTDataType type) { return (type & 0x7ff8) == 0x10; }
 constexpr uint64_t half_rounded_up(uint64_t x) { return x / 2 + x % 2; }
 
 int reject_call(const char* kernel) {
-  return refuse("Attempted to invoke %s kernel on unsupported hardware", kernel);
+  return report_failure("Attempted to invoke %s kernel on unsupported hardware", kernel);
 }
 
 uint64_t packed_block_bytes(const StorageInfo& packed, uint64_t rows, uint64_t depth) {

@@ -48,15 +48,15 @@ bool three_bit_lut_matvec_eligible(const three_bit_matrix& m, int32_t target) {
 }
 
 int64_t three_bit_lut_matvec_indices_size(const three_bit_matrix& m) {
-  if (!is_supported(m)) return refuse_with_errno("VELT 3bit matvec unsupported data types");
-  if (m.k % 4 != 0) return refuse_with_errno("VELT 3bit matvec get indices size failed");
+  if (!is_supported(m)) return report_failure_with_errno("VELT 3bit matvec unsupported data types");
+  if (m.k % 4 != 0) return report_failure_with_errno("VELT 3bit matvec get indices size failed");
   const uint64_t row_bytes = m.n / block_columns * block_columns / 2 + (m.n % block_columns + 1) / 2;
   return static_cast<int64_t>(row_bytes * (m.k / 4 * 3));
 }
 
 int64_t three_bit_lut_matvec_lut_size(const three_bit_matrix& m) {
-  if (!is_supported(m)) return refuse_with_errno("VELT 3bit matvec unsupported data types");
-  if (!is_divisible_into_blocks(m)) return refuse_with_errno("VELT 3bit matvec get packed lut size failed");
+  if (!is_supported(m)) return report_failure_with_errno("VELT 3bit matvec unsupported data types");
+  if (!is_divisible_into_blocks(m)) return report_failure_with_errno("VELT 3bit matvec get packed lut size failed");
   return static_cast<int64_t>((m.n / m.n_block) * (m.k / m.k_block) * table_size + padding);
 }
 
@@ -66,7 +66,8 @@ int64_t three_bit_lut_matvec_scratch_size(const three_bit_matrix& m) {
 }
 
 int three_bit_lut_matvec_pack_lut(const three_bit_matrix& m, const std::byte* tables, std::byte* packed) {
-  if (!is_supported(m) || !is_divisible_into_blocks(m)) return refuse_with_errno("VELT 3bit matvec pack lut failed");
+  if (!is_supported(m) || !is_divisible_into_blocks(m))
+    return report_failure_with_errno("VELT 3bit matvec pack lut failed");
   const uint64_t n_blocks = m.n / m.n_block, k_blocks = m.k / m.k_block;
   for (uint64_t j = 0; j < k_blocks; ++j)
     for (uint64_t i = 0; i < n_blocks; ++i, packed += table_size)
@@ -77,7 +78,7 @@ int three_bit_lut_matvec_pack_lut(const three_bit_matrix& m, const std::byte* ta
 
 int three_bit_lut_matvec_pack_indices(const three_bit_matrix& m, const std::byte* indices, std::byte* packed) {
   if (!is_supported(m) || m.n % 4 != 0 || m.k % 4 != 0)
-    return refuse_with_errno("VELT 3bit matvec pack indices failed");
+    return report_failure_with_errno("VELT 3bit matvec pack indices failed");
   const uint64_t rows = m.k / 4 * 3;
   for (uint64_t begin = 0; begin < m.n; begin += block_columns) {
     const uint64_t columns = std::min(block_columns, m.n - begin), row_bytes = columns / 2;

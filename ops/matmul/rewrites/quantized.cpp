@@ -66,7 +66,7 @@ bool matmul_dequantize_repack_fusable(const matmul& op) {
   const Tensor& weights = *op.input("input1");
   const auto* affine = find_weight_producer<affine_dequantize>(op);
   // Hosts dequantize rows while they multiply them.
-  if (!affine || get_target_hardware(target_of(op)).host || !op.owner->options()->wants_small_graph() ||
+  if (!affine || get_target_hardware(target_of(op)).is_host || !op.owner->options()->wants_small_graph() ||
       predefined_optimizations(op) == PredefinedOptimization::Quorlin || !op.transpose_y || weights.rank() != 2 ||
       weights.has_dynamic_shape() || !find_sole_user(&weights))
     return false;

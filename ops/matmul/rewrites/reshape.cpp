@@ -181,7 +181,7 @@ repeated_matrices find_repeated_matrices(const matmul& op) {
 }  // namespace
 
 bool matmul_repeated_matrices_fusable(const matmul& op) {
-  if (!get_target_hardware(target_of(op)).host || op.preset_kernel_id || op.large_n_repack) return false;
+  if (!get_target_hardware(target_of(op)).is_host || op.preset_kernel_id || op.large_n_repack) return false;
   const repeated_matrices found = find_repeated_matrices(op);
   const Tensor &x = *op.input("input0"), &out = *op.output("output");
   const auto batch = std::span(out.shape).first(found.batch_axis() + 1);

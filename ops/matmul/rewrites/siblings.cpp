@@ -28,7 +28,7 @@ bool are_biases_compatible(const Tensor* a, const Tensor* b) {
 matmul* find_matmul_sibling(const matmul& op) {
   const Tensor &weights = *op.input("input1"), &out = *op.output("output");
   // On hosts, a wider product gains less than it takes to concatenate computed weights at each execution.
-  const bool is_host = !get_target_hardware(target_of(op)).device;
+  const bool is_host = !get_target_hardware(target_of(op)).is_device;
   if (!is_fusable(op) || (!weights.is_constant() && is_host)) return nullptr;
   const bool may_have_other_consumers = is_host && op.owner->program()->functions.size() > 1;
   return find_sibling(op, "input0", [&](const matmul& other) {

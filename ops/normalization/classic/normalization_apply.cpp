@@ -42,7 +42,7 @@ void normalize_batch(const normalization_filter& filter, const filter_call& call
   }
   normalize({.epsilon = parameters.epsilon,
              .activation = parameters.activation,
-             .threads = thread_count_of(filter.parameters)},
+             .threads = layer_thread_count(filter.parameters)},
             groups, data, layer);
 }
 
@@ -59,7 +59,7 @@ bool allocate_if_missing(const normalization_filter& filter, float*& buffer, siz
   const auto total = checked_mul(count, batch_size);
   const auto bytes = checked_mul(total, sizeof(float));
   if (!buffer && bytes) buffer = static_cast<float*>(filter_alloc(&filter.parameters, *bytes));
-  return buffer || refuse<false>("VELT Normalization: %s allocation failed", name);
+  return buffer || report_failure<false>("VELT Normalization: %s allocation failed", name);
 }
 
 // Allocates the cache for gradients, or keeps it if it is large enough. Batch normalization has one mean and variance
@@ -81,14 +81,16 @@ bool ensure_gradient_cache(normalization_filter& filter, size_t batch_size) {
 int normalization_filter_apply_batch(normalization_filter& filter, const filter_call& call, bool training) {
   const size_t batch_size = call.batch_size;
   if (batch_size == 0) return 0;
-  if (!call.in) return refuse("VELT Normalization: input pointer is NULL");
-  if (batch_size > 1 && call.in_stride == 0) return refuse("VELT Normalization: batch_size>1 and in_stride is 0");
-  if (!call.out) return refuse("VELT Normalization: output pointer is NULL");
-  if (batch_size > 1 && call.out_stride == 0) return refuse("VELT Normalization: batch_size>1 and out_stride is 0");
+  if (!call.in) return report_failure("VELT Normalization: input pointer is NULL");
+  if (batch_size > 1 && call.in_stride == 0)
+    return report_failure("VELT Normalization: batch_size>1 and in_stride is 0");
+  if (!call.out) return report_failure("VELT Normalization: output pointer is NULL");
+  if (batch_size > 1 && call.out_stride == 0)
+    return report_failure("VELT Normalization: batch_size>1 and out_stride is 0");
   if (filter.cache_is_client_owned) {
     if (batch_size > filter.max_batch_size)
-      return refuse("VELT Normalization: batch_size too large. Backprop cache size limits batch_size <= %zu.",
-                    filter.max_batch_size);
+      return report_failure("VELT Normalization: batch_size too large. Backprop cache size limits batch_size <= %zu.",
+                            filter.max_batch_size);
   } else if (!training) {
     free_gradient_cache(filter);
   } else if (!ensure_gradient_cache(filter, batch_size)) {
@@ -121,18 +123,18 @@ size_t normalization_filter_state_size(const normalization_filter& filter) {
 
 int normalization_filter_set_state(normalization_filter& filter, const VELTNDArrayDescriptor& state) {
   if (state.layout != VELTDataLayoutVector)
-    return refuse("VELT Normalization Set State: Backprop cache must be in VELTDataLayoutVector");
+    return report_failure("VELT Normalization Set State: Backprop cache must be in VELTDataLayoutVector");
   if (state.data_type != VELTDataTypeFloat32)
-    return refuse("VELT Normalization Set State: Backprop cache must be in VELTDataTypeFloat32");
-  if (state.stride[0] > 1) return refuse("VELT Normalization Set State: Backprop cache must be in contiguous");
-  if (!state.data) return refuse("VELT Normalization Set State: Backprop cache pointer is NULL");
+    return report_failure("VELT Normalization Set State: Backprop cache must be in VELTDataTypeFloat32");
+  if (state.stride[0] > 1) return report_failure("VELT Normalization Set State: Backprop cache must be in contiguous");
+  if (!state.data) return report_failure("VELT Normalization Set State: Backprop cache pointer is NULL");
   const size_t min_size = normalization_filter_state_size(filter), sample_count = filter.sample_count();
   const bool is_batch_norm = filter.type == filter_type::batch_normalization;
   const size_t capacity = state.size[0] < min_size ? 0
                           : is_batch_norm         ? (state.size[0] - filter.channels()) / sample_count
                                                   : state.size[0] / min_size;
   if (capacity == 0)
-    return refuse(
+    return report_failure(
         "VELT Normalization Set State: Backprop cache too small, must be >= %zu fp32 to allow "
         "max_batch_size >= 1",
         min_size);

@@ -70,7 +70,7 @@ class backward_pass {
     return image;
   }
   image_groups make_groups(uint32_t normalized_axes) const { return {views_, normalized_axes}; }
-  size_t threads() const { return thread_count_of(filter_.parameters); }
+  size_t threads() const { return layer_thread_count(filter_.parameters); }
 
   // Splits a run into blocks that fit into fp32 buffers, and calls f(offsets, n, first, g, x) for each block. `first`
   // is the index of the block's first element in the run.
@@ -236,7 +236,7 @@ class backward_pass {
 // --- Arguments --------------------------------------------------------------------------------------------------
 
 template <class... T> int fail(format_for<T...> reason, T... values) {
-  return refuse("VELT Normalization Apply Backward: %s", reason.with(values...).c_str());
+  return report_failure("VELT Normalization Apply Backward: %s", reason.to_text(values...).c_str());
 }
 
 // The gradient of gamma or beta, with the parameter's descriptor, and its name for error messages.
@@ -259,14 +259,14 @@ int check_parameter_delta(const normalization_filter& filter, const parameter_de
   if (!gradient.delta) return 0;
   if (!gradient.delta->data)
     return fail("cannot compute %s delta because %s delta data pointer is NULL", gradient.name, gradient.name);
-  if (accumulates(gradient.delta))
+  if (is_accumulated_gradient(gradient.delta))
     return fail("VELTNDArrayFlagBackpropAccumulate is no supported for %s_delta.", gradient.name);
   VELTNDArrayDescriptor delta = ndarray_with_strides(*gradient.delta);
   if (gradient.parameter.data && !ndarray_shapes_compatible(delta, gradient.parameter))
     return fail("%s delta and %s must have the same sizes and strides", gradient.name, gradient.name);
   if (filter.type == filter_type::layer_normalization) {
     if (ndarray_matches_shape_up_to_axis(delta, filter.layer.i_desc, filter.layer.normalization_axis)) return 0;
-    return refuse(gradient.shape_message);
+    return report_failure(gradient.shape_message);
   }
   if (ndarray_packed_count(delta) == filter.channels()) return 0;
   return fail("%s delta should be contiguous and same size as number of input channels", gradient.name);
@@ -333,7 +333,7 @@ int normalization_filter_apply_backward_batch(const normalization_filter& filter
                                make_float_tensor(gamma_delta),
                                g.out_delta_stride,
                                g.in_delta_stride,
-                               accumulates(g.in_delta)};
+                               is_accumulated_gradient(g.in_delta)};
   backward_pass(filter, call, float_gradients).compute_deltas();
   return 0;
 }

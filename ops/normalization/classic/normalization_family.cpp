@@ -23,7 +23,7 @@ const char* get_title(filter_type type) {
 
 void describe_normalization(const normalization_filter& filter, text<400>& details) {
   const normalization_layer_parameters& layer = filter.layer;
-  details.append("%s%s", describe("-I", layer.i_desc).c_str(), describe("-O", layer.o_desc).c_str());
+  details.append("%s%s", describe_tensor("-I", layer.i_desc).c_str(), describe_tensor("-O", layer.o_desc).c_str());
   if (filter.has_beta()) details.append("-beta %f ", float_tensor(layer.beta_desc).read(0));
   if (filter.has_gamma()) details.append("-gamma %f ", float_tensor(layer.gamma_desc).read(0));
   details.append("-momentum %f -epsilon %f ", layer.momentum, layer.epsilon);
@@ -38,13 +38,15 @@ const filter_family normalization_family = {
           return normalization_filter_set_state(static_cast<normalization_filter&>(f),
                                                 *static_cast<const VELTNDArrayDescriptor*>(state));
         },
-    .dump =
+    .log_call =
         [](const filter_record& f, const filter_call&, const char* call_description) {
           text<400> details;
           describe_normalization(as_layer(f), details);
-          dump_line(get_title(f.type), details.c_str(), call_description, &as_layer(f).parameters);
+          log_dump_line(get_title(f.type), details.c_str(), call_description, &as_layer(f).parameters);
         },
-    .summarize = [](const filter_record& f,
-                    text<200>& summary) { summary.append("I:%s", list_sizes(as_layer(f).layer.i_desc).c_str()); }};
+    .append_summary =
+        [](const filter_record& f, text<200>& summary) {
+          summary.append("I:%s", format_sizes(as_layer(f).layer.i_desc).c_str());
+        }};
 
 }  // namespace velt

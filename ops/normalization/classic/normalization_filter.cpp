@@ -21,13 +21,13 @@ bool fill_defaults_and_check(VELTNDArrayDescriptor& tensor, const char* name) {
   ndarray_fill_default_strides(tensor);
   return (validate_ndarray_descriptor(tensor) == 0 && ndarray_data_size(tensor) != ~uint64_t{0} &&
           has_element_access(tensor)) ||
-         refuse<false>("VELT Normalization: %s isn't set properly", name);
+         report_failure<false>("VELT Normalization: %s isn't set properly", name);
 }
 
 bool check_moving_statistic(VELTNDArrayDescriptor& statistic, const char* name) {
   if (!statistic.data) return true;
   if (statistic.data_type != VELTDataTypeFloat32)
-    return refuse<false>("VELT Normalization: %s must be VELTDataTypeFloat32", name);
+    return report_failure<false>("VELT Normalization: %s must be VELTDataTypeFloat32", name);
   return fill_defaults_and_check(statistic, name);
 }
 
@@ -35,7 +35,7 @@ bool check_image(VELTNDArrayDescriptor& image, const char* name, const char* tit
   if (!fill_defaults_and_check(image, text<40>("%s descriptor", name).c_str())) return false;
   convert_vector_to_image(image);
   return image.layout == VELTDataLayoutImageCHW ||
-         refuse<false>("VELT Normalization: %s must be in VELTDataLayoutImageCHW layout", title);
+         report_failure<false>("VELT Normalization: %s must be in VELTDataLayoutImageCHW layout", title);
 }
 
 size_t image_elements(const VELTNDArrayDescriptor& image) { return image.size[0] * image.size[1] * image.size[2]; }
@@ -49,11 +49,11 @@ bool has_contiguous_rows(const VELTNDArrayDescriptor& image) {
 bool check_and_match_sizes(const VELTNDArrayDescriptor& in, VELTNDArrayDescriptor& out) {
   for (const auto& [image, name] : {std::pair(&in, "input"), std::pair(&std::as_const(out), "output")})
     if (image->stride[0] != 1 || image_elements(*image) == 0)
-      return refuse<false>("VELT Normalization: Error %s descriptor must have stride[0]=1", name);
+      return report_failure<false>("VELT Normalization: Error %s descriptor must have stride[0]=1", name);
   if (std::equal(in.size, in.size + 3, out.size)) return true;
   if (image_elements(in) != image_elements(out) || !has_contiguous_rows(in) || !has_contiguous_rows(out))
-    return refuse<false>("VELT Normalization: Error input size (%zu) different from output size (%zu)",
-                         image_elements(in), image_elements(out));
+    return report_failure<false>("VELT Normalization: Error input size (%zu) different from output size (%zu)",
+                                 image_elements(in), image_elements(out));
   std::copy_n(in.size, 3, out.size);
   std::copy_n(in.stride, 3, out.stride);
   return true;
@@ -66,22 +66,22 @@ bool check_channel_parameters(const normalization_layer_parameters& layer) {
   for (const auto& [tensor, name] : tensors)
     if (tensor.data && (tensor.layout != VELTDataLayoutVector || tensor.size[0] != layer.i_desc.size[2] ||
                         tensor.stride[0] != 1))
-      return refuse<false>("VELT Normalization: %s descriptor size[0] must be the same as number of input channels",
-                           name);
+      return report_failure<false>(
+          "VELT Normalization: %s descriptor size[0] must be the same as number of input channels", name);
   return true;
 }
 
 bool check_layer_norm_parameters(normalization_layer_parameters& layer) {
   if (layer.normalization_axis > 2)
-    return refuse<false>("VELT Normalization: Error normalization_axis must be 0, 1, or 2");
+    return report_failure<false>("VELT Normalization: Error normalization_axis must be 0, 1, or 2");
   const auto is_valid = [&](VELTNDArrayDescriptor& parameter) {
     return !parameter.data || ndarray_matches_shape_up_to_axis(parameter, layer.i_desc, layer.normalization_axis);
   };
   if (!is_valid(layer.gamma_desc))
-    return refuse_with_errno<false>(
+    return report_failure_with_errno<false>(
         "VELT Layer Normalization: Gamma descriptor must match the shape of input up to the "
         "normalizaton axis");
-  return is_valid(layer.beta_desc) || refuse<false>(
+  return is_valid(layer.beta_desc) || report_failure<false>(
                                           "VELT Normalization: Beta descriptor must match the shape of input up to the "
                                           "normalizaton axis");
 }
@@ -90,26 +90,26 @@ bool check_layer_norm_parameters(normalization_layer_parameters& layer) {
 // rely on which error is reported first.
 bool check_and_complete_layer(fused_layer_kind type, normalization_layer_parameters& layer) {
   if (!is_fusible(layer.activation.function))
-    return refuse<false>("VELT Normalization: Only elementwise activation function is supported");
+    return report_failure<false>("VELT Normalization: Only elementwise activation function is supported");
   if (type == VELTLayerNorm || type == VELTGroupNorm)
     layer.moving_mean_desc.data = layer.moving_variance_desc.data = nullptr;
   if (!check_moving_statistic(layer.moving_mean_desc, "Moving Mean") ||
       !check_moving_statistic(layer.moving_variance_desc, "Moving Variance"))
     return false;
   if (type < VELTBatchNorm || type > VELTGroupNorm)
-    return refuse<false>("VELT Normalization Create: normalization type not supported");
+    return report_failure<false>("VELT Normalization Create: normalization type not supported");
   if (!check_image(layer.i_desc, "input", "Input") || !check_image(layer.o_desc, "output", "Output")) return false;
   if ((layer.gamma_desc.data && !fill_defaults_and_check(layer.gamma_desc, "Gamma descriptor")) ||
       (layer.beta_desc.data && !fill_defaults_and_check(layer.beta_desc, "Beta descriptor")) ||
       !check_and_match_sizes(layer.i_desc, layer.o_desc))
     return false;
   if (type == VELTGroupNorm && (layer.num_groups == 0 || layer.i_desc.size[2] % layer.num_groups != 0))
-    return refuse_with_errno<false>(
+    return report_failure_with_errno<false>(
         "VELT GroupNorm: Error The number of input channels must be divisible by the number of "
         "groups.");
   if (!(type == VELTLayerNorm ? check_layer_norm_parameters(layer) : check_channel_parameters(layer))) return false;
   return (layer.momentum >= 0 && layer.momentum <= 1) ||
-         refuse<false>("VELT Normalization: Error momentum must be between 0 and 1");
+         report_failure<false>("VELT Normalization: Error momentum must be between 0 and 1");
 }
 
 }  // namespace
@@ -134,14 +134,14 @@ bool ndarray_matches_shape_up_to_axis(VELTNDArrayDescriptor& parameter, const VE
 normalization_filter* normalization_filter_create(fused_layer_kind type,
                                                   const normalization_layer_parameters* description,
                                                   const filter_parameters* parameters) {
-  if (!description) return refuse<nullptr>("VELT Normalization: layer_params is NULL");
+  if (!description) return report_failure<nullptr>("VELT Normalization: layer_params is NULL");
   normalization_layer_parameters layer = *description;
   if (!check_and_complete_layer(type, layer)) return nullptr;
   if (layer.epsilon == 0)
     log_when_dumping("VELT Normalization Warning: epsilon is zero, it may cause division by zero");
   if (layer.momentum == 0) log_when_dumping("VELT Normalization Warning: momentum is zero");
   void* const memory = filter_alloc(parameters, sizeof(normalization_filter));
-  if (!memory) return refuse<nullptr>("VELT Normalization: filter memory allocation failed");
+  if (!memory) return report_failure<nullptr>("VELT Normalization: filter memory allocation failed");
   return new (memory) normalization_filter{{filter_types[type - VELTBatchNorm]},
                                            layer,
                                            parameters ? *parameters : filter_parameters{},

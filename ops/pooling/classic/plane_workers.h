@@ -15,8 +15,8 @@ class plane_workers {
  public:
   // Allocates a scratch buffer of `scratch_size` bytes for each thread. If the layer has preallocated memory, takes the
   // buffers from its arena, with at least `min_arena_size` bytes each. If `min_arena_size` is 0, doesn't use the arena.
-  plane_workers(const kept_filter_parameters& parameters, size_t scratch_size, std::optional<size_t> min_arena_size)
-      : parameters_(parameters), worker_count_(std::max<size_t>(1, thread_count_of(parameters))) {
+  plane_workers(const stored_filter_parameters& parameters, size_t scratch_size, std::optional<size_t> min_arena_size)
+      : parameters_(parameters), worker_count_(std::max<size_t>(1, layer_thread_count(parameters))) {
     const bool has_arena =
         parameters.flags & VELTFlagsPreallocatedMemory && parameters.memory_count > 1 && min_arena_size != size_t{0};
     const auto worker_size = has_arena && min_arena_size ? std::optional(std::max(scratch_size, *min_arena_size))
@@ -62,7 +62,7 @@ class plane_workers {
   }
 
  private:
-  const kept_filter_parameters& parameters_;
+  const stored_filter_parameters& parameters_;
   size_t worker_count_, worker_size_ = 0, total_size_ = 0;
   prealloc_arena* arena_ = nullptr;
   std::byte* scratch_ = nullptr;

@@ -44,12 +44,13 @@ class forward_pass {
   // Returns 0, or logs an error and returns -1 if the layer needs indices and they are missing or have an unsupported
   // type.
   int check_indices() const {
-    if (is_unpooling() && !indices_.data) return refuse("VELT Pooling UnMax: indices array is NULL");
+    if (is_unpooling() && !indices_.data) return report_failure("VELT Pooling UnMax: indices array is NULL");
     if (!indices_.data) return 0;
-    if (!indices_.has_known_type()) return refuse("VELT Pooling: case not implemented");
+    if (!indices_.has_known_type()) return report_failure("VELT Pooling: case not implemented");
     const size_t end = (in_.size[1] - 1) * in_.stride[1] + (in_.size[0] - 1) * in_.stride[0] + 1;
-    return is_unpooling() || can_hold_indices(indices_.type, end) ? 0
-                                                                  : refuse("VELT Pooling: %s", index_type_too_small);
+    return is_unpooling() || can_hold_indices(indices_.type, end)
+               ? 0
+               : report_failure("VELT Pooling: %s", index_type_too_small);
   }
 
   // Logs that a slow algorithm is used, if dumps of parameters are enabled.
@@ -141,7 +142,7 @@ class forward_pass {
     else write_indices(static_cast<uint64_t*>(indices_.data));
   }
   ptrdiff_t first_tap_offset(int64_t y, int64_t x) const {
-    const window_axis::taps row_taps = taps_inside(filter_.rows, y), column_taps = taps_inside(filter_.columns, x);
+    const window_axis::taps row_taps = taps_in_input(filter_.rows, y), column_taps = taps_in_input(filter_.columns, x);
     if (row_taps.count == 0 || column_taps.count == 0) return -1;
     return row_taps.position * ptrdiff_t(in_.stride[1]) + column_taps.position * ptrdiff_t(in_.stride[0]);
   }
@@ -197,10 +198,10 @@ class forward_pass {
 }  // namespace
 
 int pooling_filter_apply_batch(const pooling_filter& filter, const filter_call& call, const pool_indices& indices) {
-  if (!call.in) return refuse("VELT Pooling Filter: input is NULL");
-  if (!call.out) return refuse("VELT Pooling Filter: output is NULL");
+  if (!call.in) return report_failure("VELT Pooling Filter: input is NULL");
+  if (!call.out) return report_failure("VELT Pooling Filter: output is NULL");
   if (call.batch_size == 0)
-    return refuse_when_dumping<0>("VELT Pooling Filter Warning: Batch size is 0, nothing to do");
+    return report_failure_when_dumping<0>("VELT Pooling Filter Warning: Batch size is 0, nothing to do");
   if (!check_batch_strides(filter, call)) return -1;
   const forward_pass pass(filter, call, indices);
   if (const int status = pass.check_indices()) return status;
@@ -208,7 +209,7 @@ int pooling_filter_apply_batch(const pooling_filter& filter, const filter_call& 
   const plane_workers workers(filter.parameters, pass.bytes_per_worker(), pass.min_arena_bytes());
   if (workers.measures_size_only()) return 0;
   if (workers.has_failed())
-    return workers.has_arena() ? -1 : refuse("VELT Pooling Apply: allocation of work buffer failed");
+    return workers.has_arena() ? -1 : report_failure("VELT Pooling Apply: allocation of work buffer failed");
   const auto &in = filter.layer.i_desc.size, &out = filter.layer.o_desc.size;
   workers.run(call.batch_size * filter.channels(), pass.splittable_rows(), std::max(in[0] * in[1], out[0] * out[1]),
               [&](range planes, range rows, float* memory) { pass.run(planes, rows, memory); });

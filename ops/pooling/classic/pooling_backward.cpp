@@ -18,15 +18,16 @@ namespace {
 
 // Replaces `delta`, the gradient of the layer's output, by the gradient before the activation, which is stored in
 // `buffer`. Returns 0, or logs an error and returns -1.
-int backpropagate_activation(const pooling_filter& filter, const filter_call& call, std::optional<call_memory>& buffer,
+int backpropagate_activation(const pooling_filter& filter, const filter_call& call,
+                             std::optional<call_scratch>& buffer,
                              image_batch& delta) {
   const VELTNDArrayDescriptor& shape = filter.layer.o_desc;
   const size_t width = shape.size[0], plane_elements = width * shape.size[1],
                item_size = plane_elements * shape.size[2];
   buffer.emplace(filter.parameters, checked_mul(call.batch_size, item_size), sizeof(float));
-  if (!buffer->data) return refuse("VELT Pooling Backward: failed to allocate memory");
-  const call_memory rows_memory(filter.parameters, 2 * plane_elements, sizeof(float));
-  if (!rows_memory.data) return refuse("VELT Pooling Backward: failed to apply activation backward");
+  if (!buffer->data) return report_failure("VELT Pooling Backward: failed to allocate memory");
+  const call_scratch rows_memory(filter.parameters, 2 * plane_elements, sizeof(float));
+  if (!rows_memory.data) return report_failure("VELT Pooling Backward: failed to apply activation backward");
   float *const out_values = static_cast<float*>(rows_memory.data), *const out_deltas = out_values + plane_elements;
   auto* in_deltas = static_cast<float*>(buffer->data);
   const image_batch out{shape, shape.data_type, call.out, call.out_stride};
@@ -79,7 +80,7 @@ void store_bias_delta(const image_batch& delta, size_t batch_size, VELTNDArrayDe
                       : std::accumulate(plane.begin(), plane.end(), sum);
     }
     const size_t offset = c * std::max<size_t>(1, bias.stride[0]);
-    ndarray_set_float(bias, offset, accumulates(&bias) ? ndarray_get_float(bias, offset) + sum : sum);
+    ndarray_set_float(bias, offset, is_accumulated_gradient(&bias) ? ndarray_get_float(bias, offset) + sum : sum);
   }
   bias.size[0] = channels, bias.size[1] = bias.size[2] = bias.size[3] = 0;
 }
@@ -89,17 +90,17 @@ void store_bias_delta(const image_batch& delta, size_t batch_size, VELTNDArrayDe
 bool is_supported_delta_type(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16; }
 
 int check_deltas(const VELTNDArrayDescriptor* out, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* bias) {
-  if (!out) return refuse("VELT Pooling Backward: cannot run backward without output delta");
+  if (!out) return report_failure("VELT Pooling Backward: cannot run backward without output delta");
   if (!is_supported_delta_type(out->data_type))
-    return refuse("VELT Pooling Backward: only float32 bfloat16 output delta are supported");
+    return report_failure("VELT Pooling Backward: only float32 bfloat16 output delta are supported");
   if (in && !is_supported_delta_type(in->data_type))
-    return refuse("VELT Pooling Backward: only float32 bfloat16 input delta are supported");
+    return report_failure("VELT Pooling Backward: only float32 bfloat16 input delta are supported");
   if (bias && !is_supported_delta_type(bias->data_type))
-    return refuse("VELT Pooling Backward: only float32 bfloat16 bias delta are supported");
+    return report_failure("VELT Pooling Backward: only float32 bfloat16 bias delta are supported");
   if (in && in->data_type != out->data_type)
-    return refuse("VELT Pooling Backward: input and output delta have different types");
+    return report_failure("VELT Pooling Backward: input and output delta have different types");
   if (!out->data || (in && !in->data) || (bias && !bias->data))
-    return refuse("VELT Pooling Backward: a delta has no data");
+    return report_failure("VELT Pooling Backward: a delta has no data");
   return 0;
 }
 
@@ -122,27 +123,27 @@ bool find_delta_layout(const VELTNDArrayDescriptor& descriptor, const VELTNDArra
     const size_t count = ndarray_packed_count(ndarray_with_strides(descriptor));
     if (count != 0 && count == ndarray_packed_count(layer_tensor)) return true;
   }
-  return refuse<false>("VELT Pooling Backward: a delta descriptor does not match the layer");
+  return report_failure<false>("VELT Pooling Backward: a delta descriptor does not match the layer");
 }
 
 int check_activation(const pooling_filter& filter, const void* out) {
   if (filter.layer.activation.function == VELTActivationFunctionIdentity) return 0;
-  if (!out) return refuse("VELT Pooling Backward: invalid argument");
+  if (!out) return report_failure("VELT Pooling Backward: invalid argument");
   if (activation_backward_needs_input(filter.layer.activation, false))
-    return refuse(
+    return report_failure(
         "VELT Pooling Backward: Fusion of compute with activation is unsupported for given activation function");
   return 0;
 }
 
 int check_gradient_operands(const pooling_function& function, const pool_indices& indices, const void* in) {
   if (function.gradient == pool_gradient_rule::none)
-    return refuse("VELT Pooling Backward: unsupported pooling function");
+    return report_failure("VELT Pooling Backward: unsupported pooling function");
   const bool uses_indices =
       function.indices == pool_index_use::reads || (function.indices == pool_index_use::writes && indices.data);
-  if (uses_indices && !indices.has_known_type()) return refuse("VELT Pooling: case not implemented");
-  if (uses_indices && !indices.data) return refuse("VELT Pooling UnMax: indices array is NULL");
+  if (uses_indices && !indices.has_known_type()) return report_failure("VELT Pooling: case not implemented");
+  if (uses_indices && !indices.data) return report_failure("VELT Pooling UnMax: indices array is NULL");
   const bool reads_input = !uses_indices && function.gradient != pool_gradient_rule::equal_parts;
-  return reads_input && !in ? refuse("VELT Pooling Backward: the input is needed") : 0;
+  return reads_input && !in ? report_failure("VELT Pooling Backward: the input is needed") : 0;
 }
 
 }  // namespace
@@ -167,7 +168,7 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
   const std::optional<pooling_filter> transposed = transpose_single_column(filter);
   const pooling_filter& effective_filter = transposed ? *transposed : filter;
   if (transposed) transpose_column_image(out_delta_images.shape), transpose_column_image(in_delta_images.shape);
-  std::optional<call_memory> buffer;
+  std::optional<call_scratch> buffer;
   if (layer.activation.function != VELTActivationFunctionIdentity &&
       backpropagate_activation(effective_filter, call, buffer, out_delta_images) != 0)
     return -1;
@@ -178,16 +179,16 @@ int pooling_filter_apply_backward_batch(const pooling_filter& filter, const filt
     // addition, unless both flags of `narrow_sums` are set.
     const bool is_bf16 = in_delta_images.type == VELTDataTypeBFloat16,
                rounds_to_bf16 = is_bf16 && filter.parameters.flags & VELTFlagsPreallocatedMemory &&
-                                !keeps_narrow_sums(filter.parameters);
+                                !accumulates_in_16_bits(filter.parameters);
     const size_t elements = in_delta_images.shape.size[0] * in_delta_images.shape.size[1],
                  scratch_size = is_bf16 && !rounds_to_bf16 ? elements * sizeof(float) : 0;
     const plane_workers workers(filter.parameters, scratch_size, scratch_size);
     if (workers.measures_size_only()) return 0;
     if (workers.has_failed())
-      return workers.has_arena() ? -1 : refuse("VELT Pooling Apply: allocation of work buffer failed");
+      return workers.has_arena() ? -1 : report_failure("VELT Pooling Apply: allocation of work buffer failed");
     const image_batch in{effective_filter.layer.i_desc, layer.i_desc.data_type, call.in, call.in_stride};
     const pool_gradient gradient{effective_filter,      indices,       in, out_delta_images, in_delta_images,
-                                 accumulates(in_delta), rounds_to_bf16};
+                                 is_accumulated_gradient(in_delta), rounds_to_bf16};
     workers.run(call.batch_size * filter.channels(), 1, elements,
                 [&](range planes, range, float* scratch) { compute_pool_gradient(gradient, planes, scratch); });
   }

@@ -18,9 +18,9 @@ namespace {
 constexpr uint64_t size_limit = uint64_t{1} << 31;
 
 bool check_image(const VELTNDArrayDescriptor& d, const char* layout_message, const char* invalid_message) {
-  if (d.layout != VELTDataLayoutImageCHW) return refuse<false>(layout_message);
+  if (d.layout != VELTDataLayoutImageCHW) return report_failure<false>(layout_message);
   if (validate_ndarray_descriptor(d) != 0 || ndarray_data_size(d) == ~uint64_t{0})
-    return refuse<false>(invalid_message);
+    return report_failure<false>(invalid_message);
   return true;
 }
 
@@ -43,16 +43,16 @@ bool check_images(const pooling_layer_parameters& layer, const pooling_function*
                    "VELT Pooling: output descriptor is illegal"))
     return false;
   if (layer.i_desc.size[2] != layer.o_desc.size[2])
-    return refuse<false>("VELT Pooling: input/output channel counts do not match");
+    return report_failure<false>("VELT Pooling: input/output channel counts do not match");
   if (layer.i_desc.data_type != layer.o_desc.data_type)
-    return refuse<false>("VELT Pooling: input/output types do not match");
+    return report_failure<false>("VELT Pooling: input/output types do not match");
   if (layer.kernel_width == 0 || layer.kernel_height == 0)
-    return refuse<false>("VELT Pooling: invalid kernel dimensions, should be greater than 0");
+    return report_failure<false>("VELT Pooling: invalid kernel dimensions, should be greater than 0");
   if (layer.kernel_width > 16 || layer.kernel_height > 16)
     log_when_dumping("VELT Pooling: optimized code supports kernel width/height up to 16");
   const bool is_dilated = layer.dilation_x > 1 || layer.dilation_y > 1;
   return !is_dilated || (function && function->indices != pool_index_use::none) ||
-         refuse<false>("VELT Pooling: dilation only supported for VELTPoolingFunctionMax/UnMax");
+         report_failure<false>("VELT Pooling: dilation only supported for VELTPoolingFunctionMax/UnMax");
 }
 
 text<120> format_padding(const pooling_layer_parameters& layer) {
@@ -74,7 +74,7 @@ bool set_axes_and_padding(pooling_filter& filter, const pooling_layer_parameters
   const auto &in = layer.i_desc.size, &out = layer.o_desc.size;
   if (std::ranges::any_of(values, [](uint64_t x) { return x >= size_limit; }) ||
       std::max({in[0], in[1], out[0], out[1]}) >= size_limit)
-    return refuse<false>(
+    return report_failure<false>(
         "VELT_POOLING: input size computation wraparound input (%zu x %zu), output (%zu x %zu), stride (%zu x %zu), "
         "padding %s",
         size_t(in[0]), size_t(in[1]), size_t(out[0]), size_t(out[1]), size_t(original.stride_x),
@@ -89,11 +89,11 @@ bool set_axes_and_padding(pooling_filter& filter, const pooling_layer_parameters
   };
   filter.columns = axis(0, layer.kernel_width, layer.stride_x, layer.dilation_x, left);
   filter.rows = axis(1, layer.kernel_height, layer.stride_y, layer.dilation_y, top);
-  if (!filter.function) return refuse<false>("VELT_POOLING: invalid pooling function");
+  if (!filter.function) return report_failure<false>("VELT_POOLING: invalid pooling function");
   if (filter.function->indices == pool_index_use::reads) return true;
   if ((out[0] - 1) * layer.stride_x + 1 > filter.padded_width ||
       (out[1] - 1) * layer.stride_y + 1 > filter.padded_height)
-    return refuse<false>(
+    return report_failure<false>(
         "VELT_POOLING: output(%zu x %zu) is larger than input(%zu x %zu) with padding%s.\n stride (%zu x %zu)\n",
         size_t(out[0]), size_t(out[1]), size_t(in[0]), size_t(in[1]), format_padding(layer).c_str(),
         size_t(original.stride_x), size_t(original.stride_y));
@@ -102,9 +102,9 @@ bool set_axes_and_padding(pooling_filter& filter, const pooling_layer_parameters
 
 bool rejects_slow_path(const pooling_layer_parameters& layer, VELTFlags flags) {
   if (!(flags & VELTFlagsRefuseSlowPath)) return false;
-  if (layer.stride_x > 2) return refuse<true>("VELT_POOLING: slow path: stride not in {1,2}");
+  if (layer.stride_x > 2) return report_failure<true>("VELT_POOLING: slow path: stride not in {1,2}");
   return (layer.kernel_width < 2 || layer.kernel_width > 4) &&
-         refuse<true>("VELT_POOLING: slow path: kernel size not in {2,3,4}");
+         report_failure<true>("VELT_POOLING: slow path: kernel size not in {2,3,4}");
 }
 
 // Whether the layer adds its bias. Layers with a softmax ignore the bias.
@@ -113,21 +113,21 @@ bool has_usable_bias(const pooling_layer_parameters& layer) {
 }
 
 // Allocates memory for the filter and, after it, the bias. Returns null and logs an error if there isn't enough.
-void* allocate_filter(const kept_filter_parameters& parameters, size_t size) {
+void* allocate_filter(const stored_filter_parameters& parameters, size_t size) {
   if (!(parameters.flags & VELTFlagsPreallocatedMemory)) {
     void* const memory = filter_alloc(&parameters, size);
-    return memory ? memory : refuse<nullptr>("VELT Pooling: failed to allocate context");
+    return memory ? memory : report_failure<nullptr>("VELT Pooling: failed to allocate context");
   }
   if (parameters.memory_count != 2)
-    return refuse<nullptr>("VELT Pooling: Internal Memory size %zu doesn't match expected %d\n",
-                           size_t(parameters.memory_count), 2);
+    return report_failure<nullptr>("VELT Pooling: Internal Memory size %zu doesn't match expected %d\n",
+                                   size_t(parameters.memory_count), 2);
   void* const memory = prealloc_claim_persistent(align_up(size, size_t{4096}), parameters.memory[0]);
   if (memory || parameters.memory[0].measure_only) return memory;
-  return refuse<nullptr>("VELT Pooling: claiming pre allocated memory failed");
+  return report_failure<nullptr>("VELT Pooling: claiming pre allocated memory failed");
 }
 
 void destroy_pooling(filter_record* record) {
-  const kept_filter_parameters parameters = static_cast<pooling_filter*>(record)->parameters;
+  const stored_filter_parameters parameters = static_cast<pooling_filter*>(record)->parameters;
   if (!(parameters.flags & VELTFlagsPreallocatedMemory)) filter_free(&parameters, record);
 }
 
@@ -138,13 +138,14 @@ const pooling_filter& to_pooling_filter(const filter_record& record) {
 void dump_pooling(const filter_record& record, const filter_call&, const char* call_text) {
   const pooling_layer_parameters& layer = to_pooling_filter(record).layer;
   details_text details("-C %zu %s%s-K %zu %zu -P %zu %zu -S %zu %zu ", layer.i_desc.size[2],
-                       describe_planes("-I", layer.i_desc, 2).c_str(), describe_planes("-O", layer.o_desc, 2).c_str(),
-                       layer.kernel_width, layer.kernel_height, layer.padding_x, layer.padding_y, layer.stride_x,
+                       describe_image_planes("-I", layer.i_desc, 2).c_str(),
+                       describe_image_planes("-O", layer.o_desc, 2).c_str(), layer.kernel_width, layer.kernel_height, layer.padding_x,
+                       layer.padding_y, layer.stride_x,
                        layer.stride_y);
   if (const auto function = static_cast<uint32_t>(layer.activation.function)) details.append("-A %u ", function);
   details.append("%s  -D %s %s ", find_pooling_function(layer.pooling_function)->dump_option,
                  element_name(layer.i_desc.data_type).data(), describe_bias(layer.bias).c_str());
-  dump_line("VELT POOLING PARAMETERS: ", details.c_str(), call_text, &to_pooling_filter(record).parameters);
+  log_dump_line("VELT POOLING PARAMETERS: ", details.c_str(), call_text, &to_pooling_filter(record).parameters);
 }
 
 }  // namespace
@@ -159,7 +160,7 @@ const filter_family pooling_family = {
           return pooling_filter_apply_backward_batch(to_pooling_filter(f), call, g, {}, g.bias_delta ? &bias : nullptr);
         },
     .destroy = destroy_pooling,
-    .dump = dump_pooling,
+    .log_call = dump_pooling,
 };
 
 // Returns the factor that corrects an average whose window ends after the padding: the size of the window, divided by
@@ -172,9 +173,9 @@ static float clipped_window_factor(const window_axis& axis, uint64_t padded_size
 
 void pooling_filter::convert_sums_to_averages(float* sums, int64_t row) const {
   if (!function->includes_padding()) {
-    const auto row_taps = static_cast<float>(taps_inside(rows, row).count);
+    const auto row_taps = static_cast<float>(taps_in_input(rows, row).count);
     for (int64_t i = 0; i < columns.out; ++i)
-      sums[i] *= 1.0f / (row_taps * static_cast<float>(taps_inside(columns, i).count));
+      sums[i] *= 1.0f / (row_taps * static_cast<float>(taps_in_input(columns, i).count));
     return;
   }
   const int64_t window_elements = columns.window * rows.window,
@@ -182,9 +183,9 @@ void pooling_filter::convert_sums_to_averages(float* sums, int64_t row) const {
   const float factor = 1.0f / static_cast<float>(window_elements),
               row_factor = clipped_window_factor(rows, padded_height, row);
   if (has_long_windows()) {
-    const int64_t row_taps = taps_inside(rows, row).count;
+    const int64_t row_taps = taps_in_input(rows, row).count;
     for (int64_t i = 0; i < columns.out; ++i) {
-      const int64_t taps_inside_input = row_taps * taps_inside(columns, i).count;
+      const int64_t taps_inside_input = row_taps * taps_in_input(columns, i).count;
       sums[i] = taps_inside_input == 0                ? 0
                 : taps_inside_input < window_elements ? sums[i] / static_cast<float>(taps_inside_input)
                                                       : sums[i] * factor;
@@ -200,7 +201,7 @@ void pooling_filter::convert_sums_to_averages(float* sums, int64_t row) const {
 
 pooling_filter* pooling_filter_create(const pooling_layer_parameters* original,
                                       const filter_parameters* caller_parameters) {
-  if (!original) return refuse<nullptr>("VELT Pooling: layer parameters is NULL\n");
+  if (!original) return report_failure<nullptr>("VELT Pooling: layer parameters is NULL\n");
   pooling_filter filter{};
   filter.type = filter_type::pooling;
   filter.parameters = copy_filter_parameters(caller_parameters);
@@ -214,16 +215,16 @@ pooling_filter* pooling_filter_create(const pooling_layer_parameters* original,
   if (layer.pooling_function == VELTPoolingFunctionAvgE && !filter.has_padding())
     filter.function = find_pooling_function(VELTPoolingFunctionAvgI);
   if (!is_floating(layer.i_desc.data_type))
-    return refuse<nullptr>("VELT_POOLING: supported input/output data types: float32 float16 bfloat16");
+    return report_failure<nullptr>("VELT_POOLING: supported input/output data types: float32 float16 bfloat16");
   if (!is_layer_activation(layer.activation.function))
-    return refuse<nullptr>("VELT Pooling: unsupported activation function");
+    return report_failure<nullptr>("VELT Pooling: unsupported activation function");
   if (rejects_slow_path(layer, filter.parameters.flags)) return nullptr;
   const size_t channels = layer.o_desc.size[2];
   const bool has_bias = has_usable_bias(layer);
   if (has_bias && layer.bias.size[0] < channels)
-    return refuse<nullptr>("VELT Pooling: bias has fewer values than there are channels");
+    return report_failure<nullptr>("VELT Pooling: bias has fewer values than there are channels");
   if (has_bias && !has_element_access(layer.bias))
-    return refuse<nullptr>("VELT Pooling: bias data type isn't supported");
+    return report_failure<nullptr>("VELT Pooling: bias data type isn't supported");
 
   void* const memory =
       allocate_filter(filter.parameters, sizeof(pooling_filter) + (has_bias ? channels * sizeof(float) : 0));
@@ -242,14 +243,14 @@ pooling_filter* pooling_layer_from_legacy(const image_stack_descriptor& in, cons
                                           const legacy_pooling_parameters& legacy,
                                           const filter_parameters* parameters) {
   if (in.channels != legacy.in_channels || in.channels != out.channels || in.channels != legacy.out_channels)
-    return refuse<nullptr>("VELT Pooling: input/output channel counts do not match");
+    return report_failure<nullptr>("VELT Pooling: input/output channel counts do not match");
   pooling_layer_parameters layer{};
-  layer.i_desc = describe(in), layer.o_desc = describe(out);
+  layer.i_desc = image_stack_to_ndarray(in), layer.o_desc = image_stack_to_ndarray(out);
   layer.kernel_width = legacy.kernel_width, layer.kernel_height = legacy.kernel_height;
   layer.stride_x = legacy.stride_x, layer.stride_y = legacy.stride_y;
   layer.padding_x = legacy.padding_x, layer.padding_y = legacy.padding_y;
   layer.pooling_function = legacy.pooling_function, layer.activation = legacy.activation;
-  layer.bias = describe(legacy.bias, VELTDataLayoutVector);
+  layer.bias = legacy_data_to_ndarray(legacy.bias, VELTDataLayoutVector);
   layer.bias.size[0] = in.channels, layer.bias.stride[0] = 1;
   return pooling_filter_create(&layer, parameters);
 }
@@ -266,7 +267,7 @@ std::optional<pooling_filter> transpose_single_column(const pooling_filter& filt
   // column must not be processed as a row. Neither must one with a softmax, which is applied to rows.
   const bool has_paired_sums =
       filter.function->reduction && filter.function->reduction->is_sum && y.window == 4 && y.step == 4 && y.out < 8;
-  if (!is_column(filter.layer.i_desc) || !is_column(filter.layer.o_desc) || x.window != 1 || x.before != 0 ||
+  if (!is_column(filter.layer.i_desc) || !is_column(filter.layer.o_desc) || x.window != 1 || x.padding_before != 0 ||
       y.out == 1 || has_paired_sums || is_softmax(filter.layer.activation.function))
     return std::nullopt;
   pooling_filter transposed = filter;
@@ -282,8 +283,8 @@ bool check_batch_strides(const pooling_filter& filter, const filter_call& call) 
     const size_t plane = image.stride[2], channels = image.size[2];
     const auto item_size = checked_mul(plane, channels);
     return (item_size && channels <= stride && plane <= stride && *item_size <= stride) ||
-           refuse<false>("VELT Pooling: %s batch stride doesn't make sense (%zu < %zu x %zu)", name, stride, plane,
-                         channels);
+           report_failure<false>("VELT Pooling: %s batch stride doesn't make sense (%zu < %zu x %zu)", name, stride,
+                                 plane, channels);
   };
   return call.batch_size < 2 || (check_stride(call.in_stride, filter.layer.i_desc, "input") &&
                                  check_stride(call.out_stride, filter.layer.o_desc, "output"));

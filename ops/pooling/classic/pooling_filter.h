@@ -12,7 +12,7 @@ namespace velt {
 
 // A pooling layer. Calls don't modify this struct, so several threads can use it at the same time.
 struct pooling_filter : filter_record {
-  kept_filter_parameters parameters;
+  stored_filter_parameters parameters;
   pooling_layer_parameters layer;        // default strides, steps and dilations are filled in
   const pooling_function* function;      // the row of the table in functions.h
   window_axis rows, columns;

@@ -67,14 +67,15 @@ int VELTDequantize(uint64_t count, VELTDataType input_type, VELTDataType output_
                    const void* input, void* output, float scale, float bias) {
   const default_fp_environment arithmetic;
   if (count == 0) return 0;
-  if (!input || !output) return refuse_with_errno("VELT Dequantize: input and output can't be null");
-  if (input == output) return refuse_with_errno("VELT Dequantize: in place conversion not supported");
-  if (output_type != VELTDataTypeFloat16) return refuse_with_errno("VELT Dequantize: only __fp16 output is supported");
+  if (!input || !output) return report_failure_with_errno("VELT Dequantize: input and output can't be null");
+  if (input == output) return report_failure_with_errno("VELT Dequantize: in place conversion not supported");
+  if (output_type != VELTDataTypeFloat16)
+    return report_failure_with_errno("VELT Dequantize: only __fp16 output is supported");
   if (input_type & palette_indices && !lut)          // indexed types of any width need a table
-    return refuse_with_errno("VELT Dequantize: lut is null and needed for Indexed input type");
+    return report_failure_with_errno("VELT Dequantize: lut is null and needed for Indexed input type");
   const auto bytes = packed_bytes(input_type, count);
   if (!is_supported_input_type(input_type) || !bytes)
-    return refuse_with_errno("VELT Dequantize: input type not supported");
+    return report_failure_with_errno("VELT Dequantize: input type not supported");
   if (element_bits(input_type) == 8 && !is_indexed(input_type)) {
     dequantize_bytes(count, input_type, static_cast<const std::byte*>(input), static_cast<half*>(output), scale, bias);
     return 0;

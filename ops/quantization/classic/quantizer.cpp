@@ -18,7 +18,7 @@ constexpr size_t chunk_size = 1024;                  // elements converted at a 
 using quantized_types = type_list<int8_t, uint8_t, int16_t, uint16_t, int32_t, uint32_t>;
 using unquantized_types = type_list<float, half, bf16, int32_t>;
 using scale_types = type_list<float, half, bf16, int8_t, int16_t, int32_t, uint8_t, uint16_t, uint32_t>;
-template <class Types> constexpr bool contains(Types, VELTDataType type) { return Types::index(type) < Types::size; }
+template <class Types> constexpr bool contains(Types, VELTDataType type) { return Types::index_of(type) < Types::size; }
 
 // --- Checks ----------------------------------------------------------------------------------------------------------
 
@@ -145,7 +145,7 @@ void quantize_tensor(const quantization_layer_parameters& layer, const view& out
     sorted_out.stride[i] = out.stride[k], sorted_in.stride[i] = in.stride[k];
     blocks[i] = k == axis;
   }
-  const size_t type = dequantized_types::index(sorted_in.data_type);
+  const size_t type = dequantized_types::index_of(sorted_in.data_type);
   const bool has_kernel = type < dequantized_types::size && element_bytes(sorted_out.data_type) == 1;
   const chunk_function kernel =
       has_kernel ? chunk_function(
@@ -172,7 +172,7 @@ int quantization_filter_apply(const quantization_layer_parameters* layer, size_t
       make_checked_view(output, "output", !validate_only, out) &&
       (layer->function <= VELTDeQuantize || log_error("VELT Quantization: invalid quantizer function")) &&
       check_types(*layer) && find_scaled_axis(*layer, in.rank, axis) &&
-      (same_sizes(in, out) ||
+      (have_same_sizes(in, out) ||
        log_error("VELT Quantization: Error shape of input tensor and output tensor must match")) &&
       check_vector_layout(layer->scale, "scale") && check_vector_layout(layer->bias, "bias");
   if (!is_valid) return -1;
@@ -183,13 +183,13 @@ int quantization_filter_apply(const quantization_layer_parameters* layer, size_t
     return -1;
   for (const VELTNDArrayDescriptor* vector : {&layer->bias, &layer->scale})
     if (vector->data && !contains(scale_types{}, vector->data_type))
-      return refuse_with_errno("VELT Quantization: unsupported data type");
+      return report_failure_with_errno("VELT Quantization: unsupported data type");
   quantize_tensor(*layer, out, in, axis);
   return 0;
 }
 
 details_text quantization_summary(const quantization_layer_parameters& layer) {
-  details_text line("%s%s", describe("-I", layer.i_desc).c_str(), describe("-O", layer.o_desc).c_str());
+  details_text line("%s%s", describe_tensor("-I", layer.i_desc).c_str(), describe_tensor("-O", layer.o_desc).c_str());
   if (layer.scale.data) line.append(" -scale -SD %s", element_name(layer.scale.data_type).data());
   if (layer.bias.data) line.append(" -bias  -BD %s", element_name(layer.bias.data_type).data());
   if (layer.axis_mask == 0) line.append(" -axis 255 ");

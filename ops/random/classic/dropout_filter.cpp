@@ -67,7 +67,7 @@ class dropout_pass {
       : out_(out),
         in_(in),
         accumulate_(accumulate),
-        threads_(thread_count_of(filter.parameters)),
+        threads_(layer_thread_count(filter.parameters)),
         threshold_(static_cast<uint32_t>(static_cast<double>(filter.rate) * 4294967295.0)),
         drops_all_(filter.rate == 1),
         scale_(1 / (1 - filter.rate)),
@@ -76,10 +76,10 @@ class dropout_pass {
     loop_nest<2> shared_nest;
     for (size_t k = 0; k < out.rank; ++k)
       (filter.shared_dims >> k & 1 ? shared_nest : position_nest_).add(out.size[k], {out.stride[k], in.stride[k]});
-    drop_units(position_nest_);
-    drop_units(shared_nest);
-    merge(position_nest_);
-    merge(shared_nest);
+    remove_unit_dimensions(position_nest_);
+    remove_unit_dimensions(shared_nest);
+    merge_dimensions(position_nest_);
+    merge_dimensions(shared_nest);
     const auto innermost_stride = [](const loop_nest<2>& nest, size_t i) {
       return nest.rank == 0 ? 1 : nest.stride[i][0];
     };
@@ -98,9 +98,9 @@ class dropout_pass {
     if (!has_distinct_words_in_run_) element_nest_.add(1, {position_strides_[0], position_strides_[1], 1});
     run_strides_ = {element_nest_.stride[0][0], element_nest_.stride[1][0]};
     element_nest_.run_length = element_nest_.size[0];
-    element_nest_.remove(0);
+    element_nest_.remove_dimension(0);
     if (has_distinct_words_in_run_ && position_nest_.rank != 0)
-      position_nest_.run_length *= position_nest_.size[0], position_nest_.remove(0);
+      position_nest_.run_length *= position_nest_.size[0], position_nest_.remove_dimension(0);
   }
 
   // Applies dropout to all positions, with one random word for each. If the rate is 0, `stream` doesn't advance.
@@ -159,11 +159,12 @@ class dropout_pass {
     if (run_strides_[0] == 1 && run_strides_[1] == 1 && element_nest.stride[0] == element_nest.stride[1] &&
         has_short_runs(element_nest, max_short_run)) {
       input_packer packed_words;
-      packed_words.load(element_nest, 2, !has_distinct_words_in_run_, words, sizeof *words);
+      packed_words.set_input(element_nest, 2, !has_distinct_words_in_run_, words, sizeof *words);
       for (size_t i = 0, n, total = element_nest.run_count() * element_nest.run_length; i < total; i += n) {
         n = std::min(max_elements, total - i);
         const auto offset = static_cast<ptrdiff_t>(i);
-        process_run({offsets[0] + offset, offsets[1] + offset}, static_cast<const uint32_t*>(packed_words.at(i, n)), n);
+        process_run({offsets[0] + offset, offsets[1] + offset},
+                    static_cast<const uint32_t*>(packed_words.packed_elements(i, n)), n);
       }
       return;
     }
@@ -253,7 +254,8 @@ details_text describe_dropout(const dropout_filter& filter) {
 
 VELTNDArrayDescriptor get_rate_pointer(filter_record& record, VELTPointerTarget target) {
   VELTNDArrayDescriptor pointer{};
-  if (target != VELTPointerTargetDropoutRate) return refuse("Unsupported target %d", static_cast<int>(target)), pointer;
+  if (target != VELTPointerTargetDropoutRate)
+    return report_failure("Unsupported target %d", static_cast<int>(target)), pointer;
   pointer.layout = VELTDataLayoutVector;
   pointer.size[0] = 1;
   pointer.data = &as_dropout(record).rate;
@@ -281,19 +283,19 @@ const filter_family dropout_family = {
           std::memcpy(&as_dropout(f).state, state, sizeof(dropout_filter::streams));
           return 0;
         },
-    .pointer = get_rate_pointer,
-    .dump =
+    .get_pointer = get_rate_pointer,
+    .log_call =
         [](const filter_record& f, const filter_call&, const char* call_text) {
-          dump_line("VELT DROPOUT ", describe_dropout(as_dropout(f)).c_str(), call_text, &as_dropout(f).parameters);
+          log_dump_line("VELT DROPOUT ", describe_dropout(as_dropout(f)).c_str(), call_text, &as_dropout(f).parameters);
         },
 };
 
 dropout_filter* create_dropout_filter(const dropout_layer_parameters* layer, const filter_parameters* parameters) {
-  if (!layer) return refuse_with_errno<nullptr>("VELT Dropout: Error layer_params is NULL");
+  if (!layer) return report_failure_with_errno<nullptr>("VELT Dropout: Error layer_params is NULL");
   view input, output;
   if (!check_layer(*layer) || !load_views(*layer, input, output)) return nullptr;
   void* const memory = filter_alloc(parameters, sizeof(dropout_filter));
-  if (!memory) return refuse_with_errno<nullptr>("VELT Dropout: Error memory allocation failed");
+  if (!memory) return report_failure_with_errno<nullptr>("VELT Dropout: Error memory allocation failed");
   const pcg32_stream initial_stream(layer->seed);
   auto* const filter = new (memory) dropout_filter{{filter_type::dropout},
                                                    layer->rate,
@@ -309,8 +311,8 @@ dropout_filter* create_dropout_filter(const dropout_layer_parameters* layer, con
 }
 
 int dropout_filter_apply(dropout_filter& filter, const filter_call& call) {
-  if (!call.in) return refuse_with_errno("VELT Dropout: input pointer is NULL");
-  if (!call.out) return refuse_with_errno("VELT Dropout: output pointer is NULL");
+  if (!call.in) return report_failure_with_errno("VELT Dropout: input pointer is NULL");
+  if (!call.out) return report_failure_with_errno("VELT Dropout: output pointer is NULL");
   if (!check_strides(call.batch_size, call.in_stride, call.out_stride)) return -1;
   if (call.in == call.out && filter.rate == 0) return 0;
   const view out = make_batch_view(filter.output, call.out, call.batch_size, call.out_stride),
@@ -320,20 +322,22 @@ int dropout_filter_apply(dropout_filter& filter, const filter_call& call) {
 }
 
 int dropout_filter_apply_backward(dropout_filter& filter, size_t batch_size, const filter_gradients& g) {
-  if (!g.in_delta || !g.in_delta->data) return refuse_with_errno("VELT Dropout: input pointer is NULL");
-  if (!g.out_delta || !g.out_delta->data) return refuse_with_errno("VELT Dropout: output pointer is NULL");
+  if (!g.in_delta || !g.in_delta->data) return report_failure_with_errno("VELT Dropout: input pointer is NULL");
+  if (!g.out_delta || !g.out_delta->data) return report_failure_with_errno("VELT Dropout: output pointer is NULL");
   if (!check_strides(batch_size, g.in_delta_stride, g.out_delta_stride)) return -1;
   if (filter.rate == 0 && g.in_delta->data == g.out_delta->data) return 0;
   if (!has_same_layout(*g.in_delta, filter.declared_input))
-    return refuse_with_errno("VELT Dropout: input_delta layout, shape and stride must match layer_params->i_desc");
+    return report_failure_with_errno(
+        "VELT Dropout: input_delta layout, shape and stride must match layer_params->i_desc");
   if (!has_same_layout(*g.out_delta, filter.declared_output))
-    return refuse_with_errno("VELT Dropout: output_delta layout, shape and stride must match layer_params->o_desc");
+    return report_failure_with_errno(
+        "VELT Dropout: output_delta layout, shape and stride must match layer_params->o_desc");
   if (!is_floating(g.in_delta->data_type) || g.in_delta->data_type != g.out_delta->data_type)
-    return refuse_with_errno("VELT Dropout: Input and Output data types must be the same");
+    return report_failure_with_errno("VELT Dropout: Input and Output data types must be the same");
   view out = make_batch_view(filter.input, g.in_delta->data, batch_size, g.in_delta_stride),
        in = make_batch_view(filter.output, g.out_delta->data, batch_size, g.out_delta_stride);
   out.data_type = in.data_type = g.in_delta->data_type;
-  dropout_pass(filter, out, in, accumulates(g.in_delta)).run(filter.state.backward);
+  dropout_pass(filter, out, in, is_accumulated_gradient(g.in_delta)).run(filter.state.backward);
   return 0;
 }
 

@@ -20,7 +20,7 @@ struct dropout_filter : filter_record {
   view input, output;
   view declared_input, declared_output;        // views in the order of the layer's descriptors
   struct streams { pcg32_stream forward, backward; } state;
-  kept_filter_parameters parameters;
+  stored_filter_parameters parameters;
 };
 
 extern const filter_family dropout_family;

@@ -19,7 +19,7 @@ template <size_t N> bool run_checks(const check (&checks)[N]) {
   const auto failed = std::ranges::find(checks, false, &check::is_valid);
   if (failed == std::end(checks)) return true;
   text<256> message("VELT GRU Fused Gates: ");
-  return refuse<false>(message.append(failed->message, failed->actual, failed->expected).c_str());
+  return report_failure<false>(message.append(failed->message, failed->actual, failed->expected).c_str());
 }
 
 bool is_valid_stride(size_t stride, size_t min_stride) { return stride == 0 || stride >= min_stride; }

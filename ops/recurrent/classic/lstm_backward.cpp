@@ -338,7 +338,7 @@ class backward_pass {
       for (size_t b = 0; b < call_.rows(t); ++b)
         store_gradient(out, b * out.stride[1] + t * out.stride[2],
                        memory_.input_deltas[0] + (call_.first_row(t) + b) * memory_.row_size, call_.layer.input_size,
-                       accumulates(&out));
+                       is_accumulated_gradient(&out));
   }
 
   const lstm_call& call_;
@@ -417,7 +417,7 @@ int recompute_cache(const lstm_layer_parameters& layer, const filter_parameters*
                                         &forward.output_descriptor.cell_state_desc})
     tensor->data = nullptr;
   const int status = lstm_direct_apply_training_caching(forward, parameters, cache, capacity);
-  if (status != 0) refuse("VELT LSTM Direct Apply Backward: failed to compute forward intermediate results");
+  if (status != 0) report_failure("VELT LSTM Direct Apply Backward: failed to compute forward intermediate results");
   return status;
 }
 
@@ -426,7 +426,7 @@ int execute_backward(lstm_call& call, const lstm_layer_parameters& delta, void* 
   const bool has_memory = call.count_rows();
   const reusable_memory memory(call.call_parameters,
                                has_memory ? backward_memory(call, partition, float_allocator()).size : std::nullopt);
-  if (!memory.data) return refuse("VELT LSTM Direct Apply Backward: failed to allocate scratch buffer");
+  if (!memory.data) return report_failure("VELT LSTM Direct Apply Backward: failed to allocate scratch buffer");
   backward_memory backward(call, partition, float_allocator(memory.data));
   const lstm_cache cache(call, training_cache, false);
   dropout_filter* const dropout = call.layer.dropout > 0 ? create_lstm_dropout(call, 0) : nullptr;
@@ -443,33 +443,35 @@ int lstm_direct_apply_backward(const lstm_layer_parameters& layer, const lstm_la
   bool has_gradients = layer_delta.input_descriptor.data_desc.data, accumulates_parameters = false;
   for_each_gradient(layer_delta, [&](const VELTNDArrayDescriptor& tensor) {
     has_gradients = has_gradients || tensor.data;
-    accumulates_parameters = accumulates_parameters || accumulates(&tensor);
+    accumulates_parameters = accumulates_parameters || is_accumulated_gradient(&tensor);
   });
   if (!has_gradients) return 0;
   if (accumulates_parameters)
-    return refuse_with_errno(
+    return report_failure_with_errno(
         "VELT LSTM Direct Apply Backward: VELTNDArrayFlagBackpropAccumulate is only supported on "
         "layer_delta->input_descriptor.data_desc.");
   if (has_overwritten_inputs(layer, layer_delta, training_cache))
-    return refuse("VELT LSTM Direct Apply Backward: results have replaced inputs or first states");
+    return report_failure("VELT LSTM Direct Apply Backward: results have replaced inputs or first states");
   lstm_layer_parameters completed = layer, delta = describe_gradients(layer, layer_delta);
   if (lstm_init(completed) != 0)
-    return refuse("VELT LSTM Direct Apply Backward: layer_params initialization failed");
-  if (lstm_init(delta) != 0) return refuse("VELT LSTM Direct Apply Backward: layer_delta initialization failed");
-  if (!have_gradient_types(delta)) return refuse("VELT LSTM: Data type not supported, fail\n");
+    return report_failure("VELT LSTM Direct Apply Backward: layer_params initialization failed");
+  if (lstm_init(delta) != 0)
+    return report_failure("VELT LSTM Direct Apply Backward: layer_delta initialization failed");
+  if (!have_gradient_types(delta)) return report_failure("VELT LSTM: Data type not supported, fail\n");
 
   lstm_call call(completed, parameters);
   const size_t required_capacity = lstm_training_cache_capacity(completed);
   if (training_cache)
     return required_capacity > capacity
-               ? refuse("VELT LSTM Direct Apply Backward: training cache capacity isn't sufficient")
+               ? report_failure("VELT LSTM Direct Apply Backward: training cache capacity isn't sufficient")
                : execute_backward(call, delta, training_cache);
   if (completed.dropout > 0)
-    return refuse("VELT LSTM APPLY BACKWARD: Use of dropout without training cache is not supported.");
+    return report_failure("VELT LSTM APPLY BACKWARD: Use of dropout without training cache is not supported.");
   log_when_dumping(
       "VELT LSTM APPLY BACKWARD: forward pass intermediate results weren't cached, recomputing forward pass");
-  const call_memory own_cache(call.call_parameters, required_capacity, 1);
-  if (!own_cache.data) return refuse("VELT LSTM Direct Apply Backward: failed to allocate training cache buffer");
+  const call_scratch own_cache(call.call_parameters, required_capacity, 1);
+  if (!own_cache.data)
+    return report_failure("VELT LSTM Direct Apply Backward: failed to allocate training cache buffer");
   if (const int status = recompute_cache(layer, parameters, own_cache.data, required_capacity)) return status;
   return execute_backward(call, delta, own_cache.data);
 }

@@ -144,24 +144,24 @@ bool overwrites_unread_inputs(const lstm_call& call, scan_partition& partition) 
 int lstm_direct_apply_training_caching(const lstm_layer_parameters& layer, const filter_parameters* parameters,
                                        void* training_cache, size_t capacity) {
   lstm_layer_parameters completed = layer;
-  if (lstm_init(completed) != 0) return refuse("VELT LSTM Direct Apply: filter initialization failed");
+  if (lstm_init(completed) != 0) return report_failure("VELT LSTM Direct Apply: filter initialization failed");
   const auto& results = completed.output_descriptor;
   if (!training_cache && !results.data_desc.data && !results.hidden_desc.data && !results.cell_state_desc.data)
     return 0;
   if (training_cache && lstm_training_cache_capacity(completed) > capacity)
-    return refuse("VELT LSTM Direct Apply: training cache capacity isn't sufficient");
+    return report_failure("VELT LSTM Direct Apply: training cache capacity isn't sufficient");
   if (!training_cache && completed.dropout > 0)
-    return refuse("VELT LSTM Direct Apply: Dropout is only supported in the presence of a training cache\n");
+    return report_failure("VELT LSTM Direct Apply: Dropout is only supported in the presence of a training cache\n");
 
   lstm_call call(completed, parameters);
   scan_partition partition = partition_scans(call);
   if (overwrites_unread_inputs(call, partition))
-    return refuse("VELT LSTM Direct Apply: the output of this layer cannot take the place of its input");
+    return report_failure("VELT LSTM Direct Apply: the output of this layer cannot take the place of its input");
   const bool has_memory = call.count_rows();
   float_allocator size_counter;
   forward_memory(call, partition, training_cache, size_counter);
   const reusable_memory memory(call.call_parameters, has_memory ? size_counter.used() : std::nullopt);
-  if (!memory.data) return refuse("VELT LSTM Direct Apply: failed to allocate scratch buffer");
+  if (!memory.data) return report_failure("VELT LSTM Direct Apply: failed to allocate scratch buffer");
   float_allocator allocator(memory.data);
   forward_memory forward(call, partition, training_cache, allocator);
 

@@ -19,7 +19,7 @@ namespace {
 // Sets sizes that are 0 to the expected ones. Returns false if another size differs, or if the data can't be read.
 bool complete_sizes(VELTNDArrayDescriptor& tensor, std::initializer_list<size_t> expected) {
   if (tensor.data && !has_element_access(tensor))
-    return refuse<false>("VELT LSTM init: the data type of a tensor isn't supported");
+    return report_failure<false>("VELT LSTM init: the data type of a tensor isn't supported");
   if ((tensor.layout & 0x8001) == 0x8001) tensor.layout -= 1;   // for all layouts, sizes are listed from the contiguous
                                                                 // dimension on
   size_t k = 0;
@@ -37,7 +37,7 @@ const char* describe_sizes(const VELTNDArrayDescriptor& tensor, const char* sequ
 }
 
 int reject_sizes(const char* name, const char* sizes) {
-  return refuse("VELT LSTM init: %s isn't set correctly (size don't match %s)", name, sizes);
+  return report_failure("VELT LSTM init: %s isn't set correctly (size don't match %s)", name, sizes);
 }
 
 struct expected_sizes { size_t inputs, units, batch, steps, directions, layers; };
@@ -130,7 +130,7 @@ bool has_addressable_inputs(const lstm_layer_parameters& layer) {
 // Values of 64 bits would be misread from the second step on.
 bool has_supported_lengths(const lstm_layer_parameters& layer) {
   const VELTDataType type = layer.batch_sizes_desc.data_type;
-  if (!layer.batch_sizes_desc.data || !find_element(type) || is_floating(type)) return true;
+  if (!layer.batch_sizes_desc.data || !find_element_info(type) || is_floating(type)) return true;
   return element_bits(type) == 32 || (element_bits(type) == 64 && layer.seq_len == 1);
 }
 
@@ -142,18 +142,19 @@ bool has_non_increasing_batches(const lstm_layer_parameters& layer) {
 }  // namespace
 
 int lstm_init(lstm_layer_parameters& layer) {
-  if (layer.hidden_size == 0) return refuse("VELT LSTM init: hidden_size must be greater than zero");
+  if (layer.hidden_size == 0) return report_failure("VELT LSTM init: hidden_size must be greater than zero");
   if (layer.lstm_flags & VELTLSTMFlagDefaultActivations) set_default_activations(layer);
   layer.num_layers = std::max<uint64_t>(layer.num_layers, 1);
   layer.seq_len = std::max<uint64_t>(layer.seq_len, 1);
-  if (!has_supported_lengths(layer)) return refuse("VELT LSTM init: batch sizes must be uint32");
+  if (!has_supported_lengths(layer)) return report_failure("VELT LSTM init: batch sizes must be uint32");
   if (layer.batch_sizes_desc.data) layer.batch_size = *static_cast<const uint32_t*>(layer.batch_sizes_desc.data);
   else layer.batch_size = std::max<uint64_t>(layer.batch_size, 1);
   if (!(layer.dropout >= 0 && layer.dropout <= 1))
-    return refuse("VELT LSTM init: dropout must be in the range [0.0, 1.0]");
+    return report_failure("VELT LSTM init: dropout must be in the range [0.0, 1.0]");
   if (lstm_training_cache_capacity(layer) == std::numeric_limits<uint64_t>::max() || !has_addressable_inputs(layer))
-    return refuse("VELT LSTM init: the sizes are too large");
-  if (!has_non_increasing_batches(layer)) return refuse("VELT LSTM init: batch sizes must not grow from step to step");
+    return report_failure("VELT LSTM init: the sizes are too large");
+  if (!has_non_increasing_batches(layer))
+    return report_failure("VELT LSTM init: batch sizes must not grow from step to step");
 
   const size_t directions = layer.lstm_flags & VELTLSTMFlagBidirectional ? 2 : 1;
   const expected_sizes sizes = {layer.input_size, layer.hidden_size, layer.batch_size,
@@ -169,11 +170,12 @@ int lstm_init(lstm_layer_parameters& layer) {
     lstm_gate_parameters& gate = layer.*lstm_gates[g];
     if (!complete_gate(gate, sizes))
       return reject_sizes(names[g], "hidden_size/batch_size/num_directions/num_layers");
-    if (!is_layer_activation(gate.activation.function)) return refuse("VELT LSTM init: %s has no activation", names[g]);
+    if (!is_layer_activation(gate.activation.function))
+      return report_failure("VELT LSTM init: %s has no activation", names[g]);
   }
   return is_layer_activation(layer.hidden_activation.function)
              ? 0
-             : refuse("VELT LSTM init: hidden_activation is no activation");
+             : report_failure("VELT LSTM init: hidden_activation is no activation");
 }
 
 uint64_t lstm_training_cache_capacity(const lstm_layer_parameters& layer) {
@@ -256,7 +258,7 @@ void read_row(const VELTNDArrayDescriptor& tensor, size_t offset, size_t n, floa
 // --- Calls ---------------------------------------------------------------------------------------------------
 
 lstm_call::lstm_call(const lstm_layer_parameters& completed, const filter_parameters* parameters)
-    : layer_sizes{.threads = thread_count_of(parameters ? *parameters : filter_parameters{}),
+    : layer_sizes{.threads = layer_thread_count(parameters ? *parameters : filter_parameters{}),
                   .steps = completed.seq_len,
                   .batch = completed.batch_size,
                   .inputs = std::max(completed.input_size, completed.hidden_size),

@@ -24,10 +24,10 @@ struct tensor_names { const char *delta, *layer; };
 int load_delta(const VELTNDArrayDescriptor& delta, const view& shape, const tensor_names& names, view& result) {
   if (const int status = ndarray_to_canonical(delta, result); status != 0) return status;
   constexpr const char* format = "VELT Reduction Backward: %s must have the same %s as %s";
-  if (result.rank != shape.rank) return refuse(format, names.delta, "number of dimensions", names.layer);
+  if (result.rank != shape.rank) return report_failure(format, names.delta, "number of dimensions", names.layer);
   return std::equal(shape.size, shape.size + shape.rank, result.size)
              ? 0
-             : refuse(format, names.delta, "shape", names.layer);
+             : report_failure(format, names.delta, "shape", names.layer);
 }
 
 // Returns 0 if the caller passes all tensors that are needed to compute the gradient. Otherwise logs an error and
@@ -35,31 +35,33 @@ int load_delta(const VELTNDArrayDescriptor& delta, const view& shape, const tens
 int check_required_tensors(VELTReductionFunction function, const filter_call& call, bool has_weights_delta) {
   const reduction_function& function_info = *find_reduction_function(function);
   if (function_info.slope == reduction_slope::none)
-    return refuse("Backward usage is not supported for reduction type %u", function);
+    return report_failure("Backward usage is not supported for reduction type %u", function);
   if (function == VELTReductionSum)
     return call.in || !has_weights_delta
                ? 0
-               : refuse<-3>("VELT Reduction Backward: Calculation of weights_delta requires input to be supplied");
+               : report_failure<-3>(
+                     "VELT Reduction Backward: Calculation of weights_delta requires input to be supplied");
   constexpr const char* format =
       "VELT Reduction Backward: Reduce function %u requires %s to be supplied for backward computation";
-  if (!call.in) return refuse<-2>(format, function, "input");
-  return call.out || !reads_result(function_info.slope) ? 0 : refuse<-2>(format, function, "output");
+  if (!call.in) return report_failure<-2>(format, function, "input");
+  return call.out || !reads_result(function_info.slope) ? 0 : report_failure<-2>(format, function, "output");
 }
 
 float* to_float_ptr(const void* data) { return static_cast<float*>(const_cast<void*>(data)); }
 
 int apply_backward(const filter_record& record, const filter_call& call, const filter_gradients& g) {
   const reduction_filter& filter = as_reduction(record);
-  return g.bias_delta ? refuse("VELT Reduction filter has no bias: bias_delta must be NULL.")
+  return g.bias_delta ? report_failure("VELT Reduction filter has no bias: bias_delta must be NULL.")
                       : reduction_filter_apply_backward_batch(filter, call, g);
 }
 
 void dump_call(const filter_record& record, const filter_call&, const char* label) {
   const reduction& args = as_reduction(record).args;
-  details_text details("%s%s%s-R %d ", describe("-I", args.input).c_str(), describe("-O", args.output).c_str(),
-                       describe("-W", args.weights).c_str(), static_cast<int>(args.function));
+  details_text details("%s%s%s-R %d ", describe_tensor("-I", args.input).c_str(),
+                       describe_tensor("-O", args.output).c_str(), describe_tensor("-W", args.weights).c_str(),
+                       static_cast<int>(args.function));
   if (args.function == VELTReductionSumLog) details.append("-eps %e ", static_cast<double>(args.epsilon));
-  dump_line("VELT REDUCTION ", details.c_str(), label, &as_reduction(record).parameters);
+  log_dump_line("VELT REDUCTION ", details.c_str(), label, &as_reduction(record).parameters);
 }
 
 }  // namespace
@@ -70,7 +72,7 @@ int reduction_filter_apply_backward_batch(const reduction_filter& filter, const 
   view in_delta, out_delta, weights_delta;
   if (g.in_delta)
     if (const int status = load_delta(*g.in_delta, args.input, {"input_delta", "i_desc"}, in_delta)) return status;
-  if (!g.out_delta) return refuse("VELT Reduction Backward: output_delta must not be NULL");
+  if (!g.out_delta) return report_failure("VELT Reduction Backward: output_delta must not be NULL");
   if (const int status = load_delta(*g.out_delta, args.output, {"output_delta", "o_desc"}, out_delta)) return status;
   if (g.weights_delta)
     if (const int status = load_delta(*g.weights_delta, args.weights, {"weights_delta", "w_desc"}, weights_delta))
@@ -79,21 +81,22 @@ int reduction_filter_apply_backward_batch(const reduction_filter& filter, const 
   const auto is_fp32 = [](const view& tensor) { return !tensor.data || tensor.data_type == VELTDataTypeFloat32; };
   if (args.input.data_type != VELTDataTypeFloat32 || args.output.data_type != VELTDataTypeFloat32 ||
       !is_fp32(in_delta) || !is_fp32(out_delta) || !is_fp32(weights_delta))
-    return refuse("VELT Reduction: Unsupported data type combination for %u\n", args.function);
+    return report_failure("VELT Reduction: Unsupported data type combination for %u\n", args.function);
   if (const int status = check_required_tensors(args.function, call, weights_delta.data)) return status;
 
   // The gradient of the weights is a sum over the batch. If the batch is large, it is accumulated in double precision.
   std::optional<summed_gradient> precise_weights_delta;
   if (weights_delta.data && call.batch_size > max_fp32_terms && element_count(weights_delta) != 0) {
     precise_weights_delta.emplace(weights_delta, filter.parameters, true);
-    if (!precise_weights_delta->values().data) return refuse("VELT Reduction Backward: failed to allocate memory");
-    precise_weights_delta->initialize_sums(accumulates(g.weights_delta));
+    if (!precise_weights_delta->values().data)
+      return report_failure("VELT Reduction Backward: failed to allocate memory");
+    precise_weights_delta->initialize_sums(is_accumulated_gradient(g.weights_delta));
     weights_delta = precise_weights_delta->values();
-  } else if (weights_delta.data && !accumulates(g.weights_delta)) {
+  } else if (weights_delta.data && !is_accumulated_gradient(g.weights_delta)) {
     canonical_zero_fill(weights_delta, weights_delta.data);
   }
   reduction_gradient gradient{args.function,           args.epsilon, args.reduced_axes, call.batch_size,
-                              accumulates(g.in_delta), {},           args.threads};
+                              is_accumulated_gradient(g.in_delta), {},           args.threads};
   gradient.tensors[gradient_operands::input] = {args.input, to_float_ptr(call.in), call.in_stride};
   gradient.tensors[gradient_operands::weights] = {args.weights, to_float_ptr(args.weights.data), 0};
   gradient.tensors[gradient_operands::output] = {args.output, to_float_ptr(call.out), call.out_stride};
@@ -116,6 +119,6 @@ const filter_family reduction_family = {
                 const filter_call& call) { return reduction_filter_apply_batch(as_reduction(f), call); },
     .backward = apply_backward,
     .destroy = [](filter_record* f) { reduction_filter_destroy(static_cast<reduction_filter*>(f)); },
-    .dump = dump_call};
+    .log_call = dump_call};
 
 }  // namespace velt

@@ -12,19 +12,20 @@ namespace {
 
 bool check_types(const reduction_layer_parameters& layer) {
   if (!find_reduction_function(layer.function))
-    return refuse<false>("VELT Reduction Create: Invalid reduction function %u\n", layer.function);
+    return report_failure<false>("VELT Reduction Create: Invalid reduction function %u\n", layer.function);
   if (!supports_reduction(layer.function, layer.i_desc.data_type, layer.o_desc.data_type))
-    return refuse<false>("VELT Reduction: Unsupported data type combination for %u\n", layer.function);
+    return report_failure<false>("VELT Reduction: Unsupported data type combination for %u\n", layer.function);
   return !layer.w_desc.data || layer.w_desc.data_type == layer.i_desc.data_type ||
-         refuse<false>("VELT Reduction Create: weight data type does not match input\n");
+         report_failure<false>("VELT Reduction Create: weight data type does not match input\n");
 }
 
 // Whether all tensors have the same layout. Direct calls, which don't create a layer, only require the same rank.
 bool check_ranks(const reduction_layer_parameters& layer, bool is_direct, const reduction& args) {
   const auto has_same_rank = [&](const VELTNDArrayDescriptor& descriptor, const view& operand, const char* name) {
     return (is_direct ? operand.rank == args.input.rank : descriptor.layout == layer.i_desc.layout) ||
-           refuse<false>("VELT Reduction Create: i_desc and %s must have the same number of dimensions (%zu vs %zu)",
-                         name, args.input.rank, operand.rank);
+           report_failure<false>(
+               "VELT Reduction Create: i_desc and %s must have the same number of dimensions (%zu vs %zu)", name,
+               args.input.rank, operand.rank);
   };
   return has_same_rank(layer.o_desc, args.output, "o_desc") &&
          (!layer.w_desc.data || has_same_rank(layer.w_desc, args.weights, "w_desc"));
@@ -35,10 +36,10 @@ bool check_ranks(const reduction_layer_parameters& layer, bool is_direct, const 
 bool find_reduced_axes(reduction& args, bool is_packed, bool is_direct) {
   size_t reduced_count = 0;
   for (size_t i = 0; i < args.input.rank; ++i) {
-    const size_t k = is_packed && args.innermost == fastest::last ? args.input.rank - 1 - i : i;
+    const size_t k = is_packed && args.innermost == innermost_axis::last ? args.input.rank - 1 - i : i;
     const size_t input_size = args.input.size[k], output_size = args.output.size[k];
     if (args.weights.data && args.weights.size[k] != input_size)
-      return refuse<false>(
+      return report_failure<false>(
           "VELT Reduction Create: i_desc and w_desc dimensions must have the same size (dimension %zu: %zu vs "
           "%zu)",
           i, input_size, args.weights.size[k]);
@@ -46,11 +47,11 @@ bool find_reduced_axes(reduction& args, bool is_packed, bool is_direct) {
       args.reduced_axes |= 1u << k;
       ++reduced_count;
     } else if (is_direct && input_size < output_size) {
-      return refuse<false>(
+      return report_failure<false>(
           "VELT Reduction Direct Apply: Size of the dimensions of the output can not be greater than the size "
           "of the input\n");
     } else if (input_size != output_size) {
-      return refuse<false>(
+      return report_failure<false>(
           "VELT Reduction Create: i_desc and o_desc dimensions must have the same size, or o_desc.size[d] must "
           "be 1 to indicate reduction (dimension %zu: %zu vs %zu)",
           i, input_size, output_size);
@@ -59,9 +60,10 @@ bool find_reduced_axes(reduction& args, bool is_packed, bool is_direct) {
   if (!returns_indices(args.function) || reduced_count == 0) return true;
   const char* const call_name = is_direct ? "Direct Apply" : "Create";
   if (reduced_count > 1)
-    return refuse<false>("VELT Reduction %s: ArgMin/ArgMax reduction is only supported on a single axis", call_name);
+    return report_failure<false>("VELT Reduction %s: ArgMin/ArgMax reduction is only supported on a single axis",
+                                 call_name);
   return can_hold_indices(args.output.data_type, args.input.size[std::countr_zero(args.reduced_axes)]) ||
-         refuse<false>("VELT Reduction %s: %s", call_name, index_type_too_small);
+         report_failure<false>("VELT Reduction %s: %s", call_name, index_type_too_small);
 }
 
 // Converts the parameters of a layer or a direct call to `args`. Returns false after logging an error if the parameters
@@ -75,7 +77,8 @@ bool prepare_reduction(const reduction_layer_parameters& layer, size_t threads, 
       !check_ranks(layer, is_direct, args))
     return false;
   const view& input = args.input;
-  args.innermost = input.rank != 0 && input.stride[0] > input.stride[input.rank - 1] ? fastest::last : fastest::first;
+  args.innermost =
+      input.rank != 0 && input.stride[0] > input.stride[input.rank - 1] ? innermost_axis::last : innermost_axis::first;
   const bool are_packed = is_packed(input, args.innermost) && is_packed(args.output, args.innermost);
   if (!find_reduced_axes(args, are_packed, is_direct)) return false;
   args.order = classic_layer_order(are_packed, args.input, args.output);
@@ -90,7 +93,7 @@ reduction_filter* reduction_filter_create(const reduction_layer_parameters& laye
   if (!memory) return nullptr;
   auto* const filter = new (memory) reduction_filter{{filter_type::reduction}, {}, {}};
   if (parameters) filter->parameters = *parameters;
-  if (prepare_reduction(layer, thread_count_of(filter->parameters), false, filter->args)) return filter;
+  if (prepare_reduction(layer, layer_thread_count(filter->parameters), false, filter->args)) return filter;
   filter_free(parameters, memory);
   return nullptr;
 }
@@ -98,7 +101,7 @@ reduction_filter* reduction_filter_create(const reduction_layer_parameters& laye
 void reduction_filter_destroy(reduction_filter* filter) { free_filter<reduction_filter>(filter); }
 
 int reduction_filter_apply_batch(const reduction_filter& filter, const filter_call& call) {
-  if (!call.in || !call.out) return refuse("VELT Reduction Apply: Both input and output must non-NULL");
+  if (!call.in || !call.out) return report_failure("VELT Reduction Apply: Both input and output must non-NULL");
   reduction args = filter.args;
   args.input = with_batch(args.input, call.batch_size, call.in_stride);
   args.output = with_batch(args.output, call.batch_size, call.out_stride);
@@ -111,10 +114,11 @@ int reduction_filter_apply_batch(const reduction_filter& filter, const filter_ca
 
 int reduction_direct_apply(const reduction_layer_parameters& layer, const filter_parameters* parameters) {
   reduction args;
-  if (!prepare_reduction(layer, thread_count_of(parameters ? *parameters : filter_parameters{}), true, args)) return -1;
+  if (!prepare_reduction(layer, layer_thread_count(parameters ? *parameters : filter_parameters{}), true, args))
+    return -1;
   if (element_count(args.output) == 0) return 0;
   if (!args.output.data || (!args.input.data && element_count(args.input) != 0))
-    return refuse("VELT Reduction Apply: Both input and output must non-NULL");
+    return report_failure("VELT Reduction Apply: Both input and output must non-NULL");
   reduce(args);
   return 0;
 }

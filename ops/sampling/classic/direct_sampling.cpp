@@ -61,7 +61,7 @@ int crop_resize_backward(const crop_resize_parameters& crop, const VELTNDArrayDe
                          const VELTNDArrayDescriptor& regions, const VELTNDArrayDescriptor& out_delta) {
   crop_views views;
   if (!check_and_convert_crop(crop, in_delta, regions, out_delta, views)) return -1;
-  if (!accumulates(&in_delta)) canonical_zero_fill(views.in, views.in.data);
+  if (!is_accumulated_gradient(&in_delta)) canonical_zero_fill(views.in, views.in.data);
   return crop_images_backward(crop, read_boxes(crop, views), views.regions.size[1] == 5, views.in, views.out);
 }
 
@@ -72,13 +72,13 @@ int affine_grid_sample(const affine_grid_sample_parameters& sampling, const VELT
     return d.size[2] - 1 < 1u << 30 && d.size[3] - 1 < 1u << 30;
   };
   if (sampling.grid_mode != 1 || sampling.sample_mode != 1)
-    return refuse_with_errno("VELT Affine Resize: layer parameter is not supported\n");
+    return report_failure_with_errno("VELT Affine Resize: layer parameter is not supported\n");
   if (!is_fp32(in) || in.size[0] != 1 || in.size[1] != 1 || !has_supported_size(in))
-    return refuse_with_errno("VELT Affine Resize: input data type or size is not supported\n");
+    return report_failure_with_errno("VELT Affine Resize: input data type or size is not supported\n");
   if (!is_fp32(transform) || transform.size[1] != 6)
-    return refuse_with_errno("VELT Affine Resize: affine data type or size is not supported\n");
+    return report_failure_with_errno("VELT Affine Resize: affine data type or size is not supported\n");
   if (!is_fp32(out) || out.size[0] != transform.size[0] || out.size[1] != 1)
-    return refuse_with_errno("VELT Affine Resize: output data type or size is not supported\n");
+    return report_failure_with_errno("VELT Affine Resize: output data type or size is not supported\n");
 
   view image{};
   image.rank = 3, image.data = in.data, image.data_type = in.data_type;

@@ -44,18 +44,18 @@ bool check_layer(const resize_layer_parameters& layer, resize_filter& filter) {
 const resize_filter& to_resize_filter(const filter_record& record) { return static_cast<const resize_filter&>(record); }
 
 int backpropagate_resize(const filter_record& record, const filter_call& call, const filter_gradients& g) {
-  if (g.bias_delta) return refuse("Resize filter has no bias: bias_delta must be NULL.");
-  if (g.weights_delta) return refuse("Resize filter has no weights: weights_delta must be NULL.");
+  if (g.bias_delta) return report_failure("Resize filter has no bias: bias_delta must be NULL.");
+  if (g.weights_delta) return report_failure("Resize filter has no weights: weights_delta must be NULL.");
   if (!g.in_delta || !g.in_delta->data)
-    return refuse("Resize filter: backward pass requires in_delta and in_delta->data to be non-NULL.");
+    return report_failure("Resize filter: backward pass requires in_delta and in_delta->data to be non-NULL.");
   return resize_filter_apply_backward_batch(to_resize_filter(record), call.batch_size, g);
 }
 
 void dump_resize(const filter_record& record, const filter_call&, const char* call_text) {
   const resize_filter& filter = to_resize_filter(record);
-  const details_text details("%s%s-M %d %s", describe("-I", filter.input).c_str(),
-                             describe("-O", filter.output).c_str(), filter.method, filter.align_corners ? "-AC " : "");
-  dump_line("VELT RESIZE ", details.c_str(), call_text, &filter.parameters);
+  const details_text details("%s%s-M %d %s", describe_tensor("-I", filter.input).c_str(),
+                             describe_tensor("-O", filter.output).c_str(), filter.method, filter.align_corners ? "-AC " : "");
+  log_dump_line("VELT RESIZE ", details.c_str(), call_text, &filter.parameters);
 }
 
 // --- Traversal, for both passes --------------------------------------------------------------------------------------
@@ -98,12 +98,12 @@ ptrdiff_t stride_or_zero(const view& v, size_t k) { return k < v.rank ? v.stride
 int check_downsampling(const resize_filter& filter, bool is_backward) {
   if (filter.direction >= 0) return 0;
   if (filter.direction == -1 && filter.input.rank > 2)
-    return refuse_with_errno("Downsampling not supported for dimension > 2.");
+    return report_failure_with_errno("Downsampling not supported for dimension > 2.");
   if (filter.direction == -1 || filter.input.rank == 2) return 0;
   // Both texts are part of the interface, because callers may compare them.
-  return refuse_with_errno((filter.method == 0) != is_backward
-                               ? "VELT Resize: downsampling has no support for 3 or more dimensions.\n"
-                               : "VELT Resize: downsampling has no support for 3 or higher dimension.\n");
+  return report_failure_with_errno((filter.method == 0) != is_backward
+                                       ? "VELT Resize: downsampling has no support for 3 or more dimensions.\n"
+                                       : "VELT Resize: downsampling has no support for 3 or higher dimension.\n");
 }
 
 // Returns the view with size 1 in both dimensions, so that it has one element for each plane.
@@ -137,13 +137,13 @@ const filter_family resize_family = {
                 const filter_call& call) { return resize_filter_apply_batch(to_resize_filter(f), call); },
     .backward = backpropagate_resize,
     .destroy = free_filter<resize_filter>,
-    .dump = dump_resize,
+    .log_call = dump_resize,
 };
 
 resize_filter* resize_filter_create(const resize_layer_parameters& layer, const filter_parameters* parameters) {
   const VELTDataType type = layer.i_desc.data_type;
   if (type != layer.o_desc.data_type || (type != VELTDataTypeFloat32 && type != VELTDataTypeFloat16))
-    return refuse_with_errno<nullptr>("VELT Resize: Unsupported data type\n");
+    return report_failure_with_errno<nullptr>("VELT Resize: Unsupported data type\n");
   resize_filter filter{};
   filter.type = filter_type::resize;
   filter.method = layer.method;
@@ -157,7 +157,7 @@ resize_filter* resize_filter_create(const resize_layer_parameters& layer, const 
 }
 
 int resize_filter_apply_batch(const resize_filter& filter, const filter_call& call) {
-  if (!call.in) return refuse_with_errno("VELT Resize: input is NULL\n");
+  if (!call.in) return report_failure_with_errno("VELT Resize: input is NULL\n");
   if (const int status = check_downsampling(filter, false)) return status;
   const size_t bytes = element_bytes(filter.input.data_type);
   std::vector<size_t> resized = find_resized_dimensions(filter);
@@ -306,7 +306,7 @@ void accumulate_plane_gradients(const resize_plan& plan, float* delta, plane_str
   std::vector<double> totals(sums.size());
   for_each_run(plan.outer_nest, all_runs(plan.outer_nest), [&](const auto& offset, size_t) {
     std::ranges::fill(sums, 0.0f);
-    precise_sums(sums.data(), sums.size(), totals.data()).add({0, plan.rows.out}, max_rows, [&](range rows) {
+    precise_sums(sums.data(), sums.size(), totals.data()).add_in_parts({0, plan.rows.out}, max_rows, [&](range rows) {
       add_rows(offset[0], rows, sums.data(), plane_strides{plan.columns.in, 1});
     });
     for (size_t i = 0; i < sums.size(); ++i) {
@@ -364,7 +364,7 @@ int resize_filter_apply_backward_batch(const resize_filter& filter, size_t batch
   for (size_t i = 0; i < batch_size; ++i) {
     view delta = in, out_item = out;
     delta.data = element_ptr(in, i * g.in_delta_stride), out_item.data = element_ptr(out, i * g.out_delta_stride);
-    if (!accumulates(g.in_delta)) canonical_zero_fill(delta, delta.data);
+    if (!is_accumulated_gradient(g.in_delta)) canonical_zero_fill(delta, delta.data);
     accumulate_in_fp32(delta, [&](const view& sums) { accumulate_input_gradient(filter, out_item, sums); });
   }
   return 0;

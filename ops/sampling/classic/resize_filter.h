@@ -15,7 +15,7 @@ struct resize_filter : filter_record {
   int32_t method;                        // 0: nearest, 1: linear
   view input, output;                    // sizes and strides, with dimensions in the order of the descriptors
   bool align_corners;
-  kept_filter_parameters parameters;
+  stored_filter_parameters parameters;
 };
 
 extern const filter_family resize_family;

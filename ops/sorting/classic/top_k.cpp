@@ -15,7 +15,7 @@ namespace {
 bool check_result_shape(const char* name, const view& result, const view& input, size_t axis, size_t k) {
   view expected = input;
   expected.size[axis] = result.size[axis];
-  if (!same_sizes(result, expected))
+  if (!have_same_sizes(result, expected))
     return log_error("VELT TopK: %s tensor is not consistent with input tensor\n", name);
   return result.size[axis] == k ||
          log_error("VELT TopK: %s tensor size[%zu]=%zu should be K=%zu\n", name, axis, result.size[axis], k);
@@ -24,10 +24,10 @@ bool check_result_shape(const char* name, const view& result, const view& input,
 // Returns 0 if types and shapes are supported. Otherwise logs an error and returns its code.
 int check_in_top_k_operands(const view& columns, const view& test_indices, const view& result) {
   if (test_indices.data_type != VELTDataTypeInt32)
-    return refuse_with_errno(
+    return report_failure_with_errno(
         "VELT InTopK: Unsupported test_indices data type for this operation (supported data types are: int32)\n");
   if (result.data_type != VELTDataTypeBoolean)
-    return refuse_with_errno(
+    return report_failure_with_errno(
         "VELT InTopK: Unsupported output data type for this operation (supported data types are: boolean)\n");
   const auto refuse_shape = [](const char* name, int status) {
     log_error("VELT InTopK: input tensor with axis removed is not congruent with %s tensor\n", name);
@@ -35,10 +35,10 @@ int check_in_top_k_operands(const view& columns, const view& test_indices, const
   };
   if (test_indices.rank != columns.rank) return refuse_shape("test_indices", -2);
   if (result.rank != columns.rank) return refuse_shape("output", -3);
-  if (!same_sizes(test_indices, columns)) return refuse_shape("test_indices", -2);
-  if (!same_sizes(result, columns)) return refuse_shape("output", -2);
+  if (!have_same_sizes(test_indices, columns)) return refuse_shape("test_indices", -2);
+  if (!have_same_sizes(result, columns)) return refuse_shape("output", -2);
   if (columns.data_type != VELTDataTypeFloat32 && columns.data_type != VELTDataTypeFloat16)
-    return refuse_with_errno(
+    return report_failure_with_errno(
         "VELT InTopK: Unsupported input data type for this operation (supported data types are: fp32, fp16)\n");
   return 0;
 }
@@ -49,14 +49,15 @@ int top_k_direct_apply(size_t k, size_t axis, bool ascending, size_t batch_size,
                        size_t input_stride, const VELTNDArrayDescriptor* best_values, size_t values_stride,
                        const VELTNDArrayDescriptor* best_indices, size_t indices_stride) {
   if (!input || validate_ndarray_descriptor(*input) != 0)
-    return refuse_with_errno("VELT TopK: input descriptor is illegal");
+    return report_failure_with_errno("VELT TopK: input descriptor is illegal");
   if (!best_values || validate_ndarray_descriptor(*best_values) != 0)
-    return refuse_with_errno("VELT TopK: best_values descriptor is illegal");
+    return report_failure_with_errno("VELT TopK: best_values descriptor is illegal");
   if (best_values->data_type != input->data_type)
-    return refuse_with_errno("VELT TopK: best_values data type has to match input data type for this operation\n");
+    return report_failure_with_errno(
+        "VELT TopK: best_values data type has to match input data type for this operation\n");
   const bool wants_indices = best_indices && best_indices->data;
   if (wants_indices && !is_top_k_index_type(best_indices->data_type))
-    return refuse_with_errno(
+    return report_failure_with_errno(
         "VELT TopK: Unsupported best_indices data type for this operation (supported data types are: int32, "
         "uint16)\n");
   view in, values, indices;
@@ -68,16 +69,16 @@ int top_k_direct_apply(size_t k, size_t axis, bool ascending, size_t batch_size,
                         !check_result_shape("best_indices", indices, in, axis, k)))
     return -2;
   if (!supports_top_k(in.data_type))
-    return refuse_with_errno(
+    return report_failure_with_errno(
         "VELT TopK: Unsupported input data type for this operation (supported data types are: fp32, fp16)\n");
   if (!can_search_top_k(in.size[axis], indices.data_type))
     return log_error("VELT TopK: %s\n", index_type_too_small), -1;
   if (element_count(values) != 0 && !(values.data && (in.data || element_count(in) == 0)))
-    return refuse_with_errno("VELT TopK: input and best_values must have data");
+    return report_failure_with_errno("VELT TopK: input and best_values must have data");
   return find_top_k(with_batch(in, batch_size, input_stride), with_batch(values, batch_size, values_stride),
                     wants_indices ? with_batch(indices, batch_size, indices_stride) : view{}, axis, ascending)
              ? 0
-             : refuse_with_errno("VELT TopK: out of memory");
+             : report_failure_with_errno("VELT TopK: out of memory");
 }
 
 int in_top_k_direct_apply(size_t k, size_t axis, size_t batch_size, const VELTNDArrayDescriptor* input,
@@ -86,7 +87,7 @@ int in_top_k_direct_apply(size_t k, size_t axis, size_t batch_size, const VELTND
   view in, test_view, result;
   if (!input || !test_indices || !output || ndarray_to_canonical(*input, in) != 0 ||
       ndarray_to_canonical(*test_indices, test_view) != 0 || ndarray_to_canonical(*output, result) != 0)
-    return refuse_with_errno("VELT InTopK: invalid descriptor");
+    return report_failure_with_errno("VELT InTopK: invalid descriptor");
   if (axis >= in.rank)
     return log_error("VELT InTopK: invalid axis value %zu (input tensor has %zu dimensions)\n", axis, in.rank), -1;
   view column_shape = in;   // shape of the input without the axis; a single element if the input is a vector
@@ -94,14 +95,15 @@ int in_top_k_direct_apply(size_t k, size_t axis, size_t batch_size, const VELTND
   else select_index(column_shape, axis, 0);
   if (const int status = check_in_top_k_operands(column_shape, test_view, result)) return status;
   if (element_count(column_shape) == 0 || batch_size == 0) return 0;
-  if (!in.data || !test_view.data || !result.data) return refuse_with_errno("VELT InTopK: all tensors must have data");
+  if (!in.data || !test_view.data || !result.data)
+    return report_failure_with_errno("VELT InTopK: all tensors must have data");
 
   // If a column has fewer than k elements, all its elements except NaNs are among the best.
   const size_t n = in.size[axis];
   if (!can_search_top_k(n, 0)) return log_error("VELT InTopK: %s\n", index_type_too_small), -1;
   const ptrdiff_t stride = in.stride[axis];
   top_k_search search(in.data_type, false, std::max<size_t>(n, 1), std::clamp<size_t>(k, 1, std::max<size_t>(n, 1)));
-  if (!search) return refuse_with_errno("VELT InTopK: out of memory");
+  if (!search) return report_failure_with_errno("VELT InTopK: out of memory");
   loop_nest<3> nest;
   for (size_t d = 0; d < column_shape.rank; ++d)
     nest.add(column_shape.size[d], {result.stride[d], test_view.stride[d], column_shape.stride[d]});

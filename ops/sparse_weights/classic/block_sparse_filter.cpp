@@ -46,20 +46,22 @@ bool check_layer(const layer_parameters& layer) {
   if (w.block_cols == 0 || w.columns % w.block_cols != 0)
     return log_error("VELT Sparse Fully Connected: invalid block col count: %u", w.block_cols);
   if (layer.i_desc.data_type != VELTDataTypeFloat16)
-    return refuse<false>("VELT Sparse Fully Connected: input data types supported in this version: Float16");
+    return report_failure<false>("VELT Sparse Fully Connected: input data types supported in this version: Float16");
   if (layer.o_desc.data_type != VELTDataTypeFloat16 && layer.o_desc.data_type != VELTDataTypeFloat32)
-    return refuse<false>("VELT Sparse Fully Connected: output data types supported in this version: Float32, Float16");
+    return report_failure<false>(
+        "VELT Sparse Fully Connected: output data types supported in this version: Float32, Float16");
   if (w.data_type != VELTDataTypeFloat16)
-    return refuse<false>("VELT Sparse Fully Connected: weights data types supported in this version: Float16");
+    return report_failure<false>("VELT Sparse Fully Connected: weights data types supported in this version: Float16");
   if (!(w.block_rows == 16 && w.block_cols == 1) && !(w.block_rows == 4 && w.block_cols == 4))
-    return refuse<false>("VELT Sparse Fully Connected: unsupported matrix block size %u x %u", w.block_rows,
-                         w.block_cols);
+    return report_failure<false>("VELT Sparse Fully Connected: unsupported matrix block size %u x %u", w.block_rows,
+                                 w.block_cols);
   if (layer.i_desc.size[0] < w.columns || layer.o_desc.size[0] < w.rows)
-    return refuse<false>(
+    return report_failure<false>(
         "VELT Sparse Fully Connected: input and output must be as long as the matrix is wide and high");
-  if (!has_valid_indices(w)) return refuse<false>("VELT Sparse Fully Connected: invalid row offsets or column indices");
+  if (!has_valid_indices(w))
+    return report_failure<false>("VELT Sparse Fully Connected: invalid row offsets or column indices");
   if (layer.bias.data && (!is_floating(layer.bias.data_type) || layer.bias.size[0] < w.rows))
-    return refuse<false>("VELT Sparse Fully Connected: bias must hold a floating-point value for each output");
+    return report_failure<false>("VELT Sparse Fully Connected: bias must hold a floating-point value for each output");
   return check_fused_activation(layer.activation, layer.o_desc);
 }
 
@@ -74,7 +76,7 @@ void transpose_4x4_blocks(size_t block_count, const half* in, half* out) {
 block_sparse_filter* create_block_sparse_filter(const layer_parameters& layer, const filter_parameters* parameters) {
   if (!check_layer(layer)) return nullptr;
   const auto fail_allocation = [] {
-    return refuse<nullptr>("VELT Sparse Fully Connected: Allocation of the setup structure failed");
+    return report_failure<nullptr>("VELT Sparse Fully Connected: Allocation of the setup structure failed");
   };
   void* const memory = filter_alloc(parameters, sizeof(block_sparse_filter));
   if (!memory) return fail_allocation();
@@ -125,19 +127,20 @@ void compute_block_rows(const block_sparse_filter& filter, const filter_call& ca
 
 int apply_layer(const filter_record& record, const filter_call& call) {
   const block_sparse_filter& filter = as_block_sparse(record);
-  if (!call.in) return refuse("VELT Sparse Fully Connected: input pointer is NULL");
+  if (!call.in) return report_failure("VELT Sparse Fully Connected: input pointer is NULL");
   const size_t row_count = filter.block_row_count();
   // With fewer multiply-accumulates than the square of this value, starting another thread takes longer than it saves.
   const size_t min_parallel_size = get_global_config().fp32_fully_connected.base;
   const size_t mac_count = filter.layer.weights.row_offsets[row_count] * values_per_block * call.batch_size;
-  const size_t task_count =
-      mac_count < min_parallel_size * min_parallel_size ? 1 : std::min(thread_count_of(filter.parameters), row_count);
+  const size_t task_count = mac_count < min_parallel_size * min_parallel_size
+                                ? 1
+                                : std::min(layer_thread_count(filter.parameters), row_count);
   try {
     parallel_apply(task_count, task_count, [&](size_t task, size_t) {
       compute_block_rows(filter, call, {task * row_count / task_count, (task + 1) * row_count / task_count});
     });
   } catch (const std::bad_alloc&) {
-    return refuse("VELT Sparse Fully Connected: no memory for a copy of the input");
+    return report_failure("VELT Sparse Fully Connected: no memory for a copy of the input");
   }
   const VELTActivation& activation = filter.layer.activation;
   if (activation.function == VELTActivationFunctionIdentity || is_elementwise_activation(activation)) return 0;
@@ -158,7 +161,7 @@ void dump_call(const filter_record& record, const filter_call&, const char* call
                              filter.parameters.flags >> 20 & 3, static_cast<uint32_t>(layer.activation.function),
                              name(layer.i_desc.data_type), name(layer.o_desc.data_type), name(layer.weights.data_type),
                              describe_bias(layer.bias).c_str());
-  dump_line("VELT SPARSE FULLY CONNECTED PARAMETERS: ", details.c_str(), call_description, &filter.parameters);
+  log_dump_line("VELT SPARSE FULLY CONNECTED PARAMETERS: ", details.c_str(), call_description, &filter.parameters);
 }
 
 void destroy_filter(filter_record* record) {
@@ -169,6 +172,6 @@ void destroy_filter(filter_record* record) {
 
 }  // namespace
 
-const filter_family block_sparse_family = {.apply = apply_layer, .destroy = destroy_filter, .dump = dump_call};
+const filter_family block_sparse_family = {.apply = apply_layer, .destroy = destroy_filter, .log_call = dump_call};
 
 }  // namespace velt

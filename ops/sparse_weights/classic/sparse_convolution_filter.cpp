@@ -27,9 +27,9 @@ const sparse_convolution_filter& as_sparse_convolution(const filter_record& reco
 
 bool check_and_complete_layer(conv_layer_parameters& layer) {
   if (layer.groups > 1)
-    return refuse<false>("VELT Sparse Convolution Create: groups for Sparse Convolution is not supported");
+    return report_failure<false>("VELT Sparse Convolution Create: groups for Sparse Convolution is not supported");
   if (layer.x_stride > 1 || layer.y_stride > 1)
-    return refuse<false>("VELT Sparse Convolution Create: stride > 1 for Sparse Convolution is not supported");
+    return report_failure<false>("VELT Sparse Convolution Create: stride > 1 for Sparse Convolution is not supported");
   // The checks only support dense weights, so describe dense weights of the same size during the checks.
   const VELTNDArrayDescriptor encoded_weights = layer.w_desc;
   layer.w_desc.layout = VELTDataLayoutConvolutionWeightsOIHW;
@@ -41,7 +41,7 @@ bool check_and_complete_layer(conv_layer_parameters& layer) {
   // Layers with a softmax ignore the bias. This is the same for dense weights.
   if (is_softmax(layer.activation.function)) layer.bias.data = nullptr;
   return is_floating(layer.o_desc.data_type) ||
-         refuse<false>("VELT Sparse Convolution Create: only floating-point outputs are supported");
+         report_failure<false>("VELT Sparse Convolution Create: only floating-point outputs are supported");
 }
 
 bool reads_bias_in_place(const filter_parameters* parameters) {
@@ -61,7 +61,7 @@ sparse_convolution_filter* allocate_filter(const conv_layer_parameters& layer, c
   static_assert(alignof(sparse_convolution_filter) == alignof(size_t) && sizeof(sparse_weight) % alignof(size_t) == 0);
   void* const memory = filter_alloc_aligned(
       parameters, 128, sizeof(sparse_convolution_filter) + ends.size_bytes() + weights.size_bytes() + bias_bytes);
-  if (!memory) return refuse_with_errno<nullptr>("VELT Sparse Convolution create: could not allocate ");
+  if (!memory) return report_failure_with_errno<nullptr>("VELT Sparse Convolution create: could not allocate ");
   auto* const filter = new (memory) sparse_convolution_filter{{filter_type::sparse_convolution},
                                                               layer,
                                                               parameters ? *parameters : filter_parameters{},
@@ -125,7 +125,7 @@ int compute_convolution(const sparse_convolution_filter& filter, const filter_ca
   const VELTDataType type = filter.encoding->is_fp16 ? VELTDataTypeFloat16 : VELTDataTypeFloat32;
   // If the type is fp32, `convolve` converts floating-point images itself.
   const bool is_fp32 = type == VELTDataTypeFloat32;
-  const size_t threads = thread_count_of(filter.parameters);
+  const size_t threads = layer_thread_count(filter.parameters);
   view input = batch_view(layer.i_desc, call.in, call, call.in_stride);
   contiguous_fp32 dequantized;                                    // fp32 values of integer images
   if (!is_floating(input.data_type)) {
@@ -163,13 +163,13 @@ int compute_convolution(const sparse_convolution_filter& filter, const filter_ca
 
 int apply_sparse_convolution(const filter_record& record, const filter_call& call) {
   const sparse_convolution_filter& filter = as_sparse_convolution(record);
-  if (!call.in) return refuse("invalid argument");
+  if (!call.in) return report_failure("invalid argument");
   if (!filter.encoding) return -1;
   try {
     if (compute_convolution(filter, call) == 0) return 0;
   } catch (const std::bad_alloc&) {
   }
-  return refuse_with_errno("VELT Convolution Apply: failed to allocate memory");
+  return report_failure_with_errno("VELT Convolution Apply: failed to allocate memory");
 }
 
 }  // namespace
@@ -177,11 +177,11 @@ int apply_sparse_convolution(const filter_record& record, const filter_call& cal
 const filter_family sparse_convolution_family = {
     .apply = apply_sparse_convolution,
     .destroy = free_filter<sparse_convolution_filter>,
-    .dump = [](const filter_record& f, const filter_call&, const char* about) {
+    .log_call = [](const filter_record& f, const filter_call&, const char* about) {
       dump_ordinary_convolution(f.type, as_sparse_convolution(f).layer, about, as_sparse_convolution(f).parameters);
     },
-    .summarize = [](const filter_record& f,
-                    text<200>& summary) { summarize_convolution(as_sparse_convolution(f).layer, summary); }};
+    .append_summary = [](const filter_record& f,
+                         text<200>& summary) { summarize_convolution(as_sparse_convolution(f).layer, summary); }};
 
 sparse_convolution_filter* sparse_convolution_filter_create(const conv_layer_parameters& parameters_of_layer,
                                                             const filter_parameters* parameters) {
@@ -192,7 +192,7 @@ sparse_convolution_filter* sparse_convolution_filter_create(const conv_layer_par
         decode_convolution(encoded_convolution_span(layer.w_desc.data), sparse_convolution_traits_of(layer));
     return allocate_filter(layer, parameters, decoded);
   } catch (const std::bad_alloc&) {
-    return refuse_with_errno<nullptr>("VELT Sparse Convolution create: could not allocate ");
+    return report_failure_with_errno<nullptr>("VELT Sparse Convolution create: could not allocate ");
   }
 }
 

@@ -154,21 +154,22 @@ type_pair get_type_pair(const loss_layer_parameters& layer) {
 
 const filter_family loss_family = {
     .destroy = free_filter<loss_filter>,
-    .dump = [](const filter_record&, const filter_call&,
-               const char* about) { dump_line("VELT LOSS ", "", about, nullptr); },
+    .log_call = [](const filter_record&, const filter_call&,
+                   const char* about) { log_dump_line("VELT LOSS ", "", about, nullptr); },
 };
 
 loss_filter* create_loss_filter(const loss_layer_parameters& layer, const filter_parameters* parameters) {
   if (!check_layer(layer)) return nullptr;
   const loss_layer_parameters copy = copy_layer(layer);
   const std::optional<size_t> width = count_elements(copy.i_desc);
-  if (!width) return refuse_with_errno<nullptr>("VELT Loss Error: Input tensors must be contiguous.");
+  if (!width) return report_failure_with_errno<nullptr>("VELT Loss Error: Input tensors must be contiguous.");
   const loss_filter filter{{filter_type::loss}, copy, copy_filter_parameters(parameters), *width};
   if (copy.reduction == VELTLossReductionNone && copy.function != VELTLossFunctionYolo && layer.o_desc.size[0] != 0 &&
       count_elements(copy.o_desc) == size_t{1} && count_losses(filter) > 1)
-    return refuse_with_errno<nullptr>("VELT Loss: Error an output of one element needs a reduction");
+    return report_failure_with_errno<nullptr>("VELT Loss: Error an output of one element needs a reduction");
   void* const memory = filter_alloc(parameters, sizeof(loss_filter));
-  return memory ? new (memory) loss_filter(filter) : refuse_with_errno<nullptr>("VELT Loss: memory allocation failed");
+  return memory ? new (memory) loss_filter(filter)
+                : report_failure_with_errno<nullptr>("VELT Loss: memory allocation failed");
 }
 
 int loss_filter_apply_batch(const loss_filter& filter, const filter_call& call, const void* labels,
@@ -178,28 +179,28 @@ int loss_filter_apply_batch(const loss_filter& filter, const filter_call& call, 
   if (!check_call(forward_messages, call, labels, labels_stride, weights, filter.input_width)) return -1;
   if (weights.count == 0 && weights.data)
     log_when_dumping("VELT Loss: Warning weight_size==0 but weight pointer is not NULL. Weight pointer is ignored.");
-  if (!call.out) return refuse_with_errno("VELT Loss: Error out is NULL");
+  if (!call.out) return report_failure_with_errno("VELT Loss: Error out is NULL");
   if (in_delta && !check_delta("VELT Loss", "in_delta", "ilegal", *in_delta, layer.i_desc)) return -1;
   const loss_call loss_arguments = {call.batch_size, call.in,  call.in_stride, labels,          labels_stride, weights,
                                     call.out,        in_delta, in_delta_stride, nullptr, 0};
   const type_pair types = get_type_pair(layer);
   if (layer.function == VELTLossFunctionYolo) {
     if (weights.count != 0)
-      return refuse_when_dumping(
+      return report_failure_when_dumping(
           "VELT Loss: Error yolo weight_size value must be 0, use yolo specific weight factors during filter create");
     return types == type_pair::fp32
                ? compute_yolo_loss(filter, loss_arguments)
-               : refuse_with_errno("VELT Yolo loss: input and output data type must be VELTDataTypeFloat32");
+               : report_failure_with_errno("VELT Yolo loss: input and output data type must be VELTDataTypeFloat32");
   }
   const bool is_softmax = layer.function == VELTLossFunctionSoftmaxCrossEntropy;
   if (!is_valid_weight_count(filter, call.batch_size, weights.count))
-    return refuse_when_dumping(
+    return report_failure_when_dumping(
         is_softmax ? "VELT Loss Error: weight_size value must be 0,1 batch_size, or batch_size*input_width for softmax"
                    : "VELT Loss Error: weight_size value must be 0,1 batch_size, or batch_size*input_width for "
                      "sigmoid/categorical cross entropy, mse, mae, log, hinge, and huber");
   if (types == type_pair::other)
-    return refuse_with_errno(is_softmax ? "VELT Loss Error: data type not supported for softmax\n"
-                                        : "VELT Loss Error: data type not supported\n");
+    return report_failure_with_errno(is_softmax ? "VELT Loss Error: data type not supported for softmax\n"
+                                                : "VELT Loss Error: data type not supported\n");
   return compute_losses(filter, loss_arguments);
 }
 
@@ -213,15 +214,16 @@ int loss_filter_apply_backward_batch(const loss_filter& filter, const filter_cal
     log_when_dumping("VELT Loss Warning: weight_size==0 but weight pointer is not NULL. Weight pointer is ignored.");
   const bool is_yolo = layer.function == VELTLossFunctionYolo;
   if (!is_yolo && !is_valid_weight_count(filter, call.batch_size, weights.count))
-    return refuse_when_dumping(
+    return report_failure_when_dumping(
         "VELT Loss Backward Error: weight_size value must be 0,1 batch_size, or batch_size*input_width for "
         "softmax/sigmoid/categorical cross entropy, mse, mae, log, hinge, and huber");
   for (const auto& [name, delta] : {std::pair("in_delta", gradients.in_delta), {"out_delta", gradients.out_delta}}) {
-    if (!delta) return refuse_with_errno("%s: Error %s is NULL", prefix, name);
+    if (!delta) return report_failure_with_errno("%s: Error %s is NULL", prefix, name);
     if (!check_delta(prefix, name, "illegal", *delta, layer.i_desc)) return -1;
   }
-  if (is_yolo) return refuse<0>("VELT Loss: unsupported loss backward function");
-  if (get_type_pair(layer) == type_pair::other) return refuse_with_errno("VELT Loss: data type not supported\n");
+  if (is_yolo) return report_failure<0>("VELT Loss: unsupported loss backward function");
+  if (get_type_pair(layer) == type_pair::other)
+    return report_failure_with_errno("VELT Loss: data type not supported\n");
   return compute_losses(filter, {call.batch_size, call.in, call.in_stride, labels, labels_stride, weights, nullptr,
                                  gradients.in_delta, gradients.in_delta_stride, gradients.out_delta,
                                  gradients.out_delta_stride});

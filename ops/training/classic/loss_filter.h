@@ -13,7 +13,7 @@ namespace velt {
 struct loss_filter : filter_record {
   loss_layer_parameters layer;                 // with defaults for missing sizes and strides of the first five
                                                // dimensions
-  kept_filter_parameters parameters;
+  stored_filter_parameters parameters;
   size_t input_width;                          // number of elements of a batch item
 };
 

@@ -64,7 +64,7 @@ class small_float_buffer {
 
  private:
   alignas(64) std::array<float, inline_capacity> inline_data_;
-  const call_memory memory_;
+  const call_scratch memory_;
   float* const data_;
 };
 
@@ -169,7 +169,7 @@ class loss_batch {
              .has_single_weight = !has_element_weights_};
     item_.parameter = filter.layer.label_smoothing;
     item_.scale = loss_reducer(call, type()).item_gradient_factor(reduction(), gradient_terms());
-    item_.accumulates = accumulates(call.in_delta);
+    item_.accumulates = is_accumulated_gradient(call.in_delta);
     item_.has_single_out_delta = reduction() != VELTLossReductionNone;
     item_.needs_sum = call.out != nullptr;
     item_.sums_in_lanes = layout_rank(filter.layer.i_desc.layout) == 1 &&

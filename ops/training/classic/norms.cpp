@@ -15,8 +15,8 @@ const float* source_ptr(const view& v, ptrdiff_t offset) { return static_cast<co
 float* result_ptr(const view& v, ptrdiff_t offset) { return static_cast<float*>(v.data) + offset; }
 
 // Returns which dimension of a view is contiguous. Views keep the order of the descriptor's dimensions.
-fastest find_fastest(const view& v) {
-  return v.rank > 1 && v.stride[0] <= v.stride[v.rank - 1] ? fastest::first : fastest::last;
+innermost_axis find_fastest(const view& v) {
+  return v.rank > 1 && v.stride[0] <= v.stride[v.rank - 1] ? innermost_axis::first : innermost_axis::last;
 }
 uint32_t axes_or_all(uint32_t axes) { return axes ? axes : ~0u; }
 
@@ -54,7 +54,8 @@ void sum_group_squares(const axis_plan<2>& plan, const float* x, size_t count, g
   std::fill_n(sums.begin(), count, 0.0);
   if (has_adjacent_groups(plan))
     return for_each_inner_loop(plan.members, all_runs(plan.members), [&](const auto& member, size_t rows) {
-      kernels.add_squares(sums.data(), x + member[0], count, rows, plan.members.rank ? plan.members.stride[0][0] : 0);
+      kernels.add_squares(sums.data(), x + member[0], count, rows,
+                          plan.members.rank ? plan.members.stride[0][0] : 0);
     });
   constexpr size_t max_fp32_run = 2048;
   for_each_run(plan.members, all_runs(plan.members), [&](const auto& member, size_t run_length) {
@@ -113,12 +114,12 @@ struct tensor_pair {
   // Returns the plan whose groups cover the dimensions in `axes`, with contiguous members as runs.
   axis_plan<2> plan(uint32_t axes) const {
     axis_plan<2> plan = plan_axes<2>({src, dest}, axes, find_fastest(src));
-    plan.take_rows();
+    plan.make_member_runs();
     return plan;
   }
 };
 
-int reject_pair(message_format<size_t, size_t> format, size_t i) { return refuse_with_errno(format, i, i); }
+int reject_pair(message_format<size_t, size_t> format, size_t i) { return report_failure_with_errno(format, i, i); }
 
 float clip_factor(float max_norm, float norm) { return max_norm < norm ? max_norm / norm : 1; }
 
@@ -162,7 +163,7 @@ struct tensor_with_norms {
       return log_error("VELT %s: Error only supports fp32", function);
     if (!broadcast_norms(function, norms, tensor, axes)) return false;
     plan = plan_axes<2>({tensor, norms}, axes, find_fastest(tensor));
-    plan.take_rows();
+    plan.make_member_runs();
     return true;
   }
 };

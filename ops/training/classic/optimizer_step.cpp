@@ -78,7 +78,7 @@ size_t count_contiguous(const VELTNDArrayDescriptor& d) {
 bool has_data(const VELTNDArrayDescriptor* d) { return d && d->data; }
 
 int reject_strides(size_t i) {
-  return refuse(
+  return report_failure(
       "VELT Optimizer Apply: Error in parameter %zu: parameter descriptor must be contiguous such that "
       "stride[0]=1 and for every N>0 stride[N]=stride[N-1]*size[N-1]",
       i);
@@ -128,12 +128,12 @@ const operand_names* get_accumulator_names(optimizer_rule& rule, size_t accumula
 int check_accumulators(optimizer_rule& rule, const optimizer_tensors& t) {
   const optimizer_family family = rule.function().family;
   if (family == optimizer_family::adam && rule.fields<optimizer_adam_fields>().time_step < 1)
-    return refuse(
+    return report_failure(
         "VELT Optimizer Apply: Error time_step is not valid for Adam optimizer. minimal time step value is 1");
   if (t.accumulators || rule.accumulator_count() == 0) return 0;
-  if (family == optimizer_family::sgd) return refuse("VELT Optimizer Apply: accumulator array pointer is NULL");
-  return refuse("VELT Optimizer Apply: %s optimizer require accumulators pointer to be valid",
-                family == optimizer_family::adam ? "Adam" : "RMSProp");
+  if (family == optimizer_family::sgd) return report_failure("VELT Optimizer Apply: accumulator array pointer is NULL");
+  return report_failure("VELT Optimizer Apply: %s optimizer require accumulators pointer to be valid",
+                        family == optimizer_family::adam ? "Adam" : "RMSProp");
 }
 
 // --- Steps ---------------------------------------------------------------------------------------------------
@@ -177,20 +177,21 @@ class optimizer_stepper {
     const bool is_valid =
         all_valid([&](size_t k) {
           return has_data(pointers[k]) ||
-                 refuse<false>("VELT Optimizer Apply: %s pointer number %zu is NULL", names_[k]->pointer, i);
+                 report_failure<false>("VELT Optimizer Apply: %s pointer number %zu is NULL", names_[k]->pointer, i);
         }) &&
         all_valid([&](size_t k) { return normalize_layout(descriptors_[k] = *pointers[k]); }) &&
         all_valid([&](size_t k) {
           return k == 1 || have_same_shape(descriptors_[1], descriptors_[k]) ||
-                 refuse<false>(
+                 report_failure<false>(
                      "VELT Optimizer Apply: Error in parameter %zu: Parameter and %s descriptors must have the same "
                      "sizes and strides",
                      i, names_[k]->shape);
         }) &&
         all_valid([&](size_t k) {
           return is_floating(descriptors_[k].data_type) ||
-                 refuse<false>("VELT Optimizer Apply: Error in %s %zu: %s data type is not Float32 / Float16 / %s",
-                               names_[k]->type, i, names_[k]->type_subject, names_[k]->bf16);
+                 report_failure<false>(
+                     "VELT Optimizer Apply: Error in %s %zu: %s data type is not Float32 / Float16 / %s",
+                     names_[k]->type, i, names_[k]->type_subject, names_[k]->bf16);
         });
     if (!is_valid) return 0;
     const size_t count = count_contiguous(descriptors_[1]);
@@ -238,7 +239,7 @@ std::optional<float> compute_global_norm(const optimizer_tensors& t, float known
   double sum = 0;
   for (size_t i = 0; i < t.count; ++i) {
     if (!has_data(t.gradients[i])) {
-      refuse("VELT Optimizer Apply: gradient pointer number %zu is NULL", i);
+      report_failure("VELT Optimizer Apply: gradient pointer number %zu is NULL", i);
       return {};
     }
     VELTNDArrayDescriptor d = *t.gradients[i];
@@ -302,10 +303,10 @@ int run_clipped(const optimizer_function& function, const void* fields, const op
 int optimizer_step(uint32_t function, const void* fields, size_t count, VELTNDArrayDescriptor** parameters,
                    const VELTNDArrayDescriptor** gradients, VELTNDArrayDescriptor** accumulators) {
   const optimizer_function* const optimizer = find_optimizer_function(function);
-  if (!optimizer) return refuse("VELT Optimizer Apply: Error unsupported optimizer function");
-  if (!fields) return refuse("VELT Optimizer Apply: Error OptimizerAlgFields is NULL");
-  if (!parameters) return refuse("VELT Optimizer Apply: parameter array pointer is NULL");
-  if (!gradients) return refuse("VELT Optimizer Apply: gradient array pointer is NULL");
+  if (!optimizer) return report_failure("VELT Optimizer Apply: Error unsupported optimizer function");
+  if (!fields) return report_failure("VELT Optimizer Apply: Error OptimizerAlgFields is NULL");
+  if (!parameters) return report_failure("VELT Optimizer Apply: parameter array pointer is NULL");
+  if (!gradients) return report_failure("VELT Optimizer Apply: gradient array pointer is NULL");
   const optimizer_tensors t = {count, parameters, gradients, accumulators};
   if (!optimizer->clips_gradients) return run_optimizer({*optimizer, fields}, {}, t);
   const auto run_with = optimizer->family == optimizer_family::sgd    ? run_clipped<optimizer_sgd_clipping_fields>

@@ -207,21 +207,21 @@ int compute_batch(const loss_filter& filter, const loss_call& call, float* gradi
 int compute_yolo_loss(const loss_filter& filter, const loss_call& original_call) {
   const loss_layer_parameters& layer = filter.layer;
   if (layer.reduction != VELTLossReductionSum)
-    return refuse_with_errno("VELT Yolo loss: Error yolo reduction type must be VELTLossReductionSum");
+    return report_failure_with_errno("VELT Yolo loss: Error yolo reduction type must be VELTLossReductionSum");
   const size_t width = layer.i_desc.size[0], class_count = layer.anchor_box_size - 5;
-  const call_memory scratch(filter.parameters, loss_scratch_size(VELTLossFunctionSoftmaxCrossEntropy, class_count, 1),
-                            sizeof(float));
-  if (!scratch.data) return refuse_with_errno("VELT Yolo loss: malloc failed");
+  const call_scratch scratch(filter.parameters, loss_scratch_size(VELTLossFunctionSoftmaxCrossEntropy, class_count, 1),
+                             sizeof(float));
+  if (!scratch.data) return report_failure_with_errno("VELT Yolo loss: malloc failed");
   auto* const in_delta = original_call.in_delta ? static_cast<float*>(original_call.in_delta->data) : nullptr;
-  const bool is_accumulated = accumulates(original_call.in_delta);
+  const bool is_accumulated = is_accumulated_gradient(original_call.in_delta);
   if (!is_accumulated && in_delta != original_call.in && in_delta != original_call.labels)
     return compute_batch(filter, original_call, in_delta, static_cast<float*>(scratch.data));
   // The gradient is computed in a separate buffer if it is accumulated, since the old values must not be scaled, and if
   // it replaces an input, which must be read before.
   loss_call call = original_call;
   call.in_delta_stride = width;
-  const call_memory memory(filter.parameters, checked_mul(call.batch_size, width), sizeof(float));
-  if (!memory.data) return refuse_with_errno("VELT Yolo loss: alloc failed");
+  const call_scratch memory(filter.parameters, checked_mul(call.batch_size, width), sizeof(float));
+  if (!memory.data) return report_failure_with_errno("VELT Yolo loss: alloc failed");
   auto* const gradient = static_cast<float*>(memory.data);
   if (const int failure = compute_batch(filter, call, gradient, static_cast<float*>(scratch.data))) return failure;
   for (size_t b = 0; b < call.batch_size; ++b)

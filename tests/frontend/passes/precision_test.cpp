@@ -60,7 +60,7 @@ TEST(Precision, ComputesInHalfBetweenArgumentsOfTheOldType) {
 
 TEST(Precision, ModesAndTargets) {
   struct row { int32_t down, up, target; VELTDataType model; int result; VELTDataType inside, argument; };
-  const bool native = get_global_config().half_conversion;
+  const bool native = get_global_config().has_f16c;
   for (const row& r : {row{0, 0, 10, fp16, native ? 0 : 1, native ? fp16 : fp32, fp16},
                        // a processor without conversion instructions
                        row{0, 0, 1, fp16, 1, fp32, fp16},

@@ -250,7 +250,7 @@ TEST(Conversion, ValuesAreRoundedAndSaturated) {
 // All builds must return the same bits, so that results don't depend on the processor.
 TEST(Conversion, BuildsAgree) {
   for_each_pair([](const element_type& s, const element_type& d, reference_function) {
-    const size_t in_type = whole_byte_types::index(s.code), out_type = whole_byte_types::index(d.code), n = 66000;
+    const size_t in_type = whole_byte_types::index_of(s.code), out_type = whole_byte_types::index_of(d.code), n = 66000;
     const bytes in = s.make(n);
     bytes a(n * d.size), b(a.size());
     sse::conversion_kernel_table.convert[in_type][out_type](a.data(), in.data(), n, {});

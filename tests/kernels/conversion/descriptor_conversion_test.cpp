@@ -24,7 +24,7 @@ TEST(DescriptorConversion, RunsAgreeWithSingleElements) {
   const auto make_finite = [&](VELTDataType type) {    // floats of every magnitude, no NaN
     std::vector<uint8_t> bytes = source;
     const VELTNDArrayDescriptor d = describe(type, bytes.data());
-    const element_info* info = find_element(type);
+    const element_info* info = find_element_info(type);
     if (info->kind == element_class::floating || info->kind == element_class::bfloat)
       for (size_t i = 0; i < n; ++i) ndarray_set_float(d, i, static_cast<float>(static_cast<int>(i) - 9) * 17.3f);
     return bytes;

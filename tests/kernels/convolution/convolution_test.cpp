@@ -33,8 +33,8 @@ template <class T> std::vector<T> random_values(size_t n) {
 window_axis random_axis(size_t size, const window_axis& window) {
   window_axis axis = window;
   axis.in = static_cast<int64_t>(size);
-  axis.before = static_cast<int64_t>(draw_below(4));
-  const int64_t span = axis.in + axis.before + static_cast<int64_t>(draw_below(4)) - window_span(axis);
+  axis.padding_before = static_cast<int64_t>(draw_below(4));
+  const int64_t span = axis.in + axis.padding_before + static_cast<int64_t>(draw_below(4)) - window_span(axis);
   axis.out = span < 0 ? 1 : span / axis.step + 1;
   return axis;
 }
@@ -145,7 +145,7 @@ template <class T> struct layer {
     volatile float sum = initial_bias, finished_channels = 0;
     const auto add = [&](size_t c, size_t ky, size_t kx) {
       const auto find_position = [](const window_axis& axis, int64_t out, size_t tap, bool& is_inside) {
-        const int64_t position = out * axis.step - axis.before + static_cast<int64_t>(tap) * axis.dilation;
+        const int64_t position = out * axis.step - axis.padding_before + static_cast<int64_t>(tap) * axis.dilation;
         is_inside = is_inside && position >= 0 && position < axis.in;
         return static_cast<size_t>(position);
       };
@@ -271,11 +271,11 @@ struct random_layer_shape {
     rows =
         random_axis((draw_size(max_products, kind == volumes ? 10 : 200) - 1) * static_cast<size_t>(row_gap) + 1, rows);
     if (kind == volumes) slices = random_axis(1 + draw_below(6), random_window());
-    if (kind == long_gaps) rows.before = 0, rows.out = rows.in;
+    if (kind == long_gaps) rows.padding_before = 0, rows.out = rows.in;
     if (kind == single_columns) columns = {}, column_gap = 1;
     for (window_axis* axis : {&rows, &columns}) {
-      if (kind == whole_inputs) axis->in = window_span(*axis), axis->out = 1, axis->before = 0;
-      if (is_point) axis->before = 0, axis->out = axis->in;
+      if (kind == whole_inputs) axis->in = window_span(*axis), axis->out = 1, axis->padding_before = 0;
+      if (is_point) axis->padding_before = 0, axis->out = axis->in;
     }
   }
 };
@@ -378,7 +378,7 @@ float expected_small(const layer<float>& test_layer, int64_t oy, int64_t ox) {
   const auto add_column = [&](float sum, bool is_first, int64_t kx, int64_t only_row = -1) {
     volatile float result = sum;
     for (int64_t ky = 0; ky < rows.window; ++ky) {
-      const int64_t y = oy * rows.step - rows.before + ky, x = ox * columns.step - columns.before + kx;
+      const int64_t y = oy * rows.step - rows.padding_before + ky, x = ox * columns.step - columns.padding_before + kx;
       if (y < 0 || y >= rows.in || (only_row >= 0 && ky != only_row)) continue;
       const float value = x < 0 || x >= columns.in ? 0
                                                    : *static_cast<const float*>(test_layer.conv.input.element_ptr(

@@ -33,15 +33,16 @@ struct weight_sum {
     begin = end = 0;
     bool has_begin = false;
     for (int64_t o = 0; o < axis.out; ++o) {
-      const int64_t position = o * axis.step - axis.before + static_cast<int64_t>(tap) * axis.dilation;
+      const int64_t position = o * axis.step - axis.padding_before + static_cast<int64_t>(tap) * axis.dilation;
       if (position < 0 || position >= axis.in) continue;
       if (!std::exchange(has_begin, true)) begin = static_cast<size_t>(o);
       end = static_cast<size_t>(o) + 1;
     }
   }
   float product_at(size_t image, size_t row, size_t column) const {
-    const auto y = static_cast<int64_t>(row) * s.rows.step - s.rows.before + static_cast<int64_t>(ky) * s.rows.dilation,
-               z = static_cast<int64_t>(column) * s.columns.step - s.columns.before +
+    const auto y = static_cast<int64_t>(row) * s.rows.step - s.rows.padding_before +
+                   static_cast<int64_t>(ky) * s.rows.dilation,
+               z = static_cast<int64_t>(column) * s.columns.step - s.columns.padding_before +
                    static_cast<int64_t>(kx) * s.columns.dilation;
     return g[image * g_image_stride + row * static_cast<size_t>(s.columns.out) + column] *
            x[image * x_image_stride + static_cast<size_t>(y * s.columns.in + z)];
@@ -180,8 +181,8 @@ void check_gradient(const convolution_shape& shape) {
 
   const bool is_large =
                  shape.rows.step == 1 && shape.columns.step == 1 && shape.rows.out >= 52 && shape.columns.out >= 52,
-             is_point = shape.taps() == 1 && shape.rows.step == 1 && shape.columns.step == 1 && !shape.rows.before &&
-                        !shape.columns.before,
+             is_point = shape.taps() == 1 && shape.rows.step == 1 && shape.columns.step == 1 &&
+                        !shape.rows.padding_before && !shape.columns.padding_before,
              is_copied =
                  !is_large && shape.rows.step == 1 && shape.columns.step == 1 &&
                  (is_point ? shape.outputs >= 4 && shape.inputs >= 8 && shape.out_plane() <= 195 : shape.inputs >= 9);

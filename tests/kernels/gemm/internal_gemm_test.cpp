@@ -19,7 +19,7 @@ TEST(InternalGemm, WorkspaceSizes) {
         internal_gemm(
             {.m = m, .n = n, .k = k, .a = fp32, .b = fp32, .c_type = VELTDataTypeFloat32, .workspace_size = &size}),
         0);
-    EXPECT_EQ(size, get_global_config().avx ? avx : sse) << m;
+    EXPECT_EQ(size, get_global_config().has_avx ? avx : sse) << m;
   }
 }
 

@@ -23,9 +23,9 @@ struct reference_pool {
     for (int64_t i = 0; i < pool.depth.window; ++i)
       for (int64_t j = 0; j < pool.rows.window; ++j)
         for (int64_t k = 0; k < pool.columns.window; ++k) {
-          const int64_t position[] = {d * axes[0]->step - axes[0]->before + i * axes[0]->dilation,
-                                      r * axes[1]->step - axes[1]->before + j * axes[1]->dilation,
-                                      c * axes[2]->step - axes[2]->before + k * axes[2]->dilation};
+          const int64_t position[] = {d * axes[0]->step - axes[0]->padding_before + i * axes[0]->dilation,
+                                      r * axes[1]->step - axes[1]->padding_before + j * axes[1]->dilation,
+                                      c * axes[2]->step - axes[2]->padding_before + k * axes[2]->dilation};
           if (position[0] < 0 || position[0] >= axes[0]->in || position[1] < 0 || position[1] >= axes[1]->in ||
               position[2] < 0 || position[2] >= axes[2]->in)
             continue;
@@ -57,9 +57,9 @@ class pool_generator {
   window_axis axis(int64_t max_size) {
     window_axis axis{.in = up_to(max_size), .window = up_to(up_to(6) == 1 ? 13 : 5), .step = up_to(4),
                      .dilation = up_to(8) == 1 ? 2 : 1};
-    axis.before = up_to(4) == 1 ? up_to(6) - 1 : up_to(axis.window) - 1;
-    const int64_t after = up_to(4) == 1 ? up_to(6) - 1 : axis.before;
-    axis.out = std::max<int64_t>(1, (axis.in + axis.before + after - window_span(axis)) / axis.step + 1);
+    axis.padding_before = up_to(4) == 1 ? up_to(6) - 1 : up_to(axis.window) - 1;
+    const int64_t after = up_to(4) == 1 ? up_to(6) - 1 : axis.padding_before;
+    axis.out = std::max<int64_t>(1, (axis.in + axis.padding_before + after - window_span(axis)) / axis.step + 1);
     return axis;
   }
   float value() { return static_cast<float>(random_() % 2001) * 0.01f - 10; }
@@ -109,8 +109,8 @@ void check_pooling(const pooling& pool, type_pair types, size_t row_gap, pool_ge
         if (std::isinf(expected[index]) && out[index] == expected[index]) continue;
         ASSERT_NEAR(out[index], expected[index], (types.out ? 1e-3 : 1e-5) * (1 + std::abs(expected[index])))
             << name << ", way " << algorithm << " in pieces of " << rows_per_call << " rows, at " << index
-            << ": window " << pool.columns.window << " step " << pool.columns.step << " before " << pool.columns.before
-            << " in " << pool.columns.in;
+            << ": window " << pool.columns.window << " step " << pool.columns.step << " before "
+            << pool.columns.padding_before << " in " << pool.columns.in;
       }
     }
   }
@@ -129,11 +129,12 @@ TEST(Pooling, EqualsPlainWindows) {
     if (round % 5 == 0) pool.depth = random.axis(4);
     if (round % 3 == 1) {
       pool.rows.window = pool.columns.window, pool.rows.step = pool.columns.step,
-      pool.rows.before = pool.columns.before;
-      pool.rows.out = (pool.rows.in + 2 * pool.rows.before) / pool.rows.step + 1;
+      pool.rows.padding_before = pool.columns.padding_before;
+      pool.rows.out = (pool.rows.in + 2 * pool.rows.padding_before) / pool.rows.step + 1;
     }
     if (round % 7 == 0)
-      pool.columns.out = pool.rows.out = 1, pool.rows.window = pool.rows.in, pool.rows.before = pool.columns.before = 0;
+      pool.columns.out = pool.rows.out = 1, pool.rows.window = pool.rows.in,
+      pool.rows.padding_before = pool.columns.padding_before = 0;
     if (round % 21 == 0) pool.columns.window = pool.columns.in;
     check_pooling(pool, type_pairs[round / 4 % 4], round % 2 ? 0 : 3, random, "round " + std::to_string(round));
   }
@@ -146,22 +147,27 @@ TEST(Pooling, EqualsPlainWindows) {
 TEST(Pooling, EqualsPlainWindowsInParts) {
   pool_generator random(2);
   const auto same_axis = [](int64_t in, int64_t window, int64_t step = 1) {
-    return window_axis{.in = in, .out = (in - 1) / step + 1, .window = window, .step = step, .before = window / 2};
+    return window_axis{
+        .in = in, .out = (in - 1) / step + 1, .window = window, .step = step, .padding_before = window / 2};
   };
   constexpr pool_order by_columns = pool_order::columns;
   for (const pool_reduction function : {pool_reduction::maximum, pool_reduction::average})
     for (const pooling& pool :
-         {pooling{.rows = {.in = 0, .window = 2, .before = 1}, .columns = {.in = 0, .window = 2, .before = 1}},
+         {pooling{.rows = {.in = 0, .window = 2, .padding_before = 1},
+                  .columns = {.in = 0, .window = 2, .padding_before = 1}},
           pooling{.rows = {.in = 5, .window = 2, .step = 1 << 30}, .columns = same_axis(9, 2, 3)},
           pooling{.rows = {.in = 300, .window = 300}, .columns = {.in = 302, .out = 2, .window = 300}},
           pooling{.columns = {.in = 20010, .out = 10, .window = 20001}}, pooling{.columns = same_axis(70000, 101)},
-          pooling{.columns = same_axis(90000, 7, 3)},
-          pooling{.rows = same_axis(300, 5), .columns = same_axis(300, 5)},
-          pooling{.order = by_columns, .depth = same_axis(45, 3), .rows = same_axis(44, 3),
-                  .columns = same_axis(43, 3)},
-          pooling{.order = by_columns, .depth = same_axis(9, 3, 2), .rows = same_axis(20, 3, 2),
+          pooling{.columns = same_axis(90000, 7, 3)}, pooling{.rows = same_axis(300, 5), .columns = same_axis(300, 5)},
+          pooling{
+              .order = by_columns, .depth = same_axis(45, 3), .rows = same_axis(44, 3), .columns = same_axis(43, 3)},
+          pooling{.order = by_columns,
+                  .depth = same_axis(9, 3, 2),
+                  .rows = same_axis(20, 3, 2),
                   .columns = same_axis(300, 3, 2)},
-          pooling{.order = by_columns, .depth = same_axis(5, 2, 2), .rows = same_axis(75, 5, 3),
+          pooling{.order = by_columns,
+                  .depth = same_axis(5, 2, 2),
+                  .rows = same_axis(75, 5, 3),
                   .columns = same_axis(300, 11, 9)}}) {
       pooling checked_pool = pool;
       checked_pool.reduction = function, checked_pool.divisor = pool_divisor::inside;
@@ -225,11 +231,11 @@ TEST(Pooling, AddsFourNeighboursInPairs) {
 // each window to its elements, and must not change elements after the end of a row.
 TEST(Pooling, RepeatsNumbersOfWindows) {
   constexpr int64_t row_stride = 23;
-  const window_axis rows{.in = 6, .out = 2, .window = 2, .step = 3, .before = 1},
-      columns{.in = 20, .out = 6, .window = 3, .step = 4, .before = 2};
+  const window_axis rows{.in = 6, .out = 2, .window = 2, .step = 3, .padding_before = 1},
+      columns{.in = 20, .out = 6, .window = 3, .step = 4, .padding_before = 2};
   block_windows blocks[2] = {{{}, 0, 0}, {{}, 4, 0}};
   for (int64_t x = 0; x < 2 * pool_block; ++x) {
-    const int64_t position = x + columns.before, k = x % pool_block;
+    const int64_t position = x + columns.padding_before, k = x % pool_block;
     block_windows& block = blocks[x / pool_block];
     block.window_offset[k] = static_cast<int32_t>(position / columns.step) - block.first_window;
     block.covered |= uint32_t{position % columns.step < columns.window} << k;
@@ -243,7 +249,7 @@ TEST(Pooling, RepeatsNumbersOfWindows) {
           {window_values.data(), plane.data(), row_stride, rows, columns, blocks, accumulates});
       for (int64_t y = 0; y < rows.in; ++y)
         for (int64_t x = 0; x < row_stride; ++x) {
-          const int64_t row = y + rows.before, column = x + columns.before;
+          const int64_t row = y + rows.padding_before, column = x + columns.padding_before;
           const bool is_covered = row % rows.step < rows.window && row / rows.step < rows.out &&
                                   column % columns.step < columns.window;
           const int64_t expected = is_covered ? row / rows.step * columns.out + column / columns.step + 1 : 0;

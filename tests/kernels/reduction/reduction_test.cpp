@@ -130,8 +130,15 @@ TEST(Reduction, EverySubsetOfAxesEqualsAPlainLoop) {
             tensor in(in_type, 0, gap), w(in_type, 0, gap + 1), out(out_type, reduced_axes, gap);
             in.fill(values);
             w.fill(positive ? std::vector<float>(4096, 2) : weights);
-            reduction operation{function.function, 9, gap ? reduction_order::strided : reduction_order::graph,
-                                fastest::last, reduced_axes, in.shape, out.shape, weighted ? w.shape : view{}, 0};
+            reduction operation{function.function,
+                                9,
+                                gap ? reduction_order::strided : reduction_order::graph,
+                                innermost_axis::last,
+                                reduced_axes,
+                                in.shape,
+                                out.shape,
+                                weighted ? w.shape : view{},
+                                0};
             reduce(operation);
             for_each_index(reduced_axes, {}, [&](const auto& position) {
               std::vector<double> x, factors;
@@ -190,7 +197,7 @@ TEST(Reduction, RowsAreSummedInTheirOrder) {
     for (const reduction_order order :
          {reduction_order::graph, reduction_order::adjacent_axes, reduction_order::strided}) {
       out.data = sums[order == reduction_order::graph ? 0 : order == reduction_order::adjacent_axes ? 1 : 2];
-      reduce({VELTReductionSum, 0, order, fastest::last, 2, in, out, {}, 0});
+      reduce({VELTReductionSum, 0, order, innermost_axis::last, 2, in, out, {}, 0});
     }
     for (size_t row = 0; row < rows; ++row) {
       const float* const x = &values[row * n];
@@ -258,7 +265,7 @@ TEST(Reduction, TermsFarFromZeroKeepTheirLastBits) {
     for (size_t k = 0; k < 3; ++k)
       if (covered >> k & 1) members *= static_cast<double>(std::exchange(out.size[k], 1));
     for (const auto& [function, power] : powers_of_length) {
-      reduce({function, 0, reduction_order::graph, fastest::last, covered, in, out, {}, 0});
+      reduce({function, 0, reduction_order::graph, innermost_axis::last, covered, in, out, {}, 0});
       EXPECT_NEAR(result[0] / (coordinate * std::pow(members, power)), 1, 2.5e-7) << function << " of " << size[1];
     }
   }
@@ -277,7 +284,7 @@ TEST(Reduction, OnlyColumnsFarFromZeroHaveOtherSums) {
       const view in{0, 3, {items, members, 3}, {static_cast<ptrdiff_t>(members * 3), 3, 1}, x.data(),
                     VELTDataTypeFloat32},
           out{0, 3, {items, 1, 3}, {3, 3, 1}, sums.data(), VELTDataTypeFloat32};
-      reduce({VELTReductionSum, 0, reduction_order::graph, fastest::last, 2, in, out, {}, 0});
+      reduce({VELTReductionSum, 0, reduction_order::graph, innermost_axis::last, 2, in, out, {}, 0});
     };
     compute_sums(ordinary_sums);
     for (size_t i = 1; i < x.size(); i += 3) x[i] = coordinate;
@@ -312,9 +319,9 @@ TEST(Reduction, ColumnsOfManyItemsEqualAPlainLoop) {
         const test::OperandAtPageEnd x_end(x);
         view y{.rank = 3, .size = {items, 1, columns}, .stride = {y_row_stride, y_row_stride, 1}, .data = out.data(),
                .data_type = out_type};
-        reduce({function, 0, reduction_order::graph, fastest::last, 2, x, y, {}, 0});
+        reduce({function, 0, reduction_order::graph, innermost_axis::last, 2, x, y, {}, 0});
         y.data = single_threaded_out.data();
-        reduce({function, 0, reduction_order::graph, fastest::last, 2, x, y, {}, 1});
+        reduce({function, 0, reduction_order::graph, innermost_axis::last, 2, x, y, {}, 1});
         EXPECT_EQ(out, single_threaded_out);
         for (size_t i = 0; i < results; ++i) {
           std::vector<double> members;

@@ -84,7 +84,7 @@ template <class T> void check_columns() {
           const std::vector<T> x = random_elements<T>(n, static_cast<unsigned>(n + k), has_nans);
           std::vector<uint32_t> indices(8 * k);
           std::vector<uint64_t> scratch(8 * (k + 1));
-          table->kernels[top_k_types::index(data_type_of<T>)][ascending].search_column(
+          table->kernels[top_k_types::index_of(data_type_of<T>)][ascending].search_column(
               {x.data(), 1, n, k, indices.data(), scratch.data()});
           indices.resize(k);
           ASSERT_EQ(indices, reference_top_k(x, k, ascending)) << k << " of " << n << " ascending " << ascending;

@@ -267,7 +267,7 @@ TEST(ConvolutionFilter, KeepsNoWeightsWhereMemoryIsShort) {
 TEST(ConvolutionFilter, ComputesNothingWhereMemoryIsMeasured) {
   Layer layer({4, 4, 4}, {3, 3, 4, 6}, {2, 2, 6}, VELTFilterCreateLayerConvolution, [](conv_layer_parameters&) {});
   prealloc_arena arena{};
-  kept_filter_parameters parameters{};
+  stored_filter_parameters parameters{};
   parameters.flags = VELTFlagsPreallocatedMemory;
   parameters.memory_count = 1;
   parameters.memory = &arena;

@@ -110,10 +110,10 @@ TEST_F(Verified, TransposeRecord) {
 }
 
 TEST(TransposeRecord, Splits) {
-  EXPECT_EQ(split_tiles(1, 512, 512, false), (tile_split{true, 1, 256, 256}));
-  EXPECT_EQ(split_tiles(100, 100, 100, false), (tile_split{true, 7, 100, 100}));
-  EXPECT_EQ(split_tiles(1, 300, 400, false), (tile_split{false, 1, 300, 400}));
-  EXPECT_EQ(split_tiles(1, 512, 512, true), (tile_split{false, 1, 512, 512}));
+  EXPECT_EQ(split_transpose(1, 512, 512, false), (tile_split{true, 1, 256, 256}));
+  EXPECT_EQ(split_transpose(100, 100, 100, false), (tile_split{true, 7, 100, 100}));
+  EXPECT_EQ(split_transpose(1, 300, 400, false), (tile_split{false, 1, 300, 400}));
+  EXPECT_EQ(split_transpose(1, 512, 512, true), (tile_split{false, 1, 512, 512}));
 }
 
 }  // namespace

@@ -388,7 +388,7 @@ TEST(ClassicPooling, GradientsWorkWithoutScratch) {
     alignas(64) std::byte record[4096];
     prealloc_arena arenas[2] = {};
     arenas[0].base = record, arenas[0].capacity = sizeof(record), arenas[1].measure_only = true;
-    kept_filter_parameters parameters{};
+    stored_filter_parameters parameters{};
     parameters.flags = VELTFlagsPreallocatedMemory | fp32_sum_flags, parameters.thread_count = 1;
     parameters.memory_count = 2, parameters.memory = arenas;
     const VELTFilter filter = VELTFilterCreateLayerPooling(&l, &parameters);

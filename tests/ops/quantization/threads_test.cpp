@@ -112,7 +112,7 @@ TEST(RestoredWeights, MayHaveASingleRowWithoutStride) {
   auto* const y = graph.output("y", VELTDataTypeFloat32, {1, 2048});
   auto* const indices = graph.input("places", VELTDataTypeInt32, {1});
   auto* const weights = graph.intermediate(VELTDataTypeFloat32, {1, 2048});
-  weights->strides.edit() = {0, 1};
+  weights->strides.get_or_create() = {0, 1};
   weights->has_dynamic_layout = true;
   graph.call(KERNEL_KBIT_DEQUANTIZE_SYMMETRIC_UINT8_INT8, kbit_quantize_params{no_blocks, 1}, {weights},
              {graph.constant<int8_t>({1, 2048}, std::vector<int8_t>(2048, 3)), graph.constant<float>({1}, {0.5f})});

@@ -236,7 +236,7 @@ TEST(FullyConnectedFilter, ArenasAreMeasuredAndUsed) {
                                                {}};
   prealloc_arena arenas[2] = {};
   arenas[0].measure_only = arenas[1].measure_only = true;
-  kept_filter_parameters parameters{};
+  stored_filter_parameters parameters{};
   parameters.flags = VELTFlagsPreallocatedMemory;
   parameters.memory_count = 2;
   parameters.memory = arenas;
