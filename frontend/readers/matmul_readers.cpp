@@ -18,7 +18,7 @@ Tensor* add_reshape(OperationParser<op::matmul>& parser, Tensor* tensor, size_li
 }
 
 Tensor* add_vector_reshape(OperationParser<op::matmul>& parser, Tensor* tensor, const Tensor* out) {
-  return op::reshape_to_vector(parser.context.subgraph(), *parser.op, tensor, out);
+  return op::add_vector_reshape(parser.context.subgraph(), *parser.op, tensor, out);
 }
 
 constexpr int64_t unknown = -1;

@@ -1,4 +1,4 @@
-// Adds rows to sums, each with its own sum, in any order of the sums. Used for the gradients of embedding tables.
+// Adds rows to sums, for the gradients of embedding tables. Each row has its own sum, which may be anywhere in memory.
 #pragma once
 
 #include "foundation/element.h"
@@ -16,8 +16,8 @@ struct weighted_row {
 
 using row_element_types = type_list<float, half, bf16>;
 struct row_sum_kernels {
-  // For each row: sum[k] = sum[k] + row[k] * factor for k < length. Rows are added in order, since several may have the
-  // same sum.
+  // Computes sum[k] = sum[k] + row[k] * factor for each row and all k < length. The rows are processed in order, since
+  // several of them may have the same sum.
   void (*add_rows[row_element_types::size])(const weighted_row* rows, size_t count, size_t length);
 };
 

@@ -8,7 +8,7 @@ namespace {
 
 // --- Losses of single elements, and their derivatives by the input x. t is the label -------------------------------
 
-// Returns log(1 + e) for e from 0 to 1. Small values of e would be lost in the sum 1 + e.
+// Returns log(1 + e) for e from 0 to 1. A small e would be lost in the sum 1 + e, so its series is used.
 lanes log_one_plus(lanes e) {
   return select(e < lanes(0x1p-10f), e - lanes(0.5f) * e * e, log_core(e + lanes(1.0f)));
 }
@@ -18,15 +18,15 @@ struct sigmoid_cross_entropy {
   explicit sigmoid_cross_entropy(const loss_item& item)
       : label_scale(1 - item.parameter), smoothing(item.parameter * 0.5f) {}
   lanes loss(lanes x, lanes t) const {
-    // A logit of -infinity excludes a class. If its label is 0, its loss is 0, and x * target would be NaN. With any
-    // other label, the loss is infinite.
-    const lanes target = t * label_scale + smoothing, is_ruled_out = (x == lanes(-infinity)) & (target == lanes(0.0f));
-    return max(x, lanes(0.0f)) - and_not(is_ruled_out, target * x) + log_one_plus(exp(-abs(x)));
+    // A logit x of -infinity excludes a class. If the label is 0, the loss is 0, although x * target would be NaN. With
+    // any other label, the loss is infinite.
+    const lanes target = t * label_scale + smoothing, is_excluded = (x == lanes(-infinity)) & (target == lanes(0.0f));
+    return max(x, lanes(0.0f)) - and_not(is_excluded, target * x) + log_one_plus(exp(-abs(x)));
   }
   lanes derivative(lanes x, lanes t) const {
     const lanes e = exp(-abs(x)), sigmoid = select(x >= lanes(0.0f), lanes(1.0f), e) / (e + lanes(1.0f)),
                 target = t * label_scale + smoothing;
-    // If both are nearly 1, their difference would be rounded to 0.
+    // If the sigmoid and the target are nearly 1, their difference would be rounded to 0.
     return select((x > lanes(9.0f)) & (target == lanes(1.0f)), -e, sigmoid - target);
   }
 };
@@ -45,15 +45,15 @@ struct huber {
     const lanes d = x - t, size = abs(d);
     return select(size <= threshold, lanes(0.5f) * d * d, size * threshold - lanes(0.5f) * threshold * threshold);
   }
-  // A NaN is treated like a large number: as a positive one in forward calls, and as one with the NaN's sign in
-  // backward calls.
+  // Treats a NaN like a large number. The number is positive in forward calls, and has the sign of the NaN in backward
+  // calls.
   lanes derivative(lanes x, lanes t) const {
     const lanes d = x - t, sign = sign_of(d);
     return min(abs(d), threshold) | (is_forward ? and_not(is_nan(d), sign) : sign);
   }
 };
 
-struct log_loss {                               // x is a probability
+struct log_loss {                               // x is a probability, not a logit
   static constexpr float epsilon = 1e-7f;
   explicit log_loss(const loss_item&) {}
   lanes loss(lanes x, lanes t) const {
@@ -66,7 +66,7 @@ struct log_loss {                               // x is a probability
   }
 };
 
-struct cosine_distance {                        // the distance is 1 minus the sum of these products
+struct cosine_distance {                        // distance = 1 - the sum of all x * t
   explicit cosine_distance(const loss_item&) {}
   lanes loss(lanes x, lanes t) const { return x * t; }
   lanes derivative(lanes, lanes t) const { return -t; }
@@ -90,8 +90,8 @@ struct absolute_error {
 
 // --- Access --------------------------------------------------------------------------------------------------------
 
-// Loads eight elements from i on, or the n that are left if there are fewer. The second form loads a V, which may have
-// more lanes.
+// Loads eight elements from i on. If fewer than eight are left, loads n elements. The second function loads a vector
+// type V, which may have more than eight lanes.
 template <class E> lanes load_elements(const void* data, size_t i, size_t n) {
   const contiguous<E> elements{static_cast<const typename E::type*>(data)};
   return n >= 8 ? elements.load(i) : elements.load(i, n);
@@ -111,13 +111,13 @@ template <class E, class V> void store_elements(void* data, size_t i, size_t, V 
   store_blocks<E>(static_cast<typename E::type*>(data) + i, x);
 }
 
-// Repeats eight lanes in a wider vector.
-template <class V> V broadcast_lanes(lanes x) {
+// Repeats eight lanes to fill a wider vector.
+template <class V> V repeat_lanes(lanes x) {
   if constexpr (std::is_same_v<V, lanes>) return x;
-  else return {broadcast_lanes<typename V::part>(x), broadcast_lanes<typename V::part>(x)};
+  else return {repeat_lanes<typename V::part>(x), repeat_lanes<typename V::part>(x)};
 }
 
-// A weight or a gradient: a single value, or one for each element.
+// Weights or gradients: either one value for all elements, or one value for each.
 template <class E> class scalar_or_array {
  public:
   scalar_or_array(const void* data, bool is_scalar) : data_(data), is_scalar_(is_scalar || !data) {
@@ -125,7 +125,7 @@ template <class E> class scalar_or_array {
   }
   lanes load(size_t i, size_t n) const { return is_scalar_ ? scalar_ : load_elements<E>(data_, i, n); }
   template <class V> V load(size_t i, size_t n) const {
-    return is_scalar_ ? broadcast_lanes<V>(scalar_) : load_elements<E, V>(data_, i, n);
+    return is_scalar_ ? repeat_lanes<V>(scalar_) : load_elements<E, V>(data_, i, n);
   }
 
  private:
@@ -139,23 +139,24 @@ template <class E, class V> void store_gradient(const loss_item& item, size_t i,
   store_elements<E>(item.gradient, i, n, gradient);
 }
 
-// Returns the sum of eight partial sums.
-float add_lanes(lanes sums) {
-  float s[8];
-  sums.store(s);
-  return ((s[0] + s[4]) + (s[2] + s[6])) + ((s[1] + s[5]) + (s[3] + s[7]));
+// Returns the sum of eight lanes.
+float sum_lanes(lanes sums) {
+  float lane_sums[8];
+  sums.store(lane_sums);
+  return ((lane_sums[0] + lane_sums[4]) + (lane_sums[2] + lane_sums[6])) +
+         ((lane_sums[1] + lane_sums[5]) + (lane_sums[3] + lane_sums[7]));
 }
 
-float add_in_order(float sum, lanes x, size_t n) {
+float add_sequentially(float sum, lanes x, size_t n) {
   float elements[8];
   x.store(elements);
   for (size_t k = 0; k < std::min<size_t>(n, 8); ++k) sum += elements[k];
   return sum;
 }
 
-// Calls add_range(range) for ranges that cover all classes. It adds to `sums`, which stay in registers if the caller is
-// flattened. If there are more classes than a sum in fp32 may have terms, the partial sums of the ranges are added in
-// double precision.
+// Calls add_range(range) for ranges that cover all classes. `add_range` must add the values of its classes to `sums`.
+// If there are more classes than an fp32 sum may have terms, the sums of the ranges are added in double precision.
+// `sums` stay in registers if the caller has the attribute `flatten`.
 template <bool has_many_classes, class V, size_t N, class F>
 void sum_over_classes(V* const (&sums)[N], size_t class_count, F&& add_range) {
   if constexpr (!has_many_classes) return add_range(range{0, class_count});
@@ -188,33 +189,33 @@ template <class E, class Loss> float elementwise_loss(const loss_item& item, ran
       const lanes loss = function.loss(x, t) * w;
       if (item.losses) store_elements<E>(item.losses, i, remaining, loss);
       if (item.sums_in_lanes && remaining >= 8) sums = sums + loss;
-      else sum = add_in_order(sum, is_cosine_distance ? -loss : loss, remaining);
+      else sum = add_sequentially(sum, is_cosine_distance ? -loss : loss, remaining);
     }
     if (item.gradient)
       store_gradient<E>(item, i, remaining,
                         function.derivative(x, t) * lanes(item.scale) * w * deltas.load(i, remaining));
   }
-  return item.sums_in_lanes ? add_lanes(sums) + sum : sum;
+  return item.sums_in_lanes ? sum_lanes(sums) + sum : sum;
 }
 
 template <class V> V smooth_label(V label, const loss_item& item) {
   return label * V(1 - item.parameter) + V(item.parameter / static_cast<float>(item.class_count));
 }
 
-// Returns the derivative of the loss of a position by the logit of a class. `label_sum` is the sum of all labels,
-// multiplied by their weights. This is the weight itself if there is a single one.
+// Returns the derivative of a position's loss by the logit of a class. `label_sum` is the sum of all labels multiplied
+// by their weights. With a single weight, it is this weight.
 template <class V> V softmax_derivative(V probability, V label, V weight, V label_sum) {
   return (probability - label) * weight - probability * (weight - label_sum);
 }
 
-// Returns the part of a class in the loss of its position. A class that is excluded by a logit of -infinity adds 0 if
-// its label is 0.
+// Returns the negative loss that a class contributes to its position. If a logit of -infinity excludes the class and
+// its label is 0, this is 0.
 template <class V> V softmax_loss(V log_probability, V label) {
   return and_not((log_probability == V(-infinity)) & (label == V(0.0f)), log_probability * label);
 }
 
-// Calls f(V(0), i) for blocks that cover the elements. V is the widest vector type with up to `max_width` lanes that
-// fits.
+// Calls f(V(0), i) for blocks that cover the elements. V is the widest vector type that has up to `max_width` lanes and
+// fits into the remaining elements.
 template <size_t max_width, class F> void for_each_wide_block(range elements, const F& f) {
   size_t i = elements.begin;
   if constexpr (constexpr size_t width = lane_count<unrolled_lanes>; width <= max_width)
@@ -224,15 +225,15 @@ template <size_t max_width, class F> void for_each_wide_block(range elements, co
   for (; i < elements.end; i += 8) f(lanes(0.0f), i);
 }
 
-// Computes a single position, whose classes are contiguous. The loss is computed from the logarithm of the sum, so it
-// stays finite.
+// Computes the loss of a single position, whose classes are contiguous. Uses the logarithm of the sum of exponentials,
+// so that the loss stays finite.
 template <class E, bool has_few_classes, bool has_many_classes>
 [[gnu::flatten]] float softmax_row(const loss_item& item) {
   constexpr size_t max_width = has_few_classes ? 8 : 64;
   const size_t n = item.class_count;
   const scalar_or_array<E> weights(item.weights, item.has_single_weight), delta(item.out_delta, true);
   constexpr float lowest = std::numeric_limits<float>::lowest();
-  // Calls f for each eight lanes of x. Lanes after the last class are set to `fill_value`.
+  // Calls f for each group of eight lanes of x. Sets lanes after the last class to `fill_value`.
   const auto for_each_eight = [&]<class V>(V x, size_t i, float fill_value, const auto& f) {
     alignas(32) static constexpr float lane_numbers[8] = {0, 1, 2, 3, 4, 5, 6, 7};
     if constexpr (std::is_same_v<V, lanes>)
@@ -263,33 +264,34 @@ template <class E, bool has_few_classes, bool has_many_classes>
                 0, [&](lanes x) { labels = labels + x; });
         });
   });
-  const lanes sum(add_lanes(sums)),
+  const lanes sum(sum_lanes(sums)),
       inverse = lanes(1.0f) / sum, log_sum = log(sum), scale = lanes(item.scale) * delta.load(0, 1),
-      label_sum = scale * (item.has_single_weight ? weights.load(0, 1) : lanes(add_lanes(labels)));
+      label_sum = scale * (item.has_single_weight ? weights.load(0, 1) : lanes(sum_lanes(labels)));
   sum_over_classes<has_many_classes>({&losses}, blocks, [&](range block_range) {
     for_each_wide_block<max_width>(
         {8 * block_range.begin, std::min(8 * block_range.end, n)}, [&]<class V>(V, size_t i) {
           const size_t remaining = n - i;
           const V w = weights.template load<V>(i, remaining),
                   t = smooth_label(load_elements<E, V>(item.labels, i, remaining), item),
-                  p = V::load(item.scratch + i) * broadcast_lanes<V>(inverse);
+                  p = V::load(item.scratch + i) * repeat_lanes<V>(inverse);
           if (item.needs_sum)
             for_each_eight(
-                softmax_loss(load_elements<E, V>(item.x, i, remaining) - V(maximum) - broadcast_lanes<V>(log_sum),
+                softmax_loss(load_elements<E, V>(item.x, i, remaining) - V(maximum) - repeat_lanes<V>(log_sum),
                              t * w),
                 i, 0, [&](lanes x) { losses = losses - x; });
           if (item.gradient)
             store_gradient<E>(item, i, remaining,
-                              softmax_derivative(p, t, broadcast_lanes<V>(scale) * w, broadcast_lanes<V>(label_sum)));
+                              softmax_derivative(p, t, repeat_lanes<V>(scale) * w, repeat_lanes<V>(label_sum)));
         });
   });
-  const float loss = add_lanes(losses);
+  const float loss = sum_lanes(losses);
   if (item.losses) store_elements<E>(item.losses, 0, 1, lanes(loss));
   return loss;
 }
 
-// Computes adjacent positions, one in each lane. The logits are copied to the scratch buffer: if the stride of the
-// classes is a power of two, they map to the same cache sets, and would be evicted before the next pass.
+// Computes the losses of adjacent positions, one in each lane. Copies the logits to the scratch buffer first. If the
+// stride of the classes is a power of two, the logits map to the same cache sets, and would be evicted before the next
+// pass.
 template <class E, bool has_many_classes>
 [[gnu::flatten]] float softmax_columns(const loss_item& item, range position_range) {
   const size_t n = item.position_count;
@@ -331,7 +333,7 @@ template <class E, bool has_many_classes>
     });
     if (item.losses) store_elements<E>(item.losses, i, remaining, loss);
     for_each_lanes(loss, [&, left_lanes = remaining](lanes eight_losses) mutable {
-      sum = add_in_order(sum, eight_losses, left_lanes);
+      sum = add_sequentially(sum, eight_losses, left_lanes);
       left_lanes -= 8;
     });
   });
@@ -347,7 +349,8 @@ template <class E> float softmax_cross_entropy(const loss_item& item, range posi
   return (has_many_classes ? softmax_columns<E, true> : softmax_columns<E, false>)(item, position_range);
 }
 
-// For probabilities. Classes whose label or weight is 0 add nothing, even if their probability is 0.
+// Computes the cross entropy of probabilities. Classes whose label or weight is 0 contribute nothing, even if their
+// probability is 0.
 template <class E> float categorical_cross_entropy(const loss_item& item, range position_range) {
   const size_t n = item.position_count;
   const scalar_or_array<E> weights(item.weights, item.has_single_weight),
@@ -365,7 +368,7 @@ template <class E> float categorical_cross_entropy(const loss_item& item, range 
       if (item.gradient) store_gradient<E>(item, index, remaining, -(t * scale * w) / p & has_weight);
     }
     if (item.losses) store_elements<E>(item.losses, i, remaining, loss);
-    sum = add_in_order(sum, loss, remaining);
+    sum = add_sequentially(sum, loss, remaining);
   }
   return sum;
 }

@@ -8,8 +8,8 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// Calls rule(g, s) for each eight elements: g has their gradients, and s their values in the arrays of `state`, which
-// the rule may change.
+// Updates arrays of n elements. Calls rule(g, s) for every eight elements, where g has their gradients, and s their
+// values in the arrays of `state`. The rule may change s.
 template <size_t N, class Rule>
 void update_arrays(size_t n, const float* gradients, const std::array<float*, N>& state, const Rule& rule) {
   const auto update_block = [&](const float* g, const std::array<float*, N>& arrays) {
@@ -34,11 +34,11 @@ void update_arrays(size_t n, const float* gradients, const std::array<float*, N>
   for (size_t k = 0; k < N; ++k) std::memcpy(arrays[k], last[k], bytes);
 }
 
-// Clips, scales and regularizes a gradient, which comes before every rule.
-class gradient_preparation {
+// Clips, scales and regularizes gradients, before the rule of an optimizer uses them.
+class gradient_preprocessor {
  public:
   template <class Fields>
-  explicit gradient_preparation(const Fields& f, bool regularizes = true)
+  explicit gradient_preprocessor(const Fields& f, bool regularizes = true)
       : clips_(f.clip_gradients), is_l1_(regularizes && f.regularization_kind == VELTOptimizerRegularizationL1),
         is_l2_(regularizes && f.regularization_kind == VELTOptimizerRegularizationL2), low_(f.clip_min),
         high_(f.clip_max), scale_(f.gradient_scale), regularization_(f.regularization_scale) {}
@@ -60,13 +60,13 @@ class gradient_preparation {
 };
 
 void sgd(const optimizer_sgd_fields& f, size_t n, const float* gradients, float* const* state) {
-  const gradient_preparation prepare(f);
+  const gradient_preprocessor prepare(f);
   const lanes rate(f.learning_rate);
   update_arrays<1>(n, gradients, {state[0]}, [&](lanes g, lanes* s) { s[0] = s[0] - prepare(g, s[0]) * rate; });
 }
 
 void sgd_momentum(const optimizer_sgd_fields& f, size_t n, const float* gradients, float* const* state) {
-  const gradient_preparation prepare(f);
+  const gradient_preprocessor prepare(f);
   const lanes rate(f.learning_rate), momentum(f.momentum);
   const std::array<float*, 2> arrays = {state[0], state[1]};
   const auto update_with = [&](auto rule) {
@@ -90,11 +90,12 @@ void sgd_momentum(const optimizer_sgd_fields& f, size_t n, const float* gradient
 }
 
 template <bool AMSGrad>
-void adam(const optimizer_adam_fields& f, const adam_factors& factors, size_t n, const float* gradients,
+void adam(const optimizer_adam_fields& fields, const adam_factors& factors, size_t n, const float* gradients,
           float* const* state) {
-  const gradient_preparation prepare(f, !factors.decoupled_decay);
-  const lanes beta1(f.beta1), beta2(f.beta2), one_minus_beta1(1 - f.beta1), one_minus_beta2(1 - f.beta2),
-      epsilon(f.epsilon), step(factors.step), decay(f.learning_rate * f.regularization_scale);
+  const gradient_preprocessor prepare(fields, !factors.decoupled_decay);
+  const lanes beta1(fields.beta1), beta2(fields.beta2), one_minus_beta1(1 - fields.beta1),
+      one_minus_beta2(1 - fields.beta2), epsilon(fields.epsilon), step(factors.step),
+      decay(fields.learning_rate * fields.regularization_scale);
   std::array<float*, AMSGrad ? 4 : 3> arrays;
   std::copy_n(state, arrays.size(), arrays.begin());
   update_arrays(n, gradients, arrays, [&](lanes gradient, lanes* s) {
@@ -116,7 +117,7 @@ void adam_step(const optimizer_adam_fields& f, const adam_factors& factors, size
 
 template <bool Centered, bool Momentum>
 void rmsprop(const optimizer_rmsprop_fields& f, size_t n, const float* gradients, float* const* state) {
-  const gradient_preparation prepare(f);
+  const gradient_preprocessor prepare(f);
   const lanes alpha(f.alpha), one_minus_alpha(1 - f.alpha), epsilon(f.epsilon), rate(f.learning_rate),
       momentum(f.momentum);
   std::array<float*, 2 + Centered + Momentum> arrays = {state[0], state[1]};
@@ -143,14 +144,15 @@ void rmsprop(const optimizer_rmsprop_fields& f, size_t n, const float* gradients
 
 void rmsprop_step(const optimizer_rmsprop_fields& f, size_t n, const float* gradients, float* const* state) {
   const bool has_momentum = f.momentum != 0;
-  const auto run = f.centered ? (has_momentum ? rmsprop<true, true> : rmsprop<true, false>)
-                              : (has_momentum ? rmsprop<false, true> : rmsprop<false, false>);
-  run(f, n, gradients, state);
+  const auto kernel = f.centered ? (has_momentum ? rmsprop<true, true> : rmsprop<true, false>)
+                                 : (has_momentum ? rmsprop<false, true> : rmsprop<false, false>);
+  kernel(f, n, gradients, state);
 }
 
 // --- Norms and bounds ---
 
-// Flattened, since a function call for each row would take a fifth of the time.
+// Computes the sum of squares of each row. The attribute `flatten` avoids a function call for each row, which would
+// take a fifth of the time.
 [[gnu::flatten]] void sum_squares(float* sums, const float* x, size_t n, size_t rows, ptrdiff_t row_stride) {
   const auto square = [](auto v) { return v * v; };
   if (n == 0 || n > max_short_row_length || row_stride != static_cast<ptrdiff_t>(n)) {
@@ -169,7 +171,8 @@ void rmsprop_step(const optimizer_rmsprop_fields& f, size_t n, const float* grad
   });
 }
 
-// Adds several rows at a time, so that each sum is loaded and stored only once for them.
+// Adds the squares of all rows to one sum for each column. Processes eight rows at a time, so that each sum is loaded
+// and stored only once for them.
 void add_squares(double* sums, const float* x, size_t columns, size_t rows, ptrdiff_t row_stride) {
   constexpr size_t max_rows = 8;
   const auto add_rows = [&](size_t count) {

@@ -10,7 +10,7 @@ namespace velt {
 optimizer_rule::optimizer_rule(const optimizer_function& function, const void* fields) : function_(function) {
   if (function.family == optimizer_family::adam) fields_ = optimizer_adam_fields{};
   if (function.family == optimizer_family::rmsprop) fields_ = optimizer_rmsprop_fields{};
-  // Records of callers may be unaligned.
+  // The caller's record may be unaligned, so it is copied.
   std::visit([=](auto& record) { std::memcpy(&record, fields, sizeof record); }, fields_);
 }
 
@@ -25,7 +25,7 @@ float& optimizer_rule::gradient_scale() {
   return std::visit([](auto& fields) -> float& { return fields.gradient_scale; }, fields_);
 }
 
-int optimizer_rule::prepare() {
+int optimizer_rule::validate_and_prepare() {
   if (const auto* f = std::get_if<optimizer_sgd_fields>(&fields_)) {
     if (f->momentum != 0 && (f->momentum_variant < 0 || f->momentum_variant > 2))
       return report_failure_with_errno("VELT unsupported sgd variant");

@@ -1,4 +1,4 @@
-// Optimizers: updates of fp32 parameters by their gradients, and functions that clip gradients.
+// Optimizers, which update fp32 parameters by their gradients, and kernels that clip gradients.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -11,13 +11,12 @@
 
 namespace velt {
 
-// The algorithm of each optimizer function. Functions that clip gradients have longer records.
+// The algorithms of the optimizer functions. Functions that clip gradients have a longer parameter record.
 enum class optimizer_family : uint8_t { sgd, adam, rmsprop };
 struct optimizer_function {
   VELTOptimizerFunction code;
   optimizer_family family;
-  bool decoupled_decay = false, amsgrad = false;  // for Adam: decoupled weight decay (AdamW); uses the maximum of the
-                                                  // second moment
+  bool decoupled_decay = false, amsgrad = false;  // Adam: AdamW; maximum of the second moments
   bool clips_gradients = false;
 };
 inline constexpr optimizer_function optimizer_functions[] = {
@@ -43,19 +42,19 @@ constexpr const optimizer_function* find_optimizer_function(VELTOptimizerFunctio
 
 struct adam_factors { float step; bool decoupled_decay, amsgrad; };
 
-// An optimizer with the fields of its record. Records with clipping are converted to those without.
+// An optimizer and its parameters. Records with fields for clipping must have been converted to records without them.
 class optimizer_rule {
  public:
   optimizer_rule(const optimizer_function& function, const void* fields);
 
   const optimizer_function& function() const { return function_; }
-  size_t accumulator_count() const;              // number of arrays that it keeps for each parameter
+  size_t accumulator_count() const;              // number of accumulators for each parameter
   template <class Fields> Fields& fields() { return std::get<Fields>(fields_); }
   float& gradient_scale();
 
-  int prepare();                                 // Called before the first step. Returns 0, or -1 after a message if a
-                                                 // field is out of range.
-  // Updates n elements. `state` has the parameters, followed by the accumulators.
+  // Call this before the first step. Returns 0, or -1 after logging an error if a field is out of range.
+  int validate_and_prepare();
+  // Updates n elements of a parameter. `state` has the parameter, followed by its accumulators.
   void operator()(size_t n, const float* gradients, float* const* state) const;
 
  private:
@@ -64,7 +63,7 @@ class optimizer_rule {
   adam_factors factors_{};
 };
 
-// Kernels of `optimizer_rule` and of the functions that clip.
+// The kernels for `optimizer_rule`, and for functions that clip values and norms.
 struct optimizer_kernels {
   void (*sgd_step)(const optimizer_sgd_fields&, size_t n, const float* gradients, float* const* state);
   void (*sgd_momentum_step)(const optimizer_sgd_fields&, size_t n, const float* gradients, float* const* state);
@@ -74,13 +73,13 @@ struct optimizer_kernels {
 
   // Computes the sum of squares of each row of n elements.
   void (*sum_squares)(float* sums, const float* x, size_t n, size_t rows, ptrdiff_t row_stride);
-  // Adds the squares of all rows to a sum for each column. Up to seven values after the sums are overwritten.
+  // Adds the squares of all rows to one sum for each column. Overwrites up to seven values after the sums.
   void (*add_squares)(double* sums, const float* x, size_t columns, size_t rows, ptrdiff_t row_stride);
   void (*square_roots)(float* out, const double* sums, size_t n);       // reads up to seven values after the sums
-  void (*clamp)(float* out, const float* x, size_t n, float low, float high);       // a bound that is NaN is ignored
+  void (*clamp)(float* out, const float* x, size_t n, float low, float high);       // a limit that is NaN is ignored
   void (*scale)(float* out, const float* x, size_t n, float factor);
-  void (*add_scaled)(float* out, const float* x, size_t n, float factor);           // adds to `out`
-  // With a factor for each element: out[i] = x[i] * factors[i], or added to out[i].
+  void (*add_scaled)(float* out, const float* x, size_t n, float factor);           // adds x * factor to `out`
+  // Use a factor for each element. The first one stores x[i] * factors[i] in out[i], the second one adds it.
   void (*scale_elementwise)(float* out, const float* x, size_t n, const float* factors);
   void (*add_scaled_elementwise)(float* out, const float* x, size_t n, const float* factors);
 };

@@ -1,5 +1,6 @@
-// Computes a whole attention block in fp16: output = input + projection(attention(normalised input)). One thread
-// computes a batch item, 64 rows at a time, with its queries, keys and values in a slot of the scratch tensor.
+// Computes a whole attention block in fp16: output = input + projection(attention(normalised input)). A thread computes
+// one batch item at a time, in panels of 64 rows. It keeps the queries, keys and values of the item in a slot of the
+// scratch tensor.
 #include "foundation/thread_scratch.h"
 #include "kernels/gemm/matrix.h"
 #include "ops/attention/executors.h"
@@ -21,27 +22,28 @@ struct attention_block {
   size_t rows() const { return input.size[input.rank - 2]; }
   size_t features() const { return input.size[input.rank - 1]; }
   // columns of the queries, keys or values of all heads
-  size_t width() const { return params.heads * params.head_dim; }
+  size_t projection_width() const { return params.heads * params.head_dim; }
   bool has_flag(uint64_t flag) const { return params.flags & flag; }
   size_t gate_count() const { return has_flag(attention_params::gate) ? params.heads : 0; }
-  bool rotates() const { return has_flag(attention_params::rotate_query | attention_params::rotate_key); }
+  bool has_rotation() const { return has_flag(attention_params::rotate_query | attention_params::rotate_key); }
 };
 
 bool has_contiguous_rows(const view& v) {
   return v.rank >= 3 && v.stride[v.rank - 1] == 1;
 }
 
-// Returns false if an operand is missing, or smaller than the parameters require.
-bool load_operands(const OpCall& call, attention_block& b) {
-  const auto shape = [&](size_t i) {
+// Loads the operands of an attention block. Returns false if an operand is missing, or smaller than the parameters
+// require.
+bool load_block_operands(const OpCall& call, attention_block& b) {
+  const auto load_operand_view = [&](size_t i) {
     view v = make_tensor_shape_view(call.context, get_op_tensor(call.context, call.op, i));
     v.data = call.data(i);
     return v;
   };
-  const view params = shape(2);
+  const view params = load_operand_view(2);
   if (!params.data || element_count(params) < sizeof b.params || params.stride[0] != 1) return false;
   std::memcpy(&b.params, params.data, sizeof b.params);
-  b.out = shape(0), b.scratch = shape(1), b.input = shape(3);
+  b.out = load_operand_view(0), b.scratch = load_operand_view(1), b.input = load_operand_view(3);
   if (!has_contiguous_rows(b.out) || !has_contiguous_rows(b.input) || !have_same_sizes(b.out, b.input) || !b.out.data ||
       !b.input.data)
     return false;
@@ -49,106 +51,114 @@ bool load_operands(const OpCall& call, attention_block& b) {
   if (b.params.heads == 0 || b.params.heads >= max_size || b.params.head_dim == 0 || b.params.head_dim >= max_size)
     return false;
 
-  const size_t features = b.features(), width = b.width(), columns = 3 * width + b.gate_count();
-  const auto slot_size = attention_slot_size(b.rows(), std::max(width, features), b.params.heads);
+  const size_t features = b.features(), projection_width = b.projection_width(),
+               columns = 3 * projection_width + b.gate_count();
+  const auto slot_size = attention_slot_size(b.rows(), std::max(projection_width, features), b.params.heads);
   if (!slot_size || b.scratch.rank != 2 || b.scratch.size[0] == 0 || b.scratch.size[1] < *slot_size ||
       b.scratch.stride[1] != 1 || (b.scratch.size[0] > 1 && static_cast<size_t>(b.scratch.stride[0]) < *slot_size))
     return false;
-  // Constants must be packed.
+  // Constants must be packed, and have at least `elements` elements.
   const auto load_constant = [&](size_t i, const half*& data, size_t elements) {
-    const view v = shape(i);
+    const view v = load_operand_view(i);
     data = static_cast<const half*>(v.data);
     return data && element_count(v) >= elements && spanned_elements(v) >= elements;
   };
   const size_t table_size = align_up<size_t>(b.rows(), 32) * b.params.head_dim;
   return load_constant(4, b.norm_scale, features) && load_constant(5, b.bias, columns) &&
          load_constant(6, b.weights, columns * features) && load_constant(7, b.out_bias, features) &&
-         load_constant(8, b.out_weights, width * features) &&
-         (!b.rotates() || (call.input_count() >= 9 && b.params.head_dim % 2 == 0 &&
-                           load_constant(9, b.cos, table_size) && load_constant(10, b.sin, table_size)));
+         load_constant(8, b.out_weights, projection_width * features) &&
+         (!b.has_rotation() || (call.input_count() >= 9 && b.params.head_dim % 2 == 0 &&
+                                load_constant(9, b.cos, table_size) && load_constant(10, b.sin, table_size)));
 }
 
-// Computes one batch item.
+// Computes the attention block for one batch item.
 class attention_item {
  public:
-  attention_item(const attention_block& block, half* slot, const half* input, void* output)
-      : b_(block), input_(input), output_(output), queries_(slot), keys_(queries_ + b_.rows() * b_.width()),
-        values_(keys_ + b_.rows() * b_.width()), gates_(values_ + b_.rows() * b_.width()) {
-    const size_t max_columns = round_up(std::max(b_.width(), b_.features()), 8);
-    x_ = static_cast<float*>(thread_scratch(panel_rows * (3 * max_columns + b_.rows()) * sizeof(float)));
-    y_ = x_ + panel_rows * max_columns;
-    buffer_ = y_ + panel_rows * max_columns;
+  attention_item(const attention_block& block, half* scratch_slot, const half* input, void* output)
+      : b_(block), input_(input), output_(output), queries_(scratch_slot),
+        keys_(queries_ + b_.rows() * b_.projection_width()), values_(keys_ + b_.rows() * b_.projection_width()),
+        gates_(values_ + b_.rows() * b_.projection_width()) {
+    const size_t max_columns = round_up(std::max(b_.projection_width(), b_.features()), 8);
+    input_panel_ = static_cast<float*>(thread_scratch(panel_rows * (3 * max_columns + b_.rows()) * sizeof(float)));
+    output_panel_ = input_panel_ + panel_rows * max_columns;
+    buffer_ = output_panel_ + panel_rows * max_columns;
     scores_ = buffer_ + panel_rows * max_columns;
   }
 
   void compute() {
-    for (size_t first = 0; first < b_.rows(); first += panel_rows) project(first, panel_row_count(first));
-    for (size_t first = 0; first < b_.rows(); first += panel_rows) attend(first, panel_row_count(first));
+    for (size_t first = 0; first < b_.rows(); first += panel_rows) project_rows(first, panel_row_count(first));
+    for (size_t first = 0; first < b_.rows(); first += panel_rows) attend_rows(first, panel_row_count(first));
   }
 
  private:
   size_t panel_row_count(size_t first) const { return std::min(panel_rows, b_.rows() - first); }
-  ptrdiff_t width() const { return static_cast<ptrdiff_t>(b_.width()); }
+  ptrdiff_t projection_stride() const { return static_cast<ptrdiff_t>(b_.projection_width()); }
 
-  void load_input(size_t first, size_t count) const {
+  void load_input_rows(size_t first_row, size_t row_count) const {
     const ptrdiff_t row_stride = b_.input.stride[b_.input.rank - 2];
-    load_panel(input_ + static_cast<ptrdiff_t>(first) * row_stride, row_stride, count, b_.features(), x_);
+    load_panel(input_ + static_cast<ptrdiff_t>(first_row) * row_stride, row_stride, row_count, b_.features(),
+               input_panel_);
   }
 
-  // Computes the queries, keys, values and gates of some rows.
-  void project(size_t first, size_t count) const {
-    load_input(first, count);
-    kernels_.rms_normalize_rows(x_, b_.features(), b_.norm_scale, b_.params.norm_epsilon);
+  // Normalises some rows of the input, and computes their queries, keys, values and gates.
+  void project_rows(size_t first_row, size_t row_count) const {
+    load_input_rows(first_row, row_count);
+    kernels_.rms_normalize_rows(input_panel_, b_.features(), b_.norm_scale, b_.params.norm_epsilon);
     size_t column = 0;
     const auto project_columns = [&](half* out, size_t columns, uint64_t rotation, float scale) {
-      fill_panel(b_.bias + column, columns, y_);
-      multiply_panel(x_, b_.features(),
+      fill_panel_with_bias(b_.bias + column, columns, output_panel_);
+      multiply_panel(input_panel_, b_.features(),
                      right_matrix::packed_weights(b_.weights + column * b_.features(), b_.features(), columns), columns,
-                     y_, true);
-      if (b_.has_flag(rotation)) rotate(first, count, scale);
-      store_panel(y_, count, columns, VELTDataTypeFloat16, out + first * columns, static_cast<ptrdiff_t>(columns),
-                  buffer_);
+                     output_panel_, true);
+      if (b_.has_flag(rotation)) rotate_heads(first_row, row_count, scale);
+      store_panel(output_panel_, row_count, columns, VELTDataTypeFloat16, out + first_row * columns,
+                  static_cast<ptrdiff_t>(columns), buffer_);
       column += columns;
     };
     const float scale = b_.has_flag(attention_params::scale_query) ? to_float(to_half(b_.params.query_scale)) : 1;
-    project_columns(queries_, b_.width(), attention_params::rotate_query, scale);
-    project_columns(keys_, b_.width(), attention_params::rotate_key, 1);
-    project_columns(values_, b_.width(), 0, 1);
+    project_columns(queries_, b_.projection_width(), attention_params::rotate_query, scale);
+    project_columns(keys_, b_.projection_width(), attention_params::rotate_key, 1);
+    project_columns(values_, b_.projection_width(), 0, 1);
     if (b_.gate_count()) project_columns(gates_, b_.gate_count(), 0, 1);
   }
 
-  void rotate(size_t first, size_t count, float scale) const {
+  void rotate_heads(size_t first_row, size_t row_count, float scale) const {
     const size_t head_dim = b_.params.head_dim;
     for (size_t head = 0; head < b_.params.heads; ++head)
-      kernels_.rotate_rows(y_ + head * head_dim * panel_rows, head_dim, b_.cos + first * head_dim,
-                           b_.sin + first * head_dim, count, scale);
+      kernels_.rotate_rows(output_panel_ + head * head_dim * panel_rows, head_dim, b_.cos + first_row * head_dim,
+                           b_.sin + first_row * head_dim, row_count, scale);
   }
 
-  void attend(size_t first, size_t count) const {
+  void attend_rows(size_t first_row, size_t row_count) const {
     const size_t head_dim = b_.params.head_dim;
     for (size_t head = 0; head < b_.params.heads; ++head) {
       const size_t column = head * head_dim;
-      float* const head_output = y_ + column * panel_rows;
-      load_panel(queries_ + first * b_.width() + column, width(), count, head_dim, x_);
-      multiply_panel(x_, head_dim, right_matrix::unpacked(keys_ + column, 1, width()), b_.rows(), scores_, false);
+      float* const head_output = output_panel_ + column * panel_rows;
+      load_panel(queries_ + first_row * b_.projection_width() + column, projection_stride(), row_count, head_dim,
+                 input_panel_);
+      multiply_panel(input_panel_, head_dim, right_matrix::unpacked(keys_ + column, 1, projection_stride()), b_.rows(),
+                     scores_, false);
       kernels_.softmax_rows(scores_, b_.rows(), nullptr);
-      multiply_panel(scores_, b_.rows(), right_matrix::unpacked(values_ + column, width(), 1), head_dim, head_output,
-                     false);
+      multiply_panel(scores_, b_.rows(), right_matrix::unpacked(values_ + column, projection_stride(), 1), head_dim,
+                     head_output, false);
       if (b_.gate_count()) {
-        load_panel(gates_ + first * b_.gate_count() + head, static_cast<ptrdiff_t>(b_.gate_count()), count, 1, x_);
-        kernels_.scale_rows_by_gates(head_output, head_dim, x_);
+        load_panel(gates_ + first_row * b_.gate_count() + head, static_cast<ptrdiff_t>(b_.gate_count()), row_count, 1,
+                   input_panel_);
+        kernels_.scale_rows_by_gates(head_output, head_dim, input_panel_);
       }
     }
-    // Project the heads, and add the input.
+    // Multiply the outputs of all heads by the output weights, and add the input.
     float* const projected = buffer_;
-    fill_panel(b_.out_bias, b_.features(), projected);
-    multiply_panel(y_, b_.width(), right_matrix::packed_weights(b_.out_weights, b_.width(), b_.features()),
-                   b_.features(), projected, true);
-    load_input(first, count);
-    kernels_.add_values(x_, projected, panel_rows * b_.features());
+    fill_panel_with_bias(b_.out_bias, b_.features(), projected);
+    multiply_panel(output_panel_, b_.projection_width(),
+                   right_matrix::packed_weights(b_.out_weights, b_.projection_width(), b_.features()), b_.features(),
+                   projected, true);
+    load_input_rows(first_row, row_count);
+    kernels_.add_values(input_panel_, projected, panel_rows * b_.features());
     const ptrdiff_t row_stride = b_.out.stride[b_.out.rank - 2];
     const matrix out_matrix(output_, b_.out.data_type, row_stride, 1);
-    store_panel(x_, count, b_.features(), b_.out.data_type, out_matrix.element_ptr(first, 0), row_stride, buffer_);
+    store_panel(input_panel_, row_count, b_.features(), b_.out.data_type, out_matrix.element_ptr(first_row, 0),
+                row_stride, buffer_);
   }
 
   const panel_kernels& kernels_ = for_this_processor(panel_table);
@@ -156,23 +166,25 @@ class attention_item {
   const half* const input_;
   void* const output_;
   half *const queries_, *const keys_, *const values_, *const gates_;
-  float *x_, *y_, *buffer_, *scores_;                    // panels
+  float *input_panel_, *output_panel_, *buffer_, *scores_;  // panels of 64 rows
 };
 
 }  // namespace
 
 int execute_attention_op(const OpCall& call) {
-  attention_block b;
+  attention_block block;
   if (element_count(make_tensor_shape_view(call.context, call.output())) == 0) return 0;
   if (!call.data(1)) return call.fail(error, "VELT_GRAPH: error with workspace");
-  if (!load_operands(call, b)) return -1;
+  if (!load_block_operands(call, block)) return -1;
   loop_nest<2> batch;
-  for (size_t d = b.out.rank - 2; d-- > 0;) batch.add(b.out.size[d], {b.out.stride[d], b.input.stride[d]});
-  parallel_apply(batch.run_count(), b.scratch.size[0], [&](size_t i, size_t worker) {
+  for (size_t d = block.out.rank - 2; d-- > 0;)
+    batch.add(block.out.size[d], {block.out.stride[d], block.input.stride[d]});
+  parallel_apply(batch.run_count(), block.scratch.size[0], [&](size_t i, size_t worker) {
     for_each_run(batch, {i, i + 1}, [&](const auto& offsets, size_t) {
-      half* const slot = static_cast<half*>(b.scratch.data) + static_cast<ptrdiff_t>(worker) * b.scratch.stride[0];
-      const matrix out(b.out.data, b.out.data_type, 1, 1);
-      attention_item(b, slot, static_cast<const half*>(b.input.data) + offsets[1],
+      half* const slot =
+          static_cast<half*>(block.scratch.data) + static_cast<ptrdiff_t>(worker) * block.scratch.stride[0];
+      const matrix out(block.out.data, block.out.data_type, 1, 1);
+      attention_item(block, slot, static_cast<const half*>(block.input.data) + offsets[1],
                      out.data + offsets[0] * static_cast<ptrdiff_t>(out.element_size))
           .compute();
     });

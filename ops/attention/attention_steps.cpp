@@ -13,8 +13,7 @@
 namespace velt {
 namespace {
 
-constexpr uint64_t min_score_bytes = 1 << 18;            // fusion doesn't pay for smaller scores, which stay in the
-                                                         // caches
+constexpr uint64_t min_score_bytes = 1 << 18;            // smaller scores stay in the caches
 
 bool is_binary(uint32_t kernel) {
   return kernel == KERNEL_ARITHMETIC_BINARY || kernel == KERNEL_ARITHMETIC_BINARY_DYNAMIC;
@@ -42,9 +41,10 @@ void split_rows_into_batch(velt_graph_matmul_params& product, uint64_t rows) {
   product.rows = rows;
 }
 
-class steps_matcher {
+class attention_matcher {
  public:
-  steps_matcher(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations, bool is_planned)
+  attention_matcher(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations,
+                    bool is_planned)
       : context_(context), operations_(operations), has_data_(!is_planned) {}
 
   bool match(attention_steps& steps) {
@@ -57,21 +57,22 @@ class steps_matcher {
     if (element_count(steps.score_shape) * element_bytes(steps.score_shape.data_type) < min_score_bytes) return false;
     scores_ = steps.score_shape;
 
-    // Views and reshapes may come between two steps: heads have other dimensions in a product if they share matrices.
-    size_t next = 0;
+    // Views and reshapes may occur between the steps. For example, heads that share keys are merged into the rows of a
+    // product.
+    size_t op_index = 0;
     const auto find_next_step = [&] {
-      do ++next;
-      while (next < operations_.size() && (is_view(operations_[next].kernel_id) || match_reshape(next)));
+      do ++op_index;
+      while (op_index < operations_.size() && (is_view(operations_[op_index].kernel_id) || match_reshape(op_index)));
     };
     find_next_step();
-    steps.divides_by_scale = match_binary(next, VELTArithmeticDiv, steps.scale);
-    if (steps.divides_by_scale || match_binary(next, VELTArithmeticMul, steps.scale)) find_next_step();
-    if (match_select(next, steps)) find_next_step();
-    if (match_binary(next, VELTArithmeticAdd, steps.additive_mask)) find_next_step();
-    if (!match_softmax(next)) return false;
+    steps.divides_by_scale = match_binary(op_index, VELTArithmeticDiv, steps.scale);
+    if (steps.divides_by_scale || match_binary(op_index, VELTArithmeticMul, steps.scale)) find_next_step();
+    if (match_select(op_index, steps)) find_next_step();
+    if (match_binary(op_index, VELTArithmeticAdd, steps.additive_mask)) find_next_step();
+    if (!match_softmax(op_index)) return false;
     find_next_step();
-    if (next >= operations_.size()) return false;
-    const IR::SerializedOperationV3& output_op = operations_[next];
+    if (op_index >= operations_.size()) return false;
+    const IR::SerializedOperationV3& output_op = operations_[op_index];
     const auto output = resolve_product(context_, output_op);
     if (!output || output->columns == 0 || output_op.input_count != 2 ||
         !is_current_result(operand(output_op, output_op.output_count + 1)))
@@ -79,15 +80,15 @@ class steps_matcher {
     steps.output_matmul = *output;
     steps.merged_rows = output->rows;
     split_rows_into_batch(steps.output_matmul, scores->rows);
-    steps.operation_count = next + 1;
+    steps.operation_count = op_index + 1;
     steps.score_buffer = get_workspace_memory(context_, *result_storages_[0]);
     steps.weight_buffer = get_workspace_memory(context_, *result_storages_.back());
     const IR::SerializedOperationV3& score_op = operations_[0];
-    return load(operand(score_op, score_op.output_count), steps.keys) &&
-           load(operand(score_op, score_op.output_count + 1), steps.queries) &&
-           (score_op.input_count < 3 || load(operand(score_op, score_op.output_count + 2), steps.bias)) &&
-           load(operand(output_op, output_op.output_count), steps.values) && load(operand(output_op, 0), steps.out) &&
-           are_results_unused_elsewhere(steps.operation_count);
+    return load_operand(operand(score_op, score_op.output_count), steps.keys) &&
+           load_operand(operand(score_op, score_op.output_count + 1), steps.queries) &&
+           (score_op.input_count < 3 || load_operand(operand(score_op, score_op.output_count + 2), steps.bias)) &&
+           load_operand(operand(output_op, output_op.output_count), steps.values) &&
+           load_operand(operand(output_op, 0), steps.out) && are_results_unused_elsewhere(steps.operation_count);
   }
 
  private:
@@ -101,15 +102,16 @@ class steps_matcher {
     return t;
   }
 
-  // Makes an operation's result the one that the next step has to read. Returns false if it isn't in the workspace.
+  // Makes the result of an operation the current result, which the next step must read. Returns false if the result
+  // isn't in the workspace.
   bool accept_result(tensor result) {
     current_result_ = result;
     result_storages_.push_back(storage_of(result));
     return result_storages_.back()->id.storage() == IR::Storage::workspace;
   }
 
-  // Whether a tensor is the current result, or a view of it with other dimensions for heads. For example, masks are
-  // often added to [items, heads, queries, keys], and products computed of [items * heads, queries, keys].
+  // Whether a tensor is the current result, or a view of it with other batch dimensions. For example, a mask is often
+  // added to [items, heads, queries, keys], but the products have the shape [items * heads, queries, keys].
   bool is_current_result(tensor t) {
     view v;
     if (storage_of(t) != result_storages_.back() || !load_shape(t, v) ||
@@ -126,7 +128,7 @@ class steps_matcher {
     out = make_tensor_shape_view(context_, *source);
     return true;
   }
-  bool load(tensor source, view& out) const {
+  bool load_operand(tensor source, view& out) const {
     return load_shape(source, out) && (!has_data_ || (out.data = get_tensor_data(context_, *source)));
   }
 
@@ -136,8 +138,8 @@ class steps_matcher {
     return v.data_type == scores_.data_type && have_same_sizes(v, scores_) && is_packed(v);
   }
 
-  // Whether operation i only reshapes the scores, as for products whose heads share matrices. With static shapes, a
-  // reshape is no operation.
+  // Whether operation i reshapes the scores. If so, makes the reshaped tensor the current result. Such an operation
+  // only exists for dynamic shapes.
   bool match_reshape(size_t i) {
     if (i >= operations_.size() || !is_reshape(operations_[i].kernel_id)) return false;
     const IR::SerializedOperationV3& op = operations_[i];
@@ -145,15 +147,15 @@ class steps_matcher {
            is_current_result(operand(op, 0));
   }
 
-  // Records of operations with static and dynamic shapes differ.
+  // Returns the function of an arithmetic operation. The records for static and dynamic shapes have different types.
   template <class StaticParams, class DynamicParams>
   uint32_t arithmetic_function(const IR::SerializedOperationV3& op, uint32_t static_kernel) const {
     return op.kernel_id == static_kernel ? op_params<StaticParams>(context_, op).function
                                          : op_params<DynamicParams>(context_, op).function;
   }
 
-  // Whether operation i applies this function to the scores and another operand: a mask for additions, otherwise a
-  // scalar.
+  // Whether operation i applies `function` to the scores and another operand. This operand must be a mask for
+  // additions, and a scalar for all other functions.
   bool match_binary(size_t i, VELTArithmeticFunctionCode function, view& other) {
     if (i >= operations_.size()) return false;
     const IR::SerializedOperationV3& op = operations_[i];
@@ -167,12 +169,13 @@ class steps_matcher {
     if ((!is_first && (function == VELTArithmeticDiv || !is_current_result(b))) || a == b || !has_score_shape(out))
       return false;
     const tensor other_operand = is_first ? b : a;
-    const bool is_loaded = function == VELTArithmeticAdd ? load_broadcast(other_operand, scores_.data_type, other)
-                                                         : load_scalar(other_operand, other);
+    const bool is_loaded = function == VELTArithmeticAdd
+                               ? load_broadcast_operand(other_operand, scores_.data_type, other)
+                               : load_scalar(other_operand, other);
     return is_loaded && accept_result(out);
   }
 
-  // Whether operation i replaces some scores by a scalar.
+  // Whether operation i replaces some scores by a scalar, depending on a boolean mask.
   bool match_select(size_t i, attention_steps& steps) {
     if (i >= operations_.size()) return false;
     const IR::SerializedOperationV3& op = operations_[i];
@@ -183,20 +186,21 @@ class steps_matcher {
       return false;
     const tensor condition = operand(op, op.output_count), a = operand(op, op.output_count + 1),
                  b = operand(op, op.output_count + 2), out = operand(op, 0);
-    steps.filled_value = is_current_result(b);
-    return is_current_result(a) != steps.filled_value && has_score_shape(out) &&
-           load_scalar(steps.filled_value ? a : b, steps.fill_value) &&
-           load_broadcast(condition, VELTDataTypeBoolean, steps.boolean_mask) && accept_result(out);
+    steps.filled_mask_value = is_current_result(b);
+    return is_current_result(a) != steps.filled_mask_value && has_score_shape(out) &&
+           load_scalar(steps.filled_mask_value ? a : b, steps.fill_value) &&
+           load_broadcast_operand(condition, VELTDataTypeBoolean, steps.boolean_mask) && accept_result(out);
   }
 
   bool load_scalar(tensor source, view& scalar) const {
-    return load(source, scalar) && scalar.data_type == scores_.data_type && element_count(scalar) == 1 &&
+    return load_operand(source, scalar) && scalar.data_type == scores_.data_type && element_count(scalar) == 1 &&
            scalar.rank <= scores_.rank;
   }
-  // Loads an operand and broadcasts it to the shape of the scores.
-  bool load_broadcast(tensor source, VELTDataType type, view& out) const {
+  // Loads an operand, and broadcasts it to the shape of the scores.
+  bool load_broadcast_operand(tensor source, VELTDataType type, view& out) const {
     view operand_view;
-    if (!load(source, operand_view) || operand_view.data_type != type || operand_view.rank > scores_.rank) return false;
+    if (!load_operand(source, operand_view) || operand_view.data_type != type || operand_view.rank > scores_.rank)
+      return false;
     view result = scores_;
     for (size_t d = 0; d < scores_.rank; ++d) {
       const size_t missing_dimensions = scores_.rank - operand_view.rank,
@@ -227,7 +231,7 @@ class steps_matcher {
     return has_score_shape(operand(op, 0)) && accept_result(operand(op, 0));
   }
 
-  // Whether each intermediate result is only read by the next step.
+  // Whether each intermediate result is read only by the next step, so that it needn't be written.
   bool are_results_unused_elsewhere(size_t count) const {
     return std::ranges::all_of(result_storages_,
                                [&](tensor t) { return can_elide_result(context_, *t, operations_[0], count); });
@@ -254,40 +258,43 @@ bool may_be_attention(std::span<const IR::SerializedOperationV3> operations) {
 
 bool match_attention(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations,
                      attention_steps& steps, bool is_planned) {
-  return steps_matcher(context, operations, is_planned).match(steps);
+  return attention_matcher(context, operations, is_planned).match(steps);
 }
 
-std::vector<attention_head> list_heads(const attention_steps& s) {
-  const size_t size = s.score_matmul.rows * s.score_matmul.columns, count = element_count(s.score_shape) / size;
-  constexpr size_t unknown = ~size_t{0};
-  std::vector<attention_head> heads(count, {unknown, unknown, unknown, unknown});
-  const auto store_offsets = [&](const velt_graph_matmul_params& p, const uint64_t(&scores_stride)[8],
-                                 const uint64_t(&a_stride)[8], size_t attention_head::* a, const uint64_t(&b_stride)[8],
-                                 size_t attention_head::* b) {
+std::vector<attention_head_offsets> compute_head_offsets(const attention_steps& s) {
+  const size_t scores_per_head = s.score_matmul.rows * s.score_matmul.columns,
+               head_count = element_count(s.score_shape) / scores_per_head;
+  constexpr size_t unset_offset = ~size_t{0};
+  std::vector<attention_head_offsets> heads(head_count, {unset_offset, unset_offset, unset_offset, unset_offset});
+  const auto store_offsets = [&](const velt_graph_matmul_params& product, const uint64_t(&scores_stride)[8],
+                                 const uint64_t(&a_stride)[8], size_t attention_head_offsets::* a,
+                                 const uint64_t(&b_stride)[8], size_t attention_head_offsets::* b) {
     loop_nest<3> batch;
     const auto stride = [](uint64_t x) { return static_cast<ptrdiff_t>(x); };
-    for (size_t i = p.batch_rank; i-- > 0;)
-      batch.add(p.batch_size[i], {stride(scores_stride[i]), stride(a_stride[i]), stride(b_stride[i])});
-    bool is_valid = batch.run_count() == count;
+    for (size_t i = product.batch_rank; i-- > 0;)
+      batch.add(product.batch_size[i], {stride(scores_stride[i]), stride(a_stride[i]), stride(b_stride[i])});
+    bool is_valid = batch.run_count() == head_count;
     if (is_valid)
       for_each_run(batch, all_runs(batch), [&](const auto& offset, size_t) {
         const auto score_offset = static_cast<size_t>(offset[0]);
-        is_valid = is_valid && score_offset % size == 0 && score_offset / size < count &&
-                   heads[score_offset / size].*a == unknown;
+        is_valid = is_valid && score_offset % scores_per_head == 0 && score_offset / scores_per_head < head_count &&
+                   heads[score_offset / scores_per_head].*a == unset_offset;
         if (!is_valid) return;
-        heads[score_offset / size].*a = static_cast<size_t>(offset[1]);
-        heads[score_offset / size].*b = static_cast<size_t>(offset[2]);
+        heads[score_offset / scores_per_head].*a = static_cast<size_t>(offset[1]);
+        heads[score_offset / scores_per_head].*b = static_cast<size_t>(offset[2]);
       });
     return is_valid;
   };
-  const velt_graph_matmul_params &first = s.score_matmul, &last = s.output_matmul;
-  const bool is_valid = first.out_row_stride == first.columns && last.left_row_stride == first.columns &&
-                        !last.transpose_x && last.rows == first.rows && last.inner == first.columns &&
-                        store_offsets(first, first.out_batch_stride, first.left_batch_stride, &attention_head::queries,
-                                      first.right_batch_stride, &attention_head::keys) &&
-                        store_offsets(last, last.left_batch_stride, last.out_batch_stride, &attention_head::out,
-                                      last.right_batch_stride, &attention_head::values);
-  return is_valid ? heads : std::vector<attention_head>();
+  const velt_graph_matmul_params &score_matmul = s.score_matmul, &output_matmul = s.output_matmul;
+  const bool is_valid =
+      score_matmul.out_row_stride == score_matmul.columns && output_matmul.left_row_stride == score_matmul.columns &&
+      !output_matmul.transpose_x && output_matmul.rows == score_matmul.rows &&
+      output_matmul.inner == score_matmul.columns &&
+      store_offsets(score_matmul, score_matmul.out_batch_stride, score_matmul.left_batch_stride,
+                    &attention_head_offsets::queries, score_matmul.right_batch_stride, &attention_head_offsets::keys) &&
+      store_offsets(output_matmul, output_matmul.left_batch_stride, output_matmul.out_batch_stride,
+                    &attention_head_offsets::out, output_matmul.right_batch_stride, &attention_head_offsets::values);
+  return is_valid ? heads : std::vector<attention_head_offsets>();
 }
 
 }  // namespace velt

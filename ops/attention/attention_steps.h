@@ -1,4 +1,5 @@
-// Attention in a graph, as separate operations: queries times keys, a scale, a mask, softmax, times values.
+// Finds attention in a graph that computes it as separate operations: the product of queries and keys, a scale, a mask,
+// softmax, and the product with the values.
 #pragma once
 
 #include "graph/ir/access.h"
@@ -11,32 +12,33 @@ namespace velt {
 
 struct attention_steps {
   velt_graph_matmul_params score_matmul, output_matmul;  // parameters of the two matrix products
-  view queries, keys, values, out;                       // with data; shapes are in the parameters of the products
-  view score_shape;                                      // [..., queries, keys], packed and without data
-  std::span<std::byte> score_buffer, weight_buffer;      // workspace memory of the scores and of the softmax
-  view scale, additive_mask, bias;                       // without data if the operation is missing
-  bool divides_by_scale = false;                         // otherwise, scores are multiplied by the scale
-  view boolean_mask, fill_value;                         // if there is a boolean mask, scores whose boolean equals
-  bool filled_value = false;                             // `filled_value` are replaced by the number `fill_value`
-  // Rows of the second product before they are split into heads: several heads can share values.
+  view queries, keys, values, out;                       // their shapes are in the parameters of the products
+  view score_shape;                                      // shape of the scores, [..., queries, keys], without data
+  std::span<std::byte> score_buffer, weight_buffer;      // workspace memory that is reserved for scores and softmax
+  view scale, additive_mask, bias;                       // without data if the graph has no such operation
+  bool divides_by_scale = false;                         // true: divide by the scale; false: multiply by it
+  // Scores are replaced by the scalar `fill_value` where the boolean mask has the value `filled_mask_value`.
+  view boolean_mask, fill_value;
+  bool filled_mask_value = false;
+  // Number of rows of the second product, before they are split into heads. Several heads can share values.
   size_t merged_rows = 0;
   size_t operation_count = 0;
 };
 
-// Whether only elementwise operations, reshapes and views come between the first operation and a softmax. This fast
-// check excludes nearly all other matrix products.
+// Whether the first operation may begin an attention: up to a softmax, only elementwise operations, reshapes and views
+// follow. This fast check excludes nearly all other matrix products.
 bool may_be_attention(std::span<const IR::SerializedOperationV3> operations);
 
-// Whether the operations begin with all steps of attention, and no other operation uses the intermediate results.
-// During memory planning (`is_planned`), tensors have no data yet.
+// Whether the operations begin with all steps of an attention, and no other operation reads the intermediate results.
+// If so, sets `steps`. Set `is_planned` during memory planning, when tensors have no data yet.
 bool match_attention(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations,
                      attention_steps& steps, bool is_planned = false);
 
-// Offsets of a head's matrices, in elements.
-struct attention_head { size_t queries, keys, values, out; };
+// The offsets of the matrices of one head, in elements from the start of each tensor.
+struct attention_head_offsets { size_t queries, keys, values, out; };
 
 // Returns the offsets for every head of every batch item, in the order of the scores. Returns an empty list if the two
 // products don't have the same heads.
-std::vector<attention_head> list_heads(const attention_steps& steps);
+std::vector<attention_head_offsets> compute_head_offsets(const attention_steps& steps);
 
 }  // namespace velt

@@ -1,5 +1,5 @@
-// Fuses a whole attention block: x + projection(attention(normalised x)), where one product computes all queries, keys
-// and values.
+// Fuses a whole attention block into one operation: x + projection(attention(normalised x)). A single matrix product
+// must compute all queries, keys and values.
 #include "ops/attention/patterns.h"
 
 #include "foundation/checked.h"
@@ -24,26 +24,27 @@ using permutation = std::vector<int64_t>;
 
 // --- From an operand of the attention back to the product that computes it ----------------------------
 
-// Returns the tensor that is permuted by `perm` to get this one, or null.
+// If a tensor is the result of a permutation by `perm`, returns the input of this permutation, otherwise null.
 Tensor* find_permute_input(const Tensor* tensor, const permutation& perm) {
   const auto* permute = producer_of<op::permute>(tensor);
   return permute && permute->perm == perm ? permute->input("input") : nullptr;
 }
 
-const combo* find_combo(const Tensor* tensor, combo_kind which) {
+const combo* find_combo(const Tensor* tensor, combo_kind kind) {
   const auto* found = producer_of<combo>(tensor);
-  return found && found->variant == which ? found : nullptr;
+  return found && found->variant == kind ? found : nullptr;
 }
 
-// The queries, keys or values: part `index` of a tensor [3, B, H, L, E], which may then be rotated and scaled.
+// The queries, keys or values of an attention. They are the part `stack_index` of a tensor with the shape [3, items,
+// heads, rows, head size]. They may be rotated and scaled after that.
 struct AttentionOperand {
-  Tensor* stacked = nullptr;
-  int64_t index = 0;
+  Tensor* stacked_tensor = nullptr;
+  int64_t stack_index = 0;
   const combo* rotation = nullptr;
   std::optional<float> scale;
 };
 
-AttentionOperand find_operand(const Tensor* tensor) {
+AttentionOperand match_attention_operand(const Tensor* tensor) {
   AttentionOperand found;
   const auto* product = producer_of<Operation>(tensor);
   if (product && product->kind == "mul") {
@@ -61,8 +62,8 @@ AttentionOperand find_operand(const Tensor* tensor) {
   size_list member_shape = stacked->shape;
   member_shape[0] = 1;
   if (slice->output("output")->shape != member_shape || slice->begin_mask[0]) return {};
-  found.index = slice->begin[0];
-  found.stacked = stacked;
+  found.stack_index = slice->begin[0];
+  found.stacked_tensor = stacked;
   return found;
 }
 
@@ -70,28 +71,31 @@ AttentionOperand find_operand(const Tensor* tensor) {
 
 struct BlockSizes {
   int64_t batch_size, heads, rows, head_size, features;
-  int64_t width() const { return heads * head_size; }
+  int64_t projection_width() const { return heads * head_size; }
 };
 
 struct AttentionBlock {
   BlockSizes sizes;
   AttentionOperand queries, keys, values;
-  PatternMatchResult projection;         // product that computes queries, keys, values and gates
-  int64_t first_row = 0, first_gate = -1;        // among the rows of the product's weights; -1 without gates
+  PatternMatchResult projection;         // matches the product that computes queries, keys and values
+  int64_t first_row = 0, first_gate = -1;        // rows of the weights of this product; -1: no gates
 };
 
 bool is_fp16_vector(const Tensor& tensor, int64_t size) {
   return tensor.shape == size_list{size} && tensor.data_type == VELTDataTypeFloat16 && tensor.is_contiguous();
 }
 
-// Matches the product of the normalised input with the weights, and the reshapes around it.
+// Matches the product of the normalised input with the weights for queries, keys and values, and the reshapes around
+// it.
 PatternPointer make_projection_pattern() {
   const auto norm = produced_by(
       "rms_norm", {{"input", make_any_pattern("input")}, {"scale", make_any_pattern("scale")}}, {.name = "norm"});
-  return reshaped(linear_layer_pattern(reshaped(norm), {"qkv", "qkv_bias", "qkv_weights"}));
+  return make_reshape_pattern(
+      make_linear_layer_pattern(make_reshape_pattern(norm), {"qkv", "qkv_bias", "qkv_weights"}));
 }
 
-// Returns the slice that takes the gates from the product's columns, if `gate` is sigmoid(gates) with gates [B, L, H].
+// Returns the slice of the product's columns that `gate` is computed from, or null. `gate` must be the sigmoid of this
+// slice, transposed to [items, heads, rows, 1].
 const op::slice* find_gates(const Tensor* gate, const BlockSizes& sizes) {
   const auto* sigmoid = producer_of<op::elementwise_activation>(gate);
   if (!sigmoid || sigmoid->function != VELTActivationFunctionSigmoid ||
@@ -108,20 +112,22 @@ const op::slice* find_gates(const Tensor* gate, const BlockSizes& sizes) {
   return producer_of<op::slice>(gates);
 }
 
-// Finds the product that computes all heads, and their first row in its weights.
-bool find_projection(AttentionBlock& block, const Tensor* gate) {
+// Finds the product that computes the queries, keys, values and gates of all heads, and their first rows in its
+// weights.
+bool match_projection(AttentionBlock& block, const Tensor* gate) {
   const BlockSizes& s = block.sizes;
-  const Tensor* heads = find_permute_input(block.queries.stacked, {2, 0, 3, 1, 4});
-  if (!heads || heads->shape != size_list{s.batch_size, s.rows, 3, s.heads, s.head_size}) return false;
-  Tensor* projected = const_cast<Tensor*>(heads);
+  const Tensor* stacked_heads = find_permute_input(block.queries.stacked_tensor, {2, 0, 3, 1, 4});
+  if (!stacked_heads || stacked_heads->shape != size_list{s.batch_size, s.rows, 3, s.heads, s.head_size}) return false;
+  Tensor* projected = const_cast<Tensor*>(stacked_heads);
   if (gate) {
-    const auto* reshape = producer_of<Operation>(heads);
+    const auto* reshape = producer_of<Operation>(stacked_heads);
     const auto* qkv_slice =
         reshape && reshape->kind == "reshape" ? producer_of<op::slice>(reshape->input("input")) : nullptr;
     const op::slice* gates = find_gates(gate, s);
     if (!qkv_slice || !gates || qkv_slice->input("input") != gates->input("input")) return false;
     const auto qkv_rows = qkv_slice->find_row_selection(), gate_rows = gates->find_row_selection();
-    if (!qkv_rows || !gate_rows || qkv_rows->count != 3 * s.width() || gate_rows->count != s.heads) return false;
+    if (!qkv_rows || !gate_rows || qkv_rows->count != 3 * s.projection_width() || gate_rows->count != s.heads)
+      return false;
     block.first_row = qkv_rows->first;
     block.first_gate = gate_rows->first;
     projected = gates->input("input");
@@ -142,10 +148,10 @@ bool share_tables(const combo* a, const combo* b) {
   return !a || !b || (a->input("cos") == b->input("cos") && a->input("sin") == b->input("sin"));
 }
 
-// Whether rows can be repacked: all in groups of 32, or the rest in a group whose size divides 32.
+// Whether rows can be repacked in groups of 32. If some rows remain, they form a group whose size must divide 32.
 bool can_repack_rows(int64_t rows) { return rows % 32 == 0 || 32 % (rows % 32) == 0; }
 
-// Returns the parts of the block, or nullopt if the fused operation can't compute it.
+// Returns the parts of an attention block, or nullopt if the fused operation doesn't support it.
 std::optional<AttentionBlock> match_block(const Tensor& result, const PatternMatchResult& match) {
   const auto* core = producer_of<combo>(match["core"]);
   const Tensor &x = *match["input"], *gate = match.find("gate");
@@ -157,20 +163,21 @@ std::optional<AttentionBlock> match_block(const Tensor& result, const PatternMat
   AttentionBlock block;
   block.sizes = {shape[0], shape[1], shape[2], shape[3], x.shape.back()};
   const BlockSizes& s = block.sizes;
-  const int64_t width = s.width(), rows = 3 * width + (gate ? s.heads : 0);
-  if (x.shape[x.rank() - 2] != s.rows || x.num_elements() != s.batch_size * s.rows * s.features || width % 32 != 0 ||
-      s.features % 32 != 0 || !can_repack_rows(rows) || (gate && s.rows < 4))
+  const int64_t projection_width = s.projection_width(), rows = 3 * projection_width + (gate ? s.heads : 0);
+  if (x.shape[x.rank() - 2] != s.rows || x.num_elements() != s.batch_size * s.rows * s.features ||
+      projection_width % 32 != 0 || s.features % 32 != 0 || !can_repack_rows(rows) || (gate && s.rows < 4))
     return std::nullopt;
 
   const Tensor* keys = find_permute_input(core->input("input1"), {0, 1, 3, 2});
   if (!keys) return std::nullopt;
-  block.queries = find_operand(core->input("input0"));
-  block.keys = find_operand(keys);
-  block.values = find_operand(core->input("input2"));
+  block.queries = match_attention_operand(core->input("input0"));
+  block.keys = match_attention_operand(keys);
+  block.values = match_attention_operand(core->input("input2"));
   const AttentionOperand &q = block.queries, &k = block.keys, &v = block.values;
-  if (!q.stacked || q.stacked != k.stacked || q.stacked != v.stacked || k.scale || v.scale || v.rotation ||
-      !share_tables(q.rotation, k.rotation) || (q.rotation && !are_rotation_tables(*q.rotation, s)) ||
-      (k.rotation && !are_rotation_tables(*k.rotation, s)) || !find_projection(block, gate))
+  if (!q.stacked_tensor || q.stacked_tensor != k.stacked_tensor || q.stacked_tensor != v.stacked_tensor || k.scale ||
+      v.scale || v.rotation || !share_tables(q.rotation, k.rotation) ||
+      (q.rotation && !are_rotation_tables(*q.rotation, s)) || (k.rotation && !are_rotation_tables(*k.rotation, s)) ||
+      !match_projection(block, gate))
     return std::nullopt;
 
   const PatternMatchResult& projection = block.projection;
@@ -185,7 +192,7 @@ std::optional<AttentionBlock> match_block(const Tensor& result, const PatternMat
                             is_fp16_vector(*projection["qkv_bias"], rows) && projection["qkv_bias"]->is_constant() &&
                             is_fp16_vector(*match["out_bias"], s.features) &&
                             has_weights_of_shape(projection, "qkv", "qkv_weights", rows, s.features) &&
-                            has_weights_of_shape(match, "out", "out_weights", s.features, width);
+                            has_weights_of_shape(match, "out", "out_weights", s.features, projection_width);
   return is_supported ? std::optional(std::move(block)) : std::nullopt;
 }
 
@@ -193,7 +200,8 @@ PatternPointer make_block_pattern(bool has_gate) {
   PatternPointer heads = produced_by("combo_matmul_softmax_matmul", {}, {.name = "core"});
   if (has_gate) heads = commutative_op("mul", heads, make_any_pattern("gate"));
   const auto merged = produced_by("permute|transpose", {{"input", heads}}, {.name = "merged"});
-  const auto projected = reshaped(linear_layer_pattern(reshaped(merged), {"out", "out_bias", "out_weights"}));
+  const auto projected =
+      make_reshape_pattern(make_linear_layer_pattern(make_reshape_pattern(merged), {"out", "out_bias", "out_weights"}));
   const auto can_fuse = [](const Tensor& result, PatternMatchResult& match) {
     return bool(match_block(result, match));
   };
@@ -202,7 +210,7 @@ PatternPointer make_block_pattern(bool has_gate) {
 
 // --- The operation -----------------------------------------------------------------------------------
 
-Tensor* add_parameters(const PatternMatchResult& match, const AttentionBlock& block) {
+Tensor* add_params_constant(const PatternMatchResult& match, const AttentionBlock& block) {
   attention_params params{};
   if (block.queries.rotation) params.flags |= attention_params::rotate_query;
   if (block.keys.rotation) params.flags |= attention_params::rotate_key;
@@ -223,53 +231,57 @@ Tensor* add_parameters(const PatternMatchResult& match, const AttentionBlock& bl
 
 int64_t count_slot_elements(const BlockSizes& sizes) {
   const auto rows = align_up(static_cast<uint64_t>(sizes.rows), uint64_t{64}),
-             width = align_up(static_cast<uint64_t>(std::max(sizes.features, sizes.width())), uint64_t{64});
-  return static_cast<int64_t>(3 * align_up(width * rows, uint64_t{8192}) +
+             row_length =
+                 align_up(static_cast<uint64_t>(std::max(sizes.features, sizes.projection_width())), uint64_t{64});
+  return static_cast<int64_t>(3 * align_up(row_length * rows, uint64_t{8192}) +
                               align_up(static_cast<uint64_t>(sizes.heads) * rows * rows, uint64_t{8192}));
 }
 
-bool rewrite_block(const PatternMatchResult& match) {
+bool replace_with_attention_block(const PatternMatchResult& match) {
   const std::optional<AttentionBlock> matched = match_block(*match.root, match);
   if (!matched) return false;
   const BlockSizes& sizes = matched->sizes;
   Subgraph& graph = *match.root->owner;
   const std::string name_suffix = match.root->name();
   const auto constant = [](const Tensor* tensor) -> auto& { return static_cast<const TensorConstant&>(*tensor); };
-  std::vector<op::row_range> ranges;
+  std::vector<op::row_range> row_ranges;
   for (const AttentionOperand* operand : {&matched->queries, &matched->keys, &matched->values})
-    ranges.push_back({matched->first_row + operand->index * sizes.width(), sizes.width()});
-  if (matched->first_gate >= 0) ranges.push_back({matched->first_gate, sizes.heads});
-  const op::row_range all{0, sizes.features};
+    row_ranges.push_back(
+        {matched->first_row + operand->stack_index * sizes.projection_width(), sizes.projection_width()});
+  if (matched->first_gate >= 0) row_ranges.push_back({matched->first_gate, sizes.heads});
+  const op::row_range all_rows{0, sizes.features};
 
-  auto block = std::make_unique<combo>(combo_kind::attention);
-  block->set_input("input", match["input"]);
-  block->set_input("rms_scale", matched->projection["scale"]);
-  block->set_input("qkv_weights",
-                   op::repack_rows(graph, constant(matched->projection["qkv_weights"]), ranges, name_suffix));
-  block->set_input("qkv_bias",
-                   op::repack_elements(graph, constant(matched->projection["qkv_bias"]), ranges, name_suffix));
-  block->set_input("out_weights", op::repack_rows(graph, constant(match["out_weights"]), {&all, 1}, name_suffix));
-  block->set_input("out_bias", match["out_bias"]);
+  auto attention = std::make_unique<combo>(combo_kind::attention);
+  attention->set_input("input", match["input"]);
+  attention->set_input("rms_scale", matched->projection["scale"]);
+  attention->set_input("qkv_weights", op::repack_weight_rows(graph, constant(matched->projection["qkv_weights"]),
+                                                             row_ranges, name_suffix));
+  attention->set_input("qkv_bias", op::concatenate_element_ranges(graph, constant(matched->projection["qkv_bias"]),
+                                                                  row_ranges, name_suffix));
+  attention->set_input("out_weights",
+                       op::repack_weight_rows(graph, constant(match["out_weights"]), {&all_rows, 1}, name_suffix));
+  attention->set_input("out_bias", match["out_bias"]);
   if (const combo* rotation = matched->queries.rotation ? matched->queries.rotation : matched->keys.rotation) {
-    // The fused kernel reads the sine at the index of the factor, a rotation operation that at the index of the result.
-    // These are the two columns of a pair.
-    block->set_input("rot_cos", op::repack_table(graph, constant(rotation->input("cos")), false, name_suffix));
-    block->set_input("rot_sin", op::repack_table(graph, constant(rotation->input("sin")), true, name_suffix));
+    // The fused kernel expects the two sines of each pair of columns in the opposite order from a rotation operation.
+    attention->set_input("rot_cos",
+                         op::repack_rotation_table(graph, constant(rotation->input("cos")), false, name_suffix));
+    attention->set_input("rot_sin",
+                         op::repack_rotation_table(graph, constant(rotation->input("sin")), true, name_suffix));
   }
-  block->set_input("params", add_parameters(match, *matched));
-  block->set_output("output", match.root);
-  block->set_output("scratch",
-                    add_scratch_slots(match, "scrtach for elementwise activation matmul " + match["core"]->name(),
-                                      count_slot_elements(sizes), sizes.batch_size));
-  replace_root_producer(match, std::move(block));
+  attention->set_input("params", add_params_constant(match, *matched));
+  attention->set_output("output", match.root);
+  attention->set_output("scratch",
+                        add_scratch_slots(match, "scrtach for elementwise activation matmul " + match["core"]->name(),
+                                          count_slot_elements(sizes), sizes.batch_size));
+  replace_root_producer(match, std::move(attention));
   return true;
 }
 
 }  // namespace
 
 Fusions attention_block_fusions() {
-  return {{make_block_pattern(false), rewrite_block, targets_vxa<2>},
-          {make_block_pattern(true), rewrite_block, targets_vxa<2>}};
+  return {{make_block_pattern(false), replace_with_attention_block, targets_vxa<2>},
+          {make_block_pattern(true), replace_with_attention_block, targets_vxa<2>}};
 }
 
 }  // namespace velt::graph_compiler

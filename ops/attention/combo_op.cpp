@@ -12,14 +12,15 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// The name, kernel and operands of a block. Operands are listed in order: outputs, a bar, and inputs. `?` marks
-// optional ones. At the end, `<` marks an output that may reuse the memory of an input, and `>` an input whose memory
-// may be reused.
+// The name, kernel and operands of a fused block. `operands` lists the outputs, a bar, and the inputs. After a name,
+// - `?` marks an optional operand;
+// - `<` marks an output that may reuse the memory of an input;
+// - `>` marks an input whose memory may be reused.
 struct combo_definition {
   std::string_view name;
-  uint32_t kernel = 0;                       // 0 if no kernel exists
+  uint32_t kernel = 0;                       // 0: no kernel exists
   std::string_view operands = {};
-  uint32_t bf16_kernel = 0;                  // for bf16 outputs, on VXA generation 3 and later
+  uint32_t bf16_kernel = 0;                  // for bf16 outputs, from the third generation of the VXA on
 };
 
 constexpr std::string_view
@@ -32,7 +33,7 @@ constexpr std::string_view
                        "out_weights",
     attention_of_heads = "output< scratch | Query Key Constant Value number_of_heads>";
 
-constexpr combo_definition definitions[] = {
+constexpr combo_definition combo_definitions[] = {
     {"combo_mul_to_mask_matmul_add", KERNEL_MUL_TO_MASK_MATMUL_ADD_FP32_VXA2,
      "output< scratch | input0 input1 input2", KERNEL_MUL_TO_MASK_MATMUL_ADD_BF16_FP32_VXA3},
     {"combo_matmul_mul_to_mask_add", KERNEL_MATMUL_MUL_TO_MASK_ADD_FP32_VXA2,
@@ -93,19 +94,19 @@ constexpr combo_definition definitions[] = {
 };
 
 const combo_definition& definition_of(combo_kind variant) {
-  static constexpr combo_definition none{"combo_error"};
+  static constexpr combo_definition invalid_definition{"combo_error"};
   const auto index = static_cast<uint32_t>(variant);
-  return index < std::size(definitions) ? definitions[index] : none;
+  return index < std::size(combo_definitions) ? combo_definitions[index] : invalid_definition;
 }
 
-uint32_t select_kernel(const combo& op) {
+uint32_t select_kernel_id(const combo& op) {
   const combo_definition& definition = definition_of(op.variant);
   const bool uses_bf16 = definition.bf16_kernel && get_target_hardware(target_of(op)).vxa_generation >= 3 &&
                          op.output("output")->data_type == VELTDataTypeBFloat16;
   return uses_bf16 ? definition.bf16_kernel : definition.kernel;
 }
 
-// An operand from the list in a definition.
+// An operand, parsed from the list in a `combo_definition`.
 struct operand_description {
   std::string_view name;
   uint8_t lifetime = IR::in_use_throughout;
@@ -141,7 +142,7 @@ std::string combo::to_string() const {
 int combo::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const combo_definition& definition = definition_of(variant);
   if (definition.kernel == 0) return velt::report_failure("VELT ComboOp: unexpected kernel");
-  IR::gen::Operation call = make_kernel_call(*this, tensors, select_kernel(*this), {}, {});
+  IR::gen::Operation call = make_kernel_call(*this, tensors, select_kernel_id(*this), {}, {});
   bool is_output = true;
   for (std::string_view remaining = definition.operands; !remaining.empty();) {
     const size_t end = std::min(remaining.find(' '), remaining.size());
@@ -158,7 +159,7 @@ int combo::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targ
     IR::gen::Tensor* const ir = tensors.at(tensor);
     if (is_output) call.outputs.push_back(ir);
     else call.inputs.push_back(ir);
-    call.layout_flags.emplace(ir, operand.lifetime);         // a tensor that is listed twice keeps the first lifetime
+    call.layout_flags.emplace(ir, operand.lifetime);         // the first lifetime counts if a tensor is listed twice
   }
   builder.add_operation(std::move(call));
   return 0;

@@ -1,11 +1,12 @@
-// Fused blocks of operations. Only rewrites of the compiler create them: models have no operator for them.
+// Fused blocks of operations, such as the feed-forward part of a transformer. Only rewrites of the compiler create
+// them: models have no operator for them.
 #pragma once
 
 #include "graph/compiler/operation.h"
 
 namespace velt::graph_compiler::op {
 
-// The blocks that some rewrite creates. combo_op.cpp lists all blocks, with their kernels and operands.
+// The fused blocks that rewrites create. combo_op.cpp lists all blocks, with their kernels and operands.
 enum class combo_kind : int32_t {
   mul_to_mask_matmul_add = 0,
   matmul_mul_to_mask_add = 1,
@@ -18,7 +19,7 @@ enum class combo_kind : int32_t {
   attention = 31,
 };
 
-// All parameters of a block are named inputs and outputs, mostly constants. There is no parameter record.
+// A fused block. It has no parameter record: all parameters are named inputs, mostly constants.
 class combo : public Operation {
  public:
   explicit combo(combo_kind variant);
@@ -26,7 +27,7 @@ class combo : public Operation {
   const combo_kind variant;
 
   std::string to_string() const override;
-  int validate() override { return 0; }                  // the patterns have checked everything
+  int validate() override { return 0; }                  // the patterns have checked the operands
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };

@@ -1,4 +1,4 @@
-// Executors of fused transformer blocks. records.h lists their operands.
+// Executors of fused transformer blocks. records.h lists the operands of each kernel.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -9,7 +9,7 @@ int execute_rotation_op(const OpCall& call);
 int execute_matmul_softmax_matmul_op(const OpCall& call);
 int execute_attention_op(const OpCall& call);
 
-// Attention of speech models, and its shape inference.
+// Execute the attention of speech models, and deduce its shapes.
 int execute_tts_nlp_op(const OpCall& call);
 int deduce_tts_nlp_shapes(const ShapeCall& call);
 

@@ -1,11 +1,11 @@
-// Fuses the operations of attention: queries times keys, a scale, a mask, softmax, times values. As separate
-// operations, they write all scores of all heads to memory. Here, 64 queries at a time are multiplied by all keys, so
-// that their scores stay in a thread's caches. The order of sums and the rounding of each step are those of the
-// separate operations, so results are the same bits.
+// Fuses the operations of attention when a graph runs: the product of queries and keys, a scale, a mask, softmax, and
+// the product with the values. The separate operations would write the scores of all heads to memory. The fused one
+// multiplies about 64 queries at a time by all keys, so that their scores stay in the caches of a thread. Additions
+// have the same order and steps the same rounding as in separate operations, so the results are identical to the bit.
 //
-// Packed keys and values are stored in the workspace memory of the scores or of the softmax, which the fused operation
-// doesn't need otherwise. The memory plan reserves only this size if it is smaller. Operands that already have the
-// layout of the matrix kernels are read in place, and so are results written.
+// Packed keys and values are stored in the memory that the graph has reserved for the scores or for the softmax. If
+// they need less memory than these, the memory plan only reserves this size. Operands that already have the layout of
+// the matrix kernels are read in place.
 #include "foundation/config.h"
 #include "foundation/message.h"
 #include "graph/runtime/execute.h"
@@ -23,24 +23,25 @@
 namespace velt {
 namespace {
 
-// Queries at a time: fewer if some threads would be idle, more for short heads.
-constexpr size_t default_queries = 64, min_queries = 32, max_queries = 256;
+// The number of queries that a thread processes at a time. It is smaller if some threads would be idle, and larger for
+// heads with few queries.
+constexpr size_t default_tile_queries = 64, min_tile_queries = 32, max_tile_queries = 256;
 
-// The packed left operand of a product, a matrix of rows x depth. It is split into blocks along the depth. Each block
-// has the full groups of 8 rows, and then the remaining rows.
+// The layout of packed keys or values, a matrix of rows x depth. The matrix is split into blocks along the depth. Each
+// block has the full groups of 8 rows first, and then the remaining rows.
 struct packed_layout {
   size_t rows, depth;
 
   size_t blocks() const { return (depth - 1) / block_depth + 1; }
   size_t depth_in_block(size_t block) const { return std::min(block_depth, depth - block * block_depth); }
-  // The stride of groups is a cache line larger than their size, see micropanel_stride.
+  // The stride of groups is one cache line larger than a group, for the reason given at `micropanel_stride`.
   size_t group_size() const { return micropanel_rows * std::min(block_depth, depth) + 16; }
   size_t full_group_rows() const { return rows / 8 * 8; }
   size_t groups_size() const { return (full_group_rows() + micropanel_rows - 1) / micropanel_rows * group_size(); }
   size_t block_size() const { return groups_size() + (rows % 8) * block_depth; }
   size_t size() const { return blocks() * block_size(); }
 
-  // A chunk of the packing has some rows of a block.
+  // Threads pack chunks of up to 256 rows of a block.
   static constexpr size_t rows_per_chunk = 256;
   size_t chunk_count() const { return blocks() * ceil_div(rows, rows_per_chunk); }
   void pack(const matrix& source, float* out, size_t chunk) const {
@@ -67,11 +68,13 @@ struct packed_layout {
             .out_stride = block_depth});
   }
 
-  // Returns the arguments of a product with some rows of block b. `first` is a multiple of 16.
-  gemm_panel_batch make_product(const float* packed, size_t b, size_t first, size_t count) const {
-    packed += b * block_size();
-    const float* const groups = packed + first / micropanel_rows * group_size();
-    return {{{.m = count, .depth = depth_in_block(b), .output = {}}, groups, group_size()}, {}, packed + groups_size()};
+  // Returns the arguments of a matrix product with some rows of block `k_block`. `first_row` must be a multiple of 16.
+  gemm_panel_batch make_product(const float* packed, size_t k_block, size_t first_row, size_t row_count) const {
+    packed += k_block * block_size();
+    const float* const groups = packed + first_row / micropanel_rows * group_size();
+    return {{{.m = row_count, .depth = depth_in_block(k_block), .output = {}}, groups, group_size()},
+            {},
+            packed + groups_size()};
   }
 };
 
@@ -79,46 +82,48 @@ struct packed_layout {
 
 class fused_attention {
  public:
-  fused_attention(const attention_steps& steps, std::vector<attention_head> heads)
+  fused_attention(const attention_steps& steps, std::vector<attention_head_offsets> heads)
       : steps_(steps), heads_(std::move(heads)), keys_{steps_.score_matmul.columns, steps_.score_matmul.inner},
         values_{steps_.output_matmul.columns, steps_.output_matmul.inner},
         threads_(resolve_thread_count(steps_.score_matmul.single_thread || steps_.output_matmul.single_thread)),
         has_short_heads_(heads_.size() >= threads_ &&
-                         std::max(steps_.score_matmul.rows, steps_.score_matmul.columns) <= max_queries),
+                         std::max(steps_.score_matmul.rows, steps_.score_matmul.columns) <= max_tile_queries),
         tile_size_(
             has_short_heads_
                 ? tile_size_of_short_heads()
                 : std::clamp<size_t>((size_t{1} << 20) / steps_.score_matmul.columns / 8 * 8, 8,
                                      std::clamp(round_up(steps_.score_matmul.rows * heads_.size() / threads_ / 4, 8),
-                                                min_queries, default_queries))) {}
+                                                min_tile_queries, default_tile_queries))) {}
 
-  // Returns the size in bytes of the memory that threads share, for any position of the operands and any number of
-  // threads. The last keys.rows % 8 rows take more memory than a full group. They are counted as 7, so that the memory
-  // for a number of keys is also large enough for fewer keys.
+  // Returns the size in bytes of the memory that all threads share. It is sufficient for any number of threads, and
+  // wherever the operands are in memory. If keys.rows isn't a multiple of 8, the remaining rows take more memory than a
+  // full group. So 7 remaining rows are assumed, and the size is also sufficient for fewer keys.
   size_t max_workspace_size() {
-    const size_t keys = number_matrices(&attention_head::keys), values = number_matrices(&attention_head::values);
+    const size_t keys = number_distinct_matrices(&attention_head_offsets::keys),
+                 values = number_distinct_matrices(&attention_head_offsets::values);
     const packed_layout max_keys = {keys_.rows | 7, keys_.depth};
-    return workspace_size(shared_floats(0, values) + keys * max_keys.size(), true);
+    return workspace_size(shared_buffer_floats(0, values) + keys * max_keys.size(), true);
   }
 
-  // Allocates the shared memory in the workspace. Returns false if there isn't enough.
+  // Allocates the shared memory in the workspace of the graph. Returns false if there isn't enough.
   bool allocate_from_workspace() {
-    const size_t keys = number_matrices(&attention_head::keys), values = number_matrices(&attention_head::values);
+    const size_t keys = number_distinct_matrices(&attention_head_offsets::keys),
+                 values = number_distinct_matrices(&attention_head_offsets::values);
     const auto overlaps_any = [](const view& v, std::initializer_list<const view*> others) {
       return std::ranges::any_of(others, [&](const view* other) { return may_overlap(v, *other); });
     };
-    copies_results_ = overlaps_any(steps_.out, {&steps_.queries, &steps_.scale, &steps_.boolean_mask,
-                                                &steps_.fill_value, &steps_.additive_mask}) ||
-                      (has_short_heads_ && overlaps_any(steps_.out, {&steps_.keys, &steps_.values}));
+    buffers_results_ = overlaps_any(steps_.out, {&steps_.queries, &steps_.scale, &steps_.boolean_mask,
+                                                 &steps_.fill_value, &steps_.additive_mask}) ||
+                       (has_short_heads_ && overlaps_any(steps_.out, {&steps_.keys, &steps_.values}));
     const bool pads_groups = steps_.merged_rows != steps_.output_matmul.rows && steps_.output_matmul.rows % 8 != 0;
-    has_separate_sums_ = copies_results_ || pads_groups || steps_.out.data_type != VELTDataTypeFloat32;
+    has_separate_sums_ = buffers_results_ || pads_groups || steps_.out.data_type != VELTDataTypeFloat32;
     reads_values_in_place_ = is_readable_in_place(value_matrix(0), 0) && steps_.output_matmul.columns % 8 == 0 &&
                              !may_overlap(steps_.out, steps_.values);
-    const size_t floats =
-                     has_short_heads_ ? shared_floats(0, 0) : shared_floats(keys, reads_values_in_place_ ? 0 : values),
-                 required_size = workspace_size(floats, copies_results_);
-    // Parts of both buffers may be in use: of the scores by the output, if no step runs in place, and of the softmax by
-    // operands. So find a part that overlaps none of them.
+    const size_t floats = has_short_heads_ ? shared_buffer_floats(0, 0)
+                                           : shared_buffer_floats(keys, reads_values_in_place_ ? 0 : values),
+                 required_size = workspace_size(floats, buffers_results_);
+    // The output may already use a part of the memory for scores, and operands a part of the memory for the softmax. So
+    // find a part that doesn't overlap any tensor.
     const auto find_unused_part = [&](std::span<std::byte> buffer) -> void* {
       view part{
           .rank = 1, .size = {required_size}, .stride = {1}, .data = buffer.data(), .data_type = VELTDataTypeUInt8};
@@ -135,7 +140,7 @@ class fused_attention {
     bias_ = start;
     packed_keys_ = bias_ + round_up(steps_.score_matmul.columns + 8, 16);
     packed_values_ = packed_keys_ + keys * keys_.size();
-    results_ = reinterpret_cast<std::byte*>(start + floats);
+    result_buffer_ = reinterpret_cast<std::byte*>(start + floats);
     return true;
   }
 
@@ -151,19 +156,19 @@ class fused_attention {
       const size_t begin = i % tiles * tile_size_;
       empty_queries += compute_tile(i / tiles, begin, std::min(tile_size_, steps_.score_matmul.rows - begin));
     });
-    if (copies_results_)
+    if (buffers_results_)
       parallel_apply(heads_.size(), threads_, [&](size_t i, size_t) {
         for (size_t row = 0; row < steps_.output_matmul.rows; ++row)
-          std::memcpy(out_row(i, row), result_row(i, row),
+          std::memcpy(out_row(i, row), buffered_result_row(i, row),
                       steps_.output_matmul.columns * element_bytes(steps_.out.data_type));
       });
     return empty_queries;
   }
 
  private:
-  // Returns the size of the bias and these numbers of packed matrices. Packing writes full groups, so some floats after
-  // the last matrix are included.
-  size_t shared_floats(size_t keys, size_t values) const {
+  // Returns the number of floats for the bias and for the given numbers of packed key and value matrices. Packing
+  // always writes full groups, so there are some more floats after the last matrix.
+  size_t shared_buffer_floats(size_t keys, size_t values) const {
     return round_up(steps_.score_matmul.columns + 8, 16) + keys * keys_.size() + values * values_.size() + 16;
   }
   size_t workspace_size(size_t floats, bool copies_results) const {
@@ -172,19 +177,19 @@ class fused_attention {
     return floats * sizeof(float) + (copies_results ? heads_.size() * result_size : 0) + 64;
   }
 
-  // All queries of a head, or a part of them if some threads would otherwise wait for the last heads. Keys are packed
-  // again for each part.
+  // Returns the number of queries in a tile, if heads are short. A tile has all queries of a head, or a part of them if
+  // some threads would otherwise be idle at the end. Each tile packs the keys again.
   size_t tile_size_of_short_heads() const {
     size_t tiles = 1;
     while (tiles < 4 && heads_.size() < 4 * threads_ && heads_.size() * tiles % threads_ != 0) tiles *= 2;
     return round_up(ceil_div(steps_.score_matmul.rows, tiles), 8);
   }
 
-  // Replaces the offsets in `heads_` by indices of packed matrices. Successive heads with the same matrix share an
-  // index. Returns the number of matrices.
-  size_t number_matrices(size_t attention_head::* operand) {
-    std::vector<size_t>& offsets = operand == &attention_head::keys ? key_offsets_ : value_offsets_;
-    for (attention_head& head : heads_) {
+  // Replaces the matrix offsets in `heads_` by indices of packed matrices, and returns the number of these matrices.
+  // Successive heads that read the same matrix get the same index.
+  size_t number_distinct_matrices(size_t attention_head_offsets::* operand) {
+    std::vector<size_t>& offsets = operand == &attention_head_offsets::keys ? key_offsets_ : value_offsets_;
+    for (attention_head_offsets& head : heads_) {
       if (offsets.empty() || offsets.back() != head.*operand) offsets.push_back(head.*operand);
       head.*operand = offsets.size() - 1;
     }
@@ -203,7 +208,8 @@ class fused_attention {
     return operand_matrix(steps_.values, steps_.output_matmul.right_row_stride, !steps_.output_matmul.transpose_y,
                           value_offsets_[i]);
   }
-  // Whether a matrix is fp32, contiguous along dimension `d`, and has a small stride along the other dimension.
+  // Whether the matrix kernels can read a matrix without packing: it must be fp32, contiguous along dimension `d`, and
+  // have a small stride along the other dimension.
   static bool is_readable_in_place(const matrix& x, size_t d) {
     return x.type_index == gemm_type_index(VELTDataTypeFloat32) && x.stride[d] == 1 && x.stride[1 - d] >= 0 &&
            x.stride[1 - d] <= ptrdiff_t{block_depth};
@@ -223,12 +229,13 @@ class fused_attention {
   // --- Tiles: some queries of a head, from a multiple of 8 on ---
 
   struct tile {
-    size_t head, first, count;
-    // Buffers of the thread: scores in blocks of keys, packed queries, sums of values, and the reciprocal softmax sums.
-    float *scores, *queries, *sums, *factors;
-    const float *keys, *values;                          // packed
-    size_t query_stride, query_block_stride;             // in floats, between queries and between blocks of their depth
-    size_t sum_stride;                                   // in floats, between queries
+    size_t head_index, first_query, query_count;
+    // Buffers of the thread: scores in blocks of keys, packed queries, sums of values, and the reciprocal sums of the
+    // softmax.
+    float *scores, *queries, *sums, *softmax_factors;
+    const float *keys, *values;                          // packed matrices
+    size_t query_stride, query_block_stride;             // floats between queries, and between blocks of k
+    size_t sum_stride;                                   // in floats: between queries
   };
   size_t key_block_count() const { return (steps_.score_matmul.columns - 1) / keys_per_score_block + 1; }
   size_t keys_in_block(size_t block) const {
@@ -237,21 +244,22 @@ class fused_attention {
   size_t score_block_stride() const { return tile_size_ * keys_per_score_block + 16; }  // in floats
   size_t sum_row_size() const { return round_up(steps_.output_matmul.columns, 16) + 16; }
 
-  size_t compute_tile(size_t head, size_t first, size_t count) const {
-    tile t = make_tile(head, first, count);
+  size_t compute_tile(size_t head_index, size_t first_query, size_t query_count) const {
+    tile t = make_tile(head_index, first_query, query_count);
     pack_queries(t);
     compute_scores(t);
     const size_t empty_queries = compute_exponentials(t);
     multiply_by_values(t);
     if (!has_separate_sums_) return empty_queries;
     const auto convert = gemm_.element_kernels[gemm_type_index(steps_.out.data_type)].convert_from_fp32;
-    for (size_t i = 0; i < count; ++i)
-      convert(copies_results_ ? result_row(head, first + i) : out_row(head, first + i), t.sums + i * t.sum_stride,
-              steps_.output_matmul.columns);
+    for (size_t i = 0; i < query_count; ++i)
+      convert(
+          buffers_results_ ? buffered_result_row(head_index, first_query + i) : out_row(head_index, first_query + i),
+          t.sums + i * t.sum_stride, steps_.output_matmul.columns);
     return empty_queries;
   }
 
-  tile make_tile(size_t head, size_t first, size_t count) const {
+  tile make_tile(size_t head_index, size_t first_query, size_t query_count) const {
     const size_t sizes[] = {key_block_count() * score_block_stride(), keys_.blocks() * tile_size_ * block_depth,
                             tile_size_ * sum_row_size(),      tile_size_,
                             has_short_heads_ ? keys_.size() : 0, has_short_heads_ ? values_.size() : 0};
@@ -260,11 +268,12 @@ class fused_attention {
     float* next = static_cast<float*>(thread_scratch(total_size * sizeof(float)));
     float* parts[std::size(sizes)];
     for (size_t i = 0; i < std::size(sizes); next += round_up(sizes[i++], 16) + 16) parts[i] = next;
-    tile t{head, first, count, parts[0], parts[1], parts[2], parts[3], parts[4], parts[5],
+    tile t{head_index, first_query, query_count, parts[0], parts[1], parts[2], parts[3], parts[4], parts[5],
            block_depth, tile_size_ * block_depth, sum_row_size()};
     if (!has_separate_sums_)
-      t.sums = static_cast<float*>(out_row(head, first)), t.sum_stride = steps_.output_matmul.out_row_stride;
-    const auto [queries, keys, values, out] = heads_[head];
+      t.sums = static_cast<float*>(out_row(head_index, first_query)),
+      t.sum_stride = steps_.output_matmul.out_row_stride;
+    const auto [queries, keys, values, out] = heads_[head_index];
     if (has_short_heads_) {
       for (size_t i = 0; i < keys_.chunk_count(); ++i) keys_.pack(key_matrix(keys), parts[4], i);
       for (size_t i = 0; i < values_.chunk_count() && !reads_values_in_place_; ++i)
@@ -277,65 +286,70 @@ class fused_attention {
   }
 
   void compute_scores(const tile& t) const {
-    for (size_t b = 0; b < key_block_count(); ++b)
-      for (size_t p = 0; p < keys_.blocks(); ++p) {
-        gemm_panel_batch product = keys_.make_product(t.keys, p, b * keys_per_score_block, keys_in_block(b));
-        product.n = t.count;
-        product.b = t.queries + p * t.query_block_stride;
+    for (size_t key_block = 0; key_block < key_block_count(); ++key_block)
+      for (size_t k_block = 0; k_block < keys_.blocks(); ++k_block) {
+        gemm_panel_batch product =
+            keys_.make_product(t.keys, k_block, key_block * keys_per_score_block, keys_in_block(key_block));
+        product.n = t.query_count;
+        product.b = t.queries + k_block * t.query_block_stride;
         product.ldb = t.query_stride;
-        product.output = gemm_output::partial_sums(t.scores + b * score_block_stride(), keys_per_score_block, p > 0);
-        if (steps_.bias.data && p + 1 == keys_.blocks()) product.output.bias = bias_ + b * keys_per_score_block;
+        product.output =
+            gemm_output::partial_sums(t.scores + key_block * score_block_stride(), keys_per_score_block, k_block > 0);
+        if (steps_.bias.data && k_block + 1 == keys_.blocks())
+          product.output.bias = bias_ + key_block * keys_per_score_block;
         gemm_.multiply_panels(product);
       }
   }
 
-  // Replaces scores by exponentials. Returns the number of queries for which all keys are masked.
+  // Replaces the scores by their exponentials. Returns the number of queries for which all keys are masked.
   size_t compute_exponentials(const tile& t) const {
-    std::array<const void*, max_queries> boolean_rows, additive_rows;
+    std::array<const void*, max_tile_queries> boolean_rows, additive_rows;
     return softmax_.compute_exponentials({.scores = t.scores,
                                           .block_stride = score_block_stride(),
-                                          .queries = t.count,
+                                          .queries = t.query_count,
                                           .keys = steps_.score_matmul.columns,
                                           .scale = steps_.scale.data,
                                           .divides_by_scale = steps_.divides_by_scale,
                                           .boolean_mask = find_mask_rows(t, steps_.boolean_mask, boolean_rows),
                                           .fill_value = steps_.fill_value.data,
-                                          .fills_where_true = steps_.filled_value,
+                                          .fills_where_true = steps_.filled_mask_value,
                                           .additive_mask = find_mask_rows(t, steps_.additive_mask, additive_rows)},
-                                         t.factors);
+                                         t.softmax_factors);
   }
-  score_mask find_mask_rows(const tile& t, const view& mask, std::array<const void*, max_queries>& rows) const {
+  score_mask find_mask_rows(const tile& t, const view& mask, std::array<const void*, max_tile_queries>& rows) const {
     if (!mask.data) return {};
-    for (size_t i = 0; i < t.count; ++i) {
-      const size_t row = t.head * steps_.score_matmul.rows + t.first + i;
+    for (size_t i = 0; i < t.query_count; ++i) {
+      const size_t row = t.head_index * steps_.score_matmul.rows + t.first_query + i;
       rows[i] = matrix(mask, 0, 0, compute_element_offset(mask, row * steps_.score_matmul.columns)).data;
     }
     return {rows.data(), mask.stride[mask.rank - 1] == 0};
   }
 
   void multiply_by_values(const tile& t) const {
-    // The order of sums is different for the rows after the full groups of 8, so they are multiplied separately. The
-    // last group can extend into the next head. The results there are overwritten, or never read.
-    const size_t first = t.head * steps_.output_matmul.rows % steps_.merged_rows + t.first,
+    // The matrix kernels add products in another order for the rows after the last full group of 8. So these rows are
+    // multiplied separately. The last group may extend into the next head, whose results are overwritten later or never
+    // read.
+    const size_t first_row = t.head_index * steps_.output_matmul.rows % steps_.merged_rows + t.first_query,
                  full_group_rows = steps_.merged_rows / 8 * 8,
-                 grouped_count = std::min(t.count, full_group_rows - std::min(first, full_group_rows));
-    if (grouped_count % 8 == 0) return multiply_by_values(t, 0, t.count, t.count);
+                 grouped_count = std::min(t.query_count, full_group_rows - std::min(first_row, full_group_rows));
+    if (grouped_count % 8 == 0) return multiply_by_values(t, 0, t.query_count, t.query_count);
     multiply_by_values(t, 0, grouped_count, round_up(grouped_count, 8));
-    if (grouped_count < t.count) multiply_by_values(t, grouped_count, t.count - grouped_count, t.count - grouped_count);
+    if (grouped_count < t.query_count)
+      multiply_by_values(t, grouped_count, t.query_count - grouped_count, t.query_count - grouped_count);
   }
-  void multiply_by_values(const tile& t, size_t first, size_t count, size_t columns) const {
-    for (size_t b = 0; b < key_block_count(); ++b) {
-      float* const weights = t.scores + b * score_block_stride() + first * keys_per_score_block;
-      softmax_.scale_scores(weights, count, keys_in_block(b), t.factors + first);
-      gemm_panel_batch product = values_.make_product(t.values, b, 0, steps_.output_matmul.columns);
+  void multiply_by_values(const tile& t, size_t first_query, size_t query_count, size_t padded_query_count) const {
+    for (size_t key_block = 0; key_block < key_block_count(); ++key_block) {
+      float* const weights = t.scores + key_block * score_block_stride() + first_query * keys_per_score_block;
+      softmax_.scale_scores(weights, query_count, keys_in_block(key_block), t.softmax_factors + first_query);
+      gemm_panel_batch product = values_.make_product(t.values, key_block, 0, steps_.output_matmul.columns);
       if (reads_values_in_place_) {
-        const matrix values = value_matrix(heads_[t.head].values);
-        product.a = reinterpret_cast<const float*>(values.element_ptr(0, b * block_depth));
+        const matrix values = value_matrix(heads_[t.head_index].values);
+        product.a = reinterpret_cast<const float*>(values.element_ptr(0, key_block * block_depth));
         product.a_group_stride = micropanel_rows, product.a_k_stride = static_cast<size_t>(values.stride[1]);
       }
-      product.n = columns;
+      product.n = padded_query_count;
       product.b = weights;
-      product.output = gemm_output::partial_sums(t.sums + first * t.sum_stride, t.sum_stride, b > 0);
+      product.output = gemm_output::partial_sums(t.sums + first_query * t.sum_stride, t.sum_stride, key_block > 0);
       gemm_.multiply_panels(product);
     }
   }
@@ -344,55 +358,53 @@ class fused_attention {
     const auto stride = static_cast<ptrdiff_t>(steps_.score_matmul.left_row_stride);
     const bool is_transposed = steps_.score_matmul.transpose_x;
     const matrix queries(steps_.queries, is_transposed ? 1 : stride, is_transposed ? stride : 1,
-                         static_cast<ptrdiff_t>(heads_[t.head].queries));
+                         static_cast<ptrdiff_t>(heads_[t.head_index].queries));
     if (is_readable_in_place(queries, 1)) {
-      t.queries = reinterpret_cast<float*>(queries.element_ptr(t.first, 0));
+      t.queries = reinterpret_cast<float*>(queries.element_ptr(t.first_query, 0));
       t.query_stride = static_cast<size_t>(queries.stride[0]), t.query_block_stride = block_depth;
       return;
     }
-    for (size_t p = 0; p < keys_.blocks(); ++p)
-      gemm_.element_kernels[queries.type_index].pack_as_fp32({.in = queries.element_ptr(t.first, p * block_depth),
+    for (size_t k_block = 0; k_block < keys_.blocks(); ++k_block)
+      gemm_.element_kernels[queries.type_index].pack_as_fp32({.in = queries.element_ptr(t.first_query, k_block * block_depth),
                                                               .column_stride = queries.stride[0],
                                                               .row_stride = queries.stride[1],
-                                                              .columns = t.count,
-                                                              .rows = keys_.depth_in_block(p),
-                                                              .out = t.queries + p * t.query_block_stride,
+                                                              .columns = t.query_count,
+                                                              .rows = keys_.depth_in_block(k_block),
+                                                              .out = t.queries + k_block * t.query_block_stride,
                                                               .out_stride = block_depth});
   }
 
-  void* out_row(size_t index, size_t row) const {
+  void* out_row(size_t head_index, size_t row) const {
     return matrix(steps_.out, static_cast<ptrdiff_t>(steps_.output_matmul.out_row_stride), 1,
-                  static_cast<ptrdiff_t>(heads_[index].out))
+                  static_cast<ptrdiff_t>(heads_[head_index].out))
         .element_ptr(row, 0);
   }
-  void* result_row(size_t index, size_t row) const {
-    return results_ + (index * steps_.output_matmul.rows + row) * steps_.output_matmul.columns *
-                          element_bytes(steps_.out.data_type);
+  void* buffered_result_row(size_t head_index, size_t row) const {
+    return result_buffer_ + (head_index * steps_.output_matmul.rows + row) * steps_.output_matmul.columns *
+                                element_bytes(steps_.out.data_type);
   }
 
   const gemm_kernels& gemm_ = for_this_processor(gemm_table);
   const attention_steps& steps_;
   const score_kernels& softmax_ =
       for_this_processor(score_table)[type_list<float, half, bf16>::index_of(steps_.score_shape.data_type)];
-  std::vector<attention_head> heads_;
-  std::vector<size_t> key_offsets_, value_offsets_;      // of packed matrices, in elements of the unpacked operands
+  std::vector<attention_head_offsets> heads_;
+  std::vector<size_t> key_offsets_, value_offsets_;      // offsets of the matrices to pack, in elements
   const packed_layout keys_, values_;
   const size_t threads_;
-  const bool has_short_heads_;                           // then a thread processes all queries of a head, and packs its
-                                                         // keys
+  const bool has_short_heads_;                           // then each thread packs the keys of its own heads
   const size_t tile_size_;                               // number of queries
-  bool copies_results_ = false;                          // because the output overlaps operands that are still read
-  bool has_separate_sums_ = false;                       // sums are computed in a buffer, and then converted to the
-                                                         // output
-  bool reads_values_in_place_ = false;                   // they already have the layout of the kernels
+  bool buffers_results_ = false;                         // the output overlaps operands that are still read
+  bool has_separate_sums_ = false;                       // sums are stored in a buffer, and then converted
+  bool reads_values_in_place_ = false;                   // the values already have the layout of the kernels
   float *bias_ = nullptr, *packed_keys_ = nullptr, *packed_values_ = nullptr;
-  std::byte* results_ = nullptr;
+  std::byte* result_buffer_ = nullptr;
 };
 
 }  // namespace
 
-// Whether it is faster not to write the scores. Operands of small heads are larger than their scores, and a list of
-// very many heads takes long to create.
+// Whether a head has so many scores that it is faster not to write them. For smaller heads, the operands take more
+// memory than the scores. If there are very many heads, it takes too long to list them.
 static bool is_large_head(const attention_steps& s) { return s.score_matmul.rows * s.score_matmul.columns >= 1 << 12; }
 static bool has_few_large_heads(const attention_steps& s) {
   constexpr size_t max_heads = 1 << 18;
@@ -406,7 +418,7 @@ FusedMemory plan_fused_attention(const GraphInternal& context,
       !has_few_large_heads(steps) ||
       !allows_fusion(context, get_storage_root(context, get_op_outputs(context, operations[0])[0]).subgraph))
     return {};
-  std::vector<attention_head> heads = list_heads(steps);
+  std::vector<attention_head_offsets> heads = compute_head_offsets(steps);
   if (heads.empty()) return {};
   return {steps.operation_count, fused_attention(steps, std::move(heads)).max_workspace_size()};
 }
@@ -417,8 +429,9 @@ size_t run_fused_attention(const OpCall& call, std::span<const IR::SerializedOpe
   attention_steps steps;
   if (!match_attention(call.context, operations, steps)) return 0;
   const size_t min_keys = resolve_thread_count(steps.score_matmul.single_thread) == 1 ? 64 : 32;
-  if (steps.score_matmul.columns < min_keys && !is_large_head(steps)) return 0;    // separate operations are faster
-  std::vector<attention_head> heads = list_heads(steps);
+  // with fewer keys, separate operations are faster
+  if (steps.score_matmul.columns < min_keys && !is_large_head(steps)) return 0;
+  std::vector<attention_head_offsets> heads = compute_head_offsets(steps);
   if (heads.empty()) return 0;
   fused_attention attention(steps, std::move(heads));
   if (!attention.allocate_from_workspace()) return 0;

@@ -15,11 +15,12 @@ bool verify_rotation(const Operands& operands) {
   return operands.output_count() == 1;
 }
 
-// Whether all operands have static shapes, and fp16 elements except for two of them.
-bool are_static_fp16(const Operands& operands, size_t any_output_type, size_t excluded) {
+// Whether all operands have static shapes, and all except for two are fp16. The parameters are the indices of these
+// two, or `no_operand`.
+bool are_static_fp16(const Operands& operands, size_t any_type_operand, size_t excluded_operand) {
   for (size_t i = 0; i < operands.output_count() + operands.input_count(); ++i) {
     if (!operands.is_static(operands[i])) return false;
-    if (i != excluded && i != any_output_type && operands.type_of(i) != VELTDataTypeFloat16) return false;
+    if (i != excluded_operand && i != any_type_operand && operands.type_of(i) != VELTDataTypeFloat16) return false;
   }
   return true;
 }
@@ -43,7 +44,7 @@ bool verify_attention(const Operands& operands) {
          (out == VELTDataTypeFloat16 || out == VELTDataTypeFloat32) && operands.type_of(2) == VELTDataTypeInt8;
 }
 
-// Checks for fp16, except for the scratch tensor, which has bytes, and the number of heads, an integer.
+// Whether the operands are fp16, except for the scratch tensor, which has bytes, and the number of heads, an integer.
 bool verify_tts_nlp(const Operands& operands) {
   const uint32_t id = operands.op.kernel_id;
   const size_t outputs = id == KERNEL_TTS_NLP_KV_CACHE_MHA ? 4 : 2,
@@ -54,15 +55,15 @@ bool verify_tts_nlp(const Operands& operands) {
   return true;
 }
 
-constexpr KernelRow speech_kernel(KernelName name, uint8_t outputs, uint8_t inputs) {
+constexpr KernelRow make_speech_kernel_row(KernelName name, uint8_t outputs, uint8_t inputs) {
   return {name, execute_tts_nlp_op, deduce_tts_nlp_shapes, verify_tts_nlp, 0, 1, outputs, inputs};
 }
 
-constexpr KernelRow kernel_rows[] = {
-    speech_kernel(named<KERNEL_TTS_NLP_MHA>, 2, 5),
-    speech_kernel(named<KERNEL_TTS_NLP_CROSS_MHA>, 2, 5),
-    speech_kernel(named<KERNEL_TTS_NLP_KV_CACHE_MHA>, 4, 6),
-    speech_kernel(named<KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA>, 2, 4),
+constexpr KernelRow attention_rows[] = {
+    make_speech_kernel_row(named<KERNEL_TTS_NLP_MHA>, 2, 5),
+    make_speech_kernel_row(named<KERNEL_TTS_NLP_CROSS_MHA>, 2, 5),
+    make_speech_kernel_row(named<KERNEL_TTS_NLP_KV_CACHE_MHA>, 4, 6),
+    make_speech_kernel_row(named<KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA>, 2, 4),
     kernel_without_params(named<KERNEL_TTS_NLP_FFN_GELU>, 2, 9, execute_tts_nlp_op, deduce_tts_nlp_shapes),
     kernel_without_params(named<KERNEL_TTS_NLP_RETNET>, 4, 9, execute_tts_nlp_op, deduce_tts_nlp_shapes),
     {named<KERNEL_MATMUL_SOFTMAX_MATMUL>, execute_matmul_softmax_matmul_op, nullptr, verify_matmul_softmax_matmul, 0,
@@ -73,6 +74,6 @@ constexpr KernelRow kernel_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> attention_kernel_rows = kernel_rows;
+extern const std::span<const KernelRow> attention_kernel_rows = attention_rows;
 
 }  // namespace velt

@@ -7,7 +7,7 @@
 
 namespace velt {
 
-void multiply_panel(const float* panel, size_t depth, const right_matrix& factor, size_t columns, float* sums,
+void multiply_panel(const float* panel, size_t depth, const right_matrix& right, size_t columns, float* sums,
                     bool accumulate) {
   const gemm_kernels& kernels = for_this_processor(gemm_table);
   const auto pack = kernels.element_kernels[gemm_type_index(VELTDataTypeFloat16)].pack_as_fp32;
@@ -16,10 +16,10 @@ void multiply_panel(const float* panel, size_t depth, const right_matrix& factor
   for (size_t j = 0; j < columns; j += 32)
     for (size_t p = 0; p < depth; p += block_depth) {
       const size_t n = std::min<size_t>(32, columns - j), k_count = std::min(block_depth, depth - p);
-      pack({.in = factor.data + static_cast<ptrdiff_t>(j / 32) * factor.block_stride +
-                  static_cast<ptrdiff_t>(p) * factor.row_stride,
-            .column_stride = factor.column_stride,
-            .row_stride = factor.row_stride,
+      pack({.in = right.data + static_cast<ptrdiff_t>(j / 32) * right.block_stride +
+                  static_cast<ptrdiff_t>(p) * right.row_stride,
+            .column_stride = right.column_stride,
+            .row_stride = right.row_stride,
             .columns = n,
             .rows = k_count,
             .out = packed,
@@ -58,7 +58,7 @@ void store_panel(const float* panel, size_t rows, size_t columns, VELTDataType t
                                                                    buffer + r * padded_columns, columns);
 }
 
-void fill_panel(const half* bias, size_t columns, float* panel) {
+void fill_panel_with_bias(const half* bias, size_t columns, float* panel) {
   for (size_t c = 0; c < columns; ++c) std::fill_n(panel + c * panel_rows, panel_rows, to_float(bias[c]));
 }
 

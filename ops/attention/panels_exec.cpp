@@ -1,5 +1,6 @@
-// Computes output = softmax_rows(queries x transposed keys, scaled or masked) x values in fp16. Each thread processes
-// 64 queries at a time, with its own slot of the scratch tensor, so the number of slots limits the number of threads.
+// Computes attention in fp16: output = softmax(queries x transposed keys, scaled or masked) x values. Threads process
+// 64 queries at a time. The scratch tensor has a slot for each thread, so the number of slots limits the number of
+// threads.
 #include "foundation/loop_nest.h"
 #include "foundation/thread_scratch.h"
 #include "ops/attention/executors.h"
@@ -12,10 +13,10 @@
 namespace velt {
 namespace {
 
-// The operands, which have a matrix [rows, columns] for each batch item.
+// The operands of an attention. Each has a matrix for every batch item, in its last two dimensions.
 struct attention_operands {
-  view out, scratch, queries, keys, values, mask_or_scale;  // `mask_or_scale` may be missing
-  loop_nest<5> batch;                                    // strides of all operands except the scratch tensor
+  view out, scratch, queries, keys, values, mask_or_scale;  // `mask_or_scale` is optional
+  loop_nest<5> batch;                                    // has the strides of all operands except the scratch tensor
 
   size_t query_count() const { return queries.size[queries.rank - 2]; }
   size_t depth() const { return queries.size[queries.rank - 1]; }
@@ -26,8 +27,8 @@ struct attention_operands {
   const half* mask() const { return has_scale() ? nullptr : static_cast<const half*>(mask_or_scale.data); }
 };
 
-// Returns false if the shapes of matrices don't match, or their rows aren't contiguous.
-bool load_operands(const OpCall& call, attention_operands& o) {
+// Loads the operands. Returns false if the shapes don't match, or if rows aren't contiguous.
+bool load_attention_operands(const OpCall& call, attention_operands& o) {
   view* const views[] = {&o.out, &o.scratch, &o.queries, &o.keys, &o.values, &o.mask_or_scale};
   for (size_t i = 0; i < std::min<size_t>(6, call.output_count() + call.input_count()); ++i) {
     const IR::SerializedTensor& tensor = get_op_tensor(call.context, call.op, i);
@@ -52,41 +53,43 @@ bool load_operands(const OpCall& call, attention_operands& o) {
   return true;
 }
 
-// Computes the attention of some queries. `offsets` are those of the batch item in each operand.
-void compute_queries(const attention_operands& o, const std::array<ptrdiff_t, 5>& offsets, size_t first_query,
-                     size_t query_count, const float* scale) {
-  const size_t depth = o.depth(), keys = o.key_count(), rank = o.queries.rank;
+// Computes the output of some queries. `offsets` has the offset of the batch item in each operand.
+void compute_query_tile(const attention_operands& o, const std::array<ptrdiff_t, 5>& offsets, size_t first_query,
+                        size_t query_count, const float* scale) {
+  const size_t depth = o.depth(), key_count = o.key_count(), rank = o.queries.rank;
   const auto row_stride = [&](const view& v) { return v.stride[rank - 2]; };
   const auto matrix_data = [&](const view& v, size_t operand) { return static_cast<half*>(v.data) + offsets[operand]; };
-  const auto first_row = [&](const view& v, size_t operand) {
+  const auto first_row_data = [&](const view& v, size_t operand) {
     return matrix_data(v, operand) + static_cast<ptrdiff_t>(first_query) * row_stride(v);
   };
   const size_t padded_depth = round_up(depth, 8);
-  float* const queries = static_cast<float*>(thread_scratch(panel_rows * (2 * padded_depth + keys) * sizeof(float)));
+  float* const queries =
+      static_cast<float*>(thread_scratch(panel_rows * (2 * padded_depth + key_count) * sizeof(float)));
   float *const buffer = queries + panel_rows * padded_depth, *const scores = buffer + panel_rows * padded_depth;
-  load_panel(first_row(o.queries, 1), row_stride(o.queries), query_count, depth, queries);
-  if (o.mask()) load_panel(first_row(o.mask_or_scale, 4), row_stride(o.mask_or_scale), query_count, keys, scores);
-  multiply_panel(queries, depth, right_matrix::unpacked(matrix_data(o.keys, 2), row_stride(o.keys), 1), keys, scores,
-                 o.mask());
-  for_this_processor(panel_table).softmax_rows(scores, keys, scale);
-  multiply_panel(scores, keys, right_matrix::unpacked(matrix_data(o.values, 3), row_stride(o.values), 1), depth,
+  load_panel(first_row_data(o.queries, 1), row_stride(o.queries), query_count, depth, queries);
+  if (o.mask())
+    load_panel(first_row_data(o.mask_or_scale, 4), row_stride(o.mask_or_scale), query_count, key_count, scores);
+  multiply_panel(queries, depth, right_matrix::unpacked(matrix_data(o.keys, 2), row_stride(o.keys), 1), key_count,
+                 scores, o.mask());
+  for_this_processor(panel_table).softmax_rows(scores, key_count, scale);
+  multiply_panel(scores, key_count, right_matrix::unpacked(matrix_data(o.values, 3), row_stride(o.values), 1), depth,
                  queries, false);
-  store_panel(queries, query_count, depth, VELTDataTypeFloat16, first_row(o.out, 0), row_stride(o.out), buffer);
+  store_panel(queries, query_count, depth, VELTDataTypeFloat16, first_row_data(o.out, 0), row_stride(o.out), buffer);
 }
 
 }  // namespace
 
 int execute_matmul_softmax_matmul_op(const OpCall& call) {
   attention_operands o;
-  if (!load_operands(call, o)) return -1;
+  if (!load_attention_operands(call, o)) return -1;
   if (element_count(o.out) == 0) return 0;
   const float scale = o.has_scale() ? to_float(*static_cast<const half*>(o.mask_or_scale.data)) : 1;
   const size_t tile_count = (o.query_count() - 1) / panel_rows + 1;
   parallel_apply(o.batch.run_count() * tile_count, o.scratch.size[0], [&](size_t i, size_t) {
     const size_t first_query = i % tile_count * panel_rows;
     for_each_run(o.batch, {i / tile_count, i / tile_count + 1}, [&](const auto& offsets, size_t) {
-      compute_queries(o, offsets, first_query, std::min(panel_rows, o.query_count() - first_query),
-                      o.has_scale() ? &scale : nullptr);
+      compute_query_tile(o, offsets, first_query, std::min(panel_rows, o.query_count() - first_query),
+                         o.has_scale() ? &scale : nullptr);
     });
   });
   return 0;

@@ -1,4 +1,4 @@
-// Fuses blocks of transformers into single operations.
+// Fuses the parts of transformers into single operations: rotary embeddings, feed-forward layers, and attention.
 #include "ops/attention/patterns.h"
 
 #include "foundation/checked.h"
@@ -17,7 +17,9 @@
 
 namespace velt::graph_compiler {
 
-PatternPointer reshaped(PatternPointer source) { return produced_by("reshape", {{"input", std::move(source)}}); }
+PatternPointer make_reshape_pattern(PatternPointer source) {
+  return produced_by("reshape", {{"input", std::move(source)}});
+}
 
 bool is_fp16_linear_layer(const Tensor& result, PatternMatchResult&) {
   const auto is_matrix = [](const Tensor& tensor) {
@@ -29,20 +31,20 @@ bool is_fp16_linear_layer(const Tensor& result, PatternMatchResult&) {
          is_matrix(*layer->input("input1"));
 }
 
-PatternPointer linear_layer_pattern(PatternPointer x, const layer_names& names, PatternPredicate predicate) {
+PatternPointer make_linear_layer_pattern(PatternPointer x, const layer_names& names, PatternPredicate predicate) {
   return produced_by("linear|matmul",
                      {{"bias", make_any_pattern(names.bias)}, {"input0", std::move(x)},
                       {"input1", make_constant_pattern(names.weights)}},
                      {.name = names.product, .predicate = std::move(predicate)});
 }
 
-Tensor* add_scratch_slots(const PatternMatchResult& match, const std::string& name, int64_t elements,
+Tensor* add_scratch_slots(const PatternMatchResult& match, const std::string& name, int64_t slot_elements,
                           int64_t max_slots) {
   Subgraph& block = *match.root->owner;
   const target_hardware hardware = get_target_hardware(block.target());
   const auto workers = static_cast<int64_t>(hardware.performance_cores + hardware.efficiency_cores);
   Tensor* scratch = add_tensor_like(block, *match.root, name, VELTDataTypeFloat16);
-  scratch->set_shape({std::min(workers, max_slots), elements});
+  scratch->set_shape({std::min(workers, max_slots), slot_elements});
   return scratch;
 }
 
@@ -50,23 +52,25 @@ namespace {
 
 // --- Rotary embeddings -------------------------------------------------------------------------------
 
-// Returns the tensor that a column is sliced from, if the tensor has two columns and this is number `index`.
+// If `column` is column `index` of a tensor with two columns, returns this tensor, otherwise null.
 Tensor* find_column_source(const Tensor* column, int64_t index) {
   const auto* slice = producer_of<op::slice>(column);
-  const auto part = slice ? slice->find_row_selection() : std::nullopt;
-  Tensor* source = part ? slice->input("input") : nullptr;
-  return source && source->shape.back() == 2 && part->first == index && part->count == 1 ? source : nullptr;
+  const auto selection = slice ? slice->find_row_selection() : std::nullopt;
+  Tensor* source = selection ? slice->input("input") : nullptr;
+  return source && source->shape.back() == 2 && selection->first == index && selection->count == 1 ? source : nullptr;
 }
 
-// Whether a table is contiguous, has the shape of the last dimensions of x, and rows of full vectors.
+// Whether a table of cosines or sines fits x: it must be contiguous, have the shape of the last dimensions of x, and
+// rows of a multiple of 32 elements.
 bool is_rotation_table(const Tensor& table, const Tensor& x) {
   return table.rank() > 0 && table.rank() <= x.rank() && table.data_type == x.data_type && !table.has_dynamic_shape() &&
          std::equal(table.shape.begin(), table.shape.end(), x.shape.end() - ptrdiff_t(table.rank())) &&
          table.is_contiguous() && table.shape.back() % 32 == 0;
 }
 
-// Whether the rotated pairs are elements of the same tensor that is multiplied by the cosines.
-bool rotates_pairs_of_input(Tensor& result, PatternMatchResult& match) {
+// Whether the rotated pairs are the elements of the tensor that is multiplied by the cosines. If so, records this
+// tensor and the tables in `match`.
+bool match_rotated_input(Tensor& result, PatternMatchResult& match) {
   const Tensor *pairs = find_column_source(match["first"], 0), *second_pairs = find_column_source(match["second"], 1);
   const auto* reshape = pairs && pairs == second_pairs ? producer_of<op::reshape>(pairs) : nullptr;
   if (!reshape) return false;
@@ -82,7 +86,7 @@ bool rotates_pairs_of_input(Tensor& result, PatternMatchResult& match) {
          is_rotation_table(*sin, *x) && cos->shape == sin->shape;
 }
 
-// Matches x * cos + (-x1, x0, -x3, x2, ...) * sin.
+// Matches the rotary embedding x * cos + (-x1, x0, -x3, x2, ...) * sin.
 PatternPointer make_rotation_pattern() {
   const auto column_pattern = [](std::string_view name) {
     return produced_by("squeeze", {{"input", make_any_pattern(name)}});
@@ -94,10 +98,10 @@ PatternPointer make_rotation_pattern() {
   const auto pairs = produced_by("stack", {{"input0", negated}, {"input1", column_pattern("first")}},
                                  {.predicate = stacks_along_last_axis});
   const auto sines = commutative_op("mul", produced_by("reshape", {{"input", pairs}}), make_any_pattern("sin"));
-  return commutative_op("add", sines, produced_by("mul", {}, {.name = "x * cos"}), {.predicate = rotates_pairs_of_input});
+  return commutative_op("add", sines, produced_by("mul", {}, {.name = "x * cos"}), {.predicate = match_rotated_input});
 }
 
-bool rewrite_rotation(const PatternMatchResult& match) {
+bool replace_rotation(const PatternMatchResult& match) {
   auto rotation = std::make_unique<op::combo>(op::combo_kind::rotation);
   for (const char* name : {"input", "cos", "sin"}) rotation->set_input(name, match[name]);
   rotation->set_output("output", match.root);
@@ -119,14 +123,14 @@ PatternPointer make_feed_forward_pattern() {
   const auto has_shape_of_input = [](const Tensor& result, PatternMatchResult& match) {
     return has_multiple_of_64_columns(result, match) && result.shape == match["input"]->shape;
   };
-  const auto hidden = linear_layer_pattern(make_any_pattern("input"), {"matmul_0", "matmul_0_bias", "matmul_0_weights"},
-                                           has_multiple_of_64_columns);
-  const auto activated = produced_by("gelu", {{"input", reshaped(hidden)}}, {.predicate = is_exact_gelu});
-  return linear_layer_pattern(reshaped(activated), {"matmul_1", "matmul_1_bias", "matmul_1_weights"},
-                              has_shape_of_input);
+  const auto hidden = make_linear_layer_pattern(
+      make_any_pattern("input"), {"matmul_0", "matmul_0_bias", "matmul_0_weights"}, has_multiple_of_64_columns);
+  const auto activated = produced_by("gelu", {{"input", make_reshape_pattern(hidden)}}, {.predicate = is_exact_gelu});
+  return make_linear_layer_pattern(make_reshape_pattern(activated), {"matmul_1", "matmul_1_bias", "matmul_1_weights"},
+                                   has_shape_of_input);
 }
 
-bool rewrite_feed_forward(const PatternMatchResult& match) {
+bool replace_feed_forward(const PatternMatchResult& match) {
   Subgraph& block = *match.root->owner;
   auto feed_forward = std::make_unique<op::combo>(op::combo_kind::matmul_elementwise_activation_matmul);
   for (const char* name : {"input", "matmul_0_bias", "matmul_1_bias"}) feed_forward->set_input(name, match[name]);
@@ -146,7 +150,7 @@ bool rewrite_feed_forward(const PatternMatchResult& match) {
 
 // --- Attention ---------------------------------------------------------------------------------------
 
-// Whether a tensor is fp16, has `rows` and `columns` as its last sizes, and otherwise the shape of `like`.
+// Whether a tensor is fp16, has `rows` and `columns` as its last two sizes, and the batch dimensions of `like`.
 bool is_fp16_batch(const Tensor& tensor, const Tensor& like, int64_t rows, int64_t columns) {
   const size_t rank = like.rank();
   return tensor.rank() == rank && tensor.data_type == VELTDataTypeFloat16 &&
@@ -154,7 +158,7 @@ bool is_fp16_batch(const Tensor& tensor, const Tensor& like, int64_t rows, int64
          tensor.shape[rank - 2] == rows && tensor.shape[rank - 1] == columns;
 }
 
-// Whether a matrix product has no options that the fused operation doesn't support.
+// Whether the fused operation supports the options of a matrix product: no transposed x, bias or special kernel.
 bool is_plain_matmul(const Tensor& result, PatternMatchResult&) {
   const auto* product = producer_of<op::matmul>(&result);
   return product && !product->transpose_x && !product->find_input("bias") && !product->preset_kernel_id;
@@ -165,8 +169,8 @@ template <uint32_t function> bool has_function(const Tensor& result, PatternMatc
   return arithmetic && arithmetic->function == function;
 }
 
-// The operation between the first product and softmax. The fused operation interprets a single number as a scale, and
-// any other tensor as a mask.
+// The operation between the product of queries and keys and the softmax. The fused operation interprets a single number
+// as a scale, and any other tensor as a mask.
 enum class ScoreForm { plain, scaled, masked };
 
 bool is_attention(ScoreForm form, const Tensor& result, PatternMatchResult& match) {
@@ -177,18 +181,20 @@ bool is_attention(ScoreForm form, const Tensor& result, PatternMatchResult& matc
   if (rank < 3 || scores.has_dynamic_shape() || weights->log_softmax || weights->axis != rank - 1 ||
       !is_plain_matmul(result, match) || producer_of<op::matmul>(&result)->transpose_y)
     return false;
-  const int64_t rows = scores.shape[rank - 2], columns = scores.shape[rank - 1], size = result.shape.back();
+  const int64_t query_count = scores.shape[rank - 2], key_count = scores.shape[rank - 1],
+                head_size = result.shape.back();
   const bool transposes_keys = producer_of<op::matmul>(&scores)->transpose_y;
-  return std::min({rows, columns, size}) >= 32 && is_fp16_batch(scores, scores, rows, columns) &&
-         is_fp16_batch(result, scores, rows, size) && is_fp16_batch(values, scores, columns, size) &&
-         is_fp16_batch(queries, scores, rows, size) &&
-         is_fp16_batch(keys, scores, transposes_keys ? columns : size, transposes_keys ? size : columns) &&
+  return std::min({query_count, key_count, head_size}) >= 32 && is_fp16_batch(scores, scores, query_count, key_count) &&
+         is_fp16_batch(result, scores, query_count, head_size) && is_fp16_batch(values, scores, key_count, head_size) &&
+         is_fp16_batch(queries, scores, query_count, head_size) &&
+         is_fp16_batch(keys, scores, transposes_keys ? key_count : head_size,
+                       transposes_keys ? head_size : key_count) &&
          (form == ScoreForm::plain ||
           (form == ScoreForm::scaled ? scale_or_mask->num_elements() == 1 && scale_or_mask->rank() < 2
-                                     : is_fp16_batch(*scale_or_mask, scores, rows, columns)));
+                                     : is_fp16_batch(*scale_or_mask, scores, query_count, key_count)));
 }
 
-// Matches softmax(queries * keys [* number, or + mask]) * values.
+// Matches softmax(queries * keys) * values. The scores may be multiplied by a number, or a mask may be added to them.
 PatternPointer make_attention_pattern(ScoreForm form) {
   const auto score_matmul =
       produced_by("matmul", {{"input0", make_any_pattern("input0")}, {"input1", make_any_pattern("keys")}},
@@ -207,7 +213,7 @@ PatternPointer make_attention_pattern(ScoreForm form) {
                      }});
 }
 
-bool rewrite_attention(const PatternMatchResult& match) {
+bool replace_attention(const PatternMatchResult& match) {
   Subgraph& block = *match.root->owner;
   Tensor* keys = match["keys"];
   if (producer_of<op::matmul>(match["scores"])->transpose_y)
@@ -218,11 +224,12 @@ bool rewrite_attention(const PatternMatchResult& match) {
   attention->set_input("input1", keys);
   attention->set_input("input2", match["input2"]);
   if (Tensor* scale_or_mask = match.find("input3")) attention->set_input("input3", scale_or_mask);
-  const int64_t rows = match.root->shape[match.root->rank() - 2], columns = keys->shape.back(),
-                tile_count = match.root->num_elements() / match.root->shape.back() / rows * ((rows + 63) / 64);
+  const int64_t query_count = match.root->shape[match.root->rank() - 2], key_count = keys->shape.back(),
+                tile_count =
+                    match.root->num_elements() / match.root->shape.back() / query_count * ((query_count + 63) / 64);
   attention->set_output("output", match.root);
   attention->set_output("scratch", add_scratch_slots(match, "scrtach for matmul softmax matmul " + match.root->name(),
-                                                     (columns + match.root->shape.back()) * 64, tile_count));
+                                                     (key_count + match.root->shape.back()) * 64, tile_count));
   replace_root_producer(match, std::move(attention));
   return true;
 }
@@ -230,10 +237,10 @@ bool rewrite_attention(const PatternMatchResult& match) {
 }  // namespace
 
 Fusions attention_fusions() {
-  Fusions fusions{{make_rotation_pattern(), rewrite_rotation},
-                  {make_feed_forward_pattern(), rewrite_feed_forward, targets_vxa<2>}};
+  Fusions fusions{{make_rotation_pattern(), replace_rotation},
+                  {make_feed_forward_pattern(), replace_feed_forward, targets_vxa<2>}};
   for (const ScoreForm form : {ScoreForm::plain, ScoreForm::scaled, ScoreForm::masked})
-    fusions.push_back({make_attention_pattern(form), rewrite_attention, targets_vxa<2>});
+    fusions.push_back({make_attention_pattern(form), replace_attention, targets_vxa<2>});
   return fusions;
 }
 

@@ -1,6 +1,6 @@
 // Fused transformer blocks in the serialized graph. They have no parameter records: all parameters are operands in a
-// fixed order. All elements are fp16, with three exceptions: rotations and the output of KERNEL_ATTENTION may be fp32,
-// and the number of heads is an int32.
+// fixed order. Operands are fp16, except for the number of heads, which is an int32. Rotations and the output of
+// KERNEL_ATTENTION may also be fp32.
 #pragma once
 
 #include "foundation/checked.h"
@@ -12,8 +12,8 @@
 
 namespace velt {
 
-// Comments list the operands of kernels that exist for x86: outputs, a bar, and inputs. `?` marks optional ones. The
-// other kernels are for devices.
+// The comments list the operands of all kernels that exist for x86: the outputs, a bar, and the inputs. `?` marks
+// optional operands. Kernels without a comment only exist for devices.
 enum : uint32_t {
   KERNEL_MUL_TO_MASK_MATMUL_ADD_FP32_VXA2 = 0x1d02,
   KERNEL_MUL_TO_MASK_MATMUL_ADD_BF16_FP32_VXA3,
@@ -22,7 +22,7 @@ enum : uint32_t {
   KERNEL_MATMUL_ADD_FP32_VXA2 = 0x1d22,
   KERNEL_KORV_MHA_V2_BF16_FP32_VXA3 = 0x1d36,
   KERNEL_TTS_NLP_MHA = 0x1d40,                   // output scratch | queries keys scale values heads
-  KERNEL_TTS_NLP_CROSS_MHA,                      // the same
+  KERNEL_TTS_NLP_CROSS_MHA,                      // same operands as KERNEL_TTS_NLP_MHA
   KERNEL_TTS_SOUNDSTORM_FFN_SILU, KERNEL_TTS_SOUNDSTORM_ROPE_MHA,
   KERNEL_TTS_SOUNDSTORM_CONV_GELU_MODULE, KERNEL_TTS_SOUNDSTORM_LAYER_NORM,
   KERNEL_TTS_SOUNDSTORM_FFN_GELU, KERNEL_TTS_SOUNDSTORM_FFN_MF_GELU,
@@ -45,28 +45,29 @@ enum : uint32_t {
   KERNEL_SDPA_VXA2
 };
 
-// The constant "params" of KERNEL_ATTENTION, stored as 32 int8 elements. The rotation tables are required if queries or
-// keys are rotated.
+// The parameters of KERNEL_ATTENTION. They are stored in the constant "params" as 32 int8 elements. If queries or keys
+// are rotated, the rotation tables are required.
 struct attention_params {
   enum : uint64_t { rotate_query = 1, rotate_key = 2, scale_query = 4, gate = 8 };
   uint64_t flags;
   uint64_t heads, head_dim;
   float norm_epsilon;                    // added to the sum of squares of a row
-  float query_scale;                     // scale of rotated queries, if `scale_query` is set
+  float query_scale;                     // factor for rotated queries, if `scale_query` is set
 };
 static_assert(sizeof(attention_params) == 32);
 
-// Scratch tensors are fp16 with the shape [slots, elements of a slot]. Each slot is used by one thread. These functions
+// Scratch tensors are fp16 with the shape [slots, elements of a slot]. Each thread uses one slot. These functions
 // return the minimum number of elements of a slot, or nullopt if it overflows.
 
-// For KERNEL_MATMUL_SOFTMAX_MATMUL: 64 queries, and their scores.
+// The slot size for KERNEL_MATMUL_SOFTMAX_MATMUL: 64 queries and their scores.
 constexpr std::optional<size_t> matmul_softmax_matmul_slot_size(size_t keys, size_t query_size) {
   const auto columns = checked_add(keys, query_size);
   return columns ? checked_mul<size_t>(64, *columns) : columns;
 }
 
-// For KERNEL_ATTENTION: three regions for matrices of up to `width` columns, the maximum of input and heads, and a
-// region for scores. Sizes from 2^20 on exceed any memory, and are rejected.
+// The slot size for KERNEL_ATTENTION: three regions for the queries, keys and values, and one for the scores. `width`
+// is the larger number of columns of the input and of all heads. Sizes from 2^20 on wouldn't fit into any memory, and
+// are rejected.
 constexpr size_t attention_region_size(size_t rows, size_t width) {
   return align_up(align_up<size_t>(rows, 64) * width, size_t{8192});
 }

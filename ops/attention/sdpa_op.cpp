@@ -13,7 +13,7 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-std::unique_ptr<TensorConstant> make_scale(VELTDataType type, double scale) {
+std::unique_ptr<TensorConstant> make_scale_constant(VELTDataType type, double scale) {
   if (type == VELTDataTypeFloat32) {
     const auto value = static_cast<float>(scale);
     return TensorConstant::make_fp32("scaling_tensor", std::span(&value, 1));
@@ -62,23 +62,23 @@ bool sdpa::apply_fusion() {
   };
   double scale = 1 / std::sqrt(static_cast<double>(query->shape.back()));
   Tensor* queries = query;
-  // In fp16, products can overflow even if the scaled scores don't. So the queries are multiplied by the scale's power
-  // of two first, which is exact except for subnormal numbers.
+  // In fp16, the product of queries and keys can overflow although the scaled scores don't. So the queries are
+  // multiplied by the power of two in the scale first. This is exact except for subnormal numbers.
   if (query->data_type == VELTDataTypeFloat16 && get_target_hardware(target_of(*this)).vxa_generation == 0) {
     const double power_of_two = std::exp2(std::floor(std::log2(scale)));
     queries = add_tensor_like(graph, *query, "sq");
-    auto scaled =
-        set_up_operation(std::make_unique<binary_arithmetic>("mul"), "binary_arithmetic",
-                         {{"input0", query}, {"input1", graph.add_tensor(make_scale(query->data_type, power_of_two))}});
+    auto scaled = set_up_operation(
+        std::make_unique<binary_arithmetic>("mul"), "binary_arithmetic",
+        {{"input0", query}, {"input1", graph.add_tensor(make_scale_constant(query->data_type, power_of_two))}});
     scaled->set_output("output", queries);
     graph.add_operation(std::move(scaled));
     scale /= power_of_two;
   }
 
-  Tensor* scores = nullptr;
+  Tensor* last_output = nullptr;
   const auto add_operation = [&](auto op, const char* kind, operands inputs, const char* name) {
     op = set_up_operation(std::move(op), kind, inputs);
-    op->set_output("output", scores = add_tensor_like(graph, *find_output("gemm_intermediate"), name));
+    op->set_output("output", last_output = add_tensor_like(graph, *find_output("gemm_intermediate"), name));
     graph.add_operation(std::move(op));
   };
 
@@ -87,15 +87,17 @@ bool sdpa::apply_fusion() {
   add_operation(std::move(score_matmul), "matmul", {{"input0", queries}, {"input1", input("key")}}, "qkt");
   if (scale != 1)
     add_operation(std::make_unique<binary_arithmetic>("mul"), "binary_arithmetic",
-                  {{"input0", scores}, {"input1", graph.add_tensor(make_scale(query->data_type, scale))}}, "sqkt");
+                  {{"input0", last_output}, {"input1", graph.add_tensor(make_scale_constant(query->data_type, scale))}},
+                  "sqkt");
   if (Tensor* mask = find_input("attention_mask"))
     add_operation(std::make_unique<binary_arithmetic>("add"), "binary_arithmetic",
-                  {{"input0", scores}, {"input1", mask}}, "attn_wt");
+                  {{"input0", last_output}, {"input1", mask}}, "attn_wt");
   auto weights = std::make_unique<softmax>();
-  weights->axis = scores->rank() - 1;
-  add_operation(std::move(weights), "softmax", {{"input", scores}}, "soft_wt");
-  replace_producer(set_up_operation(std::make_unique<matmul>(), "matmul", {{"input0", scores}, {"input1", input("value")}}),
-                   "output", output("output"));
+  weights->axis = last_output->rank() - 1;
+  add_operation(std::move(weights), "softmax", {{"input", last_output}}, "soft_wt");
+  replace_producer(
+      set_up_operation(std::make_unique<matmul>(), "matmul", {{"input0", last_output}, {"input1", input("value")}}),
+      "output", output("output"));
   return true;
 }
 

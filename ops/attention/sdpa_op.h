@@ -1,13 +1,13 @@
-// Scaled dot-product attention.
+// Scaled dot-product attention as an operation of a graph.
 #pragma once
 
 #include "graph/compiler/operation.h"
 
 namespace velt::graph_compiler::op {
 
-// "output" = softmax("query" x "key"^T / sqrt(size of a query) + "attention_mask") x "value", over the last two
-// dimensions. For a single fp16 query, the operation is kept if the target's matrix accelerator has a kernel for it.
-// Otherwise it is replaced by matrix products and elementwise operations.
+// Computes "output" = softmax("query" x "key"^T / sqrt(size of a query) + "attention_mask") x "value" for the last two
+// dimensions. If the matrix accelerator of the target has a kernel for a single fp16 query, such an operation stays as
+// it is. All others are replaced by matrix products and elementwise operations.
 class sdpa : public Operation {
  public:
   std::string to_string() const override;

@@ -15,16 +15,16 @@ namespace {
 
 constexpr VELTDataType fp16 = VELTDataTypeFloat16;
 
-// Rows of all heads. Strides are in elements.
+// The rows of queries, keys, values or outputs, for all heads. Strides are in elements.
 struct head_rows {
   half* data;
   size_t count, row_stride, head_stride;
 
-  // From a tensor [items, rows, heads * columns]. Only the first batch item is used.
+  // Reads a tensor [items, rows, heads * columns]. Only the first batch item is used.
   static head_rows from_interleaved_heads(const view& v, size_t columns) {
     return {static_cast<half*>(v.data), v.size[1], v.size[2], columns};
   }
-  // From a tensor [..., heads, rows, columns].
+  // Reads a tensor [..., heads, rows, columns].
   static head_rows from_separate_heads(const view& v) {
     const size_t rows = v.size[v.rank - 2], columns = v.size[v.rank - 1];
     return {static_cast<half*>(v.data), rows, columns, rows * columns};
@@ -34,34 +34,35 @@ struct head_rows {
   }
 };
 
-struct attention {
+struct head_attention {
   size_t heads, head_dim;
   head_rows out, queries, keys, values;
   bool is_causal;
   float scale;
 
-  // `scratch` has fp32 scores and then fp16 weights, whose rows are padded to multiples of 32 elements.
+  // Computes the attention of all heads. `scratch` holds fp32 scores and then fp16 attention weights, whose rows are
+  // padded to multiples of 32 elements.
   int compute(void* scratch, size_t scratch_bytes) const {
     const size_t rows = out.count, key_count = keys.count, padded_keys = align_up<size_t>(key_count, 32),
-                 size = rows * padded_keys;
+                 score_count = rows * padded_keys;
     if (rows == 0 || heads == 0) return 0;
-    if (key_count == 0 || (is_causal && rows > key_count) || scratch_bytes / 6 < size) return -1;
+    if (key_count == 0 || (is_causal && rows > key_count) || scratch_bytes / 6 < score_count) return -1;
     auto* const scores = static_cast<float*>(scratch);
-    auto* const weights = reinterpret_cast<half*>(scores + size);
-    const auto query_columns = [&](const void* data, VELTDataType type) {  // [keys, queries]
+    auto* const weights = reinterpret_cast<half*>(scores + score_count);
+    const auto make_score_matrix = [&](const void* data, VELTDataType type) {  // returns [keys, queries]
       return matrix_view(data, type, key_count, rows, 1, static_cast<ptrdiff_t>(padded_keys));
     };
     for (size_t head = 0; head < heads; ++head) {
       if (gemm_batch(transposed(keys.head_matrix(head, head_dim, key_count)), queries.head_matrix(head, head_dim, rows),
-                     query_columns(scores, VELTDataTypeFloat32), {}, 1, 0, {}) != 0)
+                     make_score_matrix(scores, VELTDataTypeFloat32), {}, 1, 0, {}) != 0)
         return -1;
-      std::memset(weights, 0, size * sizeof(half));
+      std::memset(weights, 0, score_count * sizeof(half));
       for (size_t i = 0; i < rows; ++i)
         if (!for_this_processor(panel_table)
                  .softmax_row(weights + i * padded_keys, scores + i * padded_keys, is_causal ? i + 1 : key_count,
                               scale))
           platform::log("VELT MHA: softmax result is 0.0f");
-      if (gemm_batch(values.head_matrix(head, head_dim, key_count), query_columns(weights, fp16),
+      if (gemm_batch(values.head_matrix(head, head_dim, key_count), make_score_matrix(weights, fp16),
                      out.head_matrix(head, head_dim, rows), {}, 1, 0, {}) != 0)
         return -1;
     }
@@ -69,7 +70,8 @@ struct attention {
   }
 };
 
-// Writes the cached rows of every head, and the new rows after them. Copies nothing if the cache is extended in place.
+// Writes the cached keys or values of every head, followed by the new ones. If the cache is extended in place, copies
+// nothing.
 bool append_kv_cache(const view& out, const view& cached, const view& added) {
   if (cached.rank != 4 || added.rank != 3) return false;
   const size_t heads = out.size[1], rows = out.size[2], columns = out.size[3];
@@ -88,50 +90,53 @@ bool append_kv_cache(const view& out, const view& cached, const view& added) {
   return true;
 }
 
-// The indices of a variant's operands, their number, and the rank of keys and values: 3 for [items, rows, heads *
-// columns], more for a cache [..., heads, rows, columns].
-struct operand_layout { size_t queries, keys, values, scale, scratch, count, rank; };
-constexpr operand_layout tts_nlp_mha{2, 3, 5, 4, 1, 7, 3},
+// The operands of a variant of attention: their indices and number, and the rank of keys and values. The rank is 3 for
+// [items, rows, heads * columns], and larger for a cache [..., heads, rows, columns].
+struct operand_indices { size_t queries, keys, values, scale, scratch, count, rank; };
+constexpr operand_indices tts_nlp_mha{2, 3, 5, 4, 1, 7, 3},
     tts_nlp_kv_cache_mha{4, 1, 2, 7, 3, 10, 4},          // extends the cache
     tts_nlp_kv_cache_cross_mha{2, 3, 5, 4, 1, 6, 5};
 
-int compute_attention(const OpCall& call, const operand_layout& layout) {
-  view v[tts_nlp_kv_cache_mha.count];
-  if (!load_shapes(call, {v, layout.count})) return -1;
-  for (size_t i = 0; i < layout.count; ++i)
-    if (!(v[i].data = call.data(i)) || !is_packed(v[i])) return -1;
-  const view &out = v[0], &queries = v[layout.queries], &keys = v[layout.keys], &values = v[layout.values];
-  const bool has_plain_keys = layout.rank == tts_nlp_mha.rank;
-  const size_t* const end_of_batch = keys.size + (has_plain_keys ? 1 : layout.rank - 3);
-  if (out.rank != 3 || queries.rank != 3 || keys.rank != layout.rank || !have_same_sizes(keys, values) ||
+int compute_attention(const OpCall& call, const operand_indices& indices) {
+  view operands[tts_nlp_kv_cache_mha.count];
+  if (!load_shapes(call, {operands, indices.count})) return -1;
+  for (size_t i = 0; i < indices.count; ++i)
+    if (!(operands[i].data = call.data(i)) || !is_packed(operands[i])) return -1;
+  const view &out = operands[0], &queries = operands[indices.queries], &keys = operands[indices.keys],
+             &values = operands[indices.values];
+  const bool has_interleaved_keys = indices.rank == tts_nlp_mha.rank;
+  const size_t* const end_of_batch = keys.size + (has_interleaved_keys ? 1 : indices.rank - 3);
+  if (out.rank != 3 || queries.rank != 3 || keys.rank != indices.rank || !have_same_sizes(keys, values) ||
       out.size[0] == 0 || queries.size[0] == 0 || std::find(keys.size, end_of_batch, 0) != end_of_batch)
     return -1;
 
-  int64_t heads = static_cast<int64_t>(keys.size[layout.rank - 3]);
-  if (has_plain_keys && (!read_ints(call.context, call.input(4), {&heads, 1}) || heads <= 0)) return -1;
+  int64_t heads = static_cast<int64_t>(keys.size[indices.rank - 3]);
+  if (has_interleaved_keys && (!read_ints(call.context, call.input(4), {&heads, 1}) || heads <= 0)) return -1;
   const size_t width = out.size[2], head_count = static_cast<size_t>(heads),
-               columns = has_plain_keys ? width / head_count : keys.size[layout.rank - 1];
-  const auto scale = get_tensor_scalar_as_float(call.context, get_op_tensor(call.context, call.op, layout.scale));
-  if (head_count * columns != width || (has_plain_keys && keys.size[2] != width) || queries.size[1] < out.size[1] ||
-      (layout.rank == tts_nlp_kv_cache_cross_mha.rank ? queries.size[2] < width : queries.size[2] != width) || !scale)
+               columns = has_interleaved_keys ? width / head_count : keys.size[indices.rank - 1];
+  const auto scale = get_tensor_scalar_as_float(call.context, get_op_tensor(call.context, call.op, indices.scale));
+  if (head_count * columns != width || (has_interleaved_keys && keys.size[2] != width) ||
+      queries.size[1] < out.size[1] ||
+      (indices.rank == tts_nlp_kv_cache_cross_mha.rank ? queries.size[2] < width : queries.size[2] != width) || !scale)
     return -1;
-  if (layout.rank == tts_nlp_kv_cache_mha.rank &&
-      (!append_kv_cache(keys, v[6], v[5]) || !append_kv_cache(values, v[9], v[8])))
+  if (indices.rank == tts_nlp_kv_cache_mha.rank &&
+      (!append_kv_cache(keys, operands[6], operands[5]) || !append_kv_cache(values, operands[9], operands[8])))
     return -1;
-  const int64_t bytes = get_tensor_byte_size(call.context, get_op_tensor(call.context, call.op, layout.scratch));
-  if (bytes < 0 || reinterpret_cast<uintptr_t>(v[layout.scratch].data) % alignof(float) != 0) return -1;
-  const auto heads_of = [&](const view& tensor) {
-    return has_plain_keys ? head_rows::from_interleaved_heads(tensor, columns) : head_rows::from_separate_heads(tensor);
+  const int64_t bytes = get_tensor_byte_size(call.context, get_op_tensor(call.context, call.op, indices.scratch));
+  if (bytes < 0 || reinterpret_cast<uintptr_t>(operands[indices.scratch].data) % alignof(float) != 0) return -1;
+  const auto make_head_rows = [&](const view& tensor) {
+    return has_interleaved_keys ? head_rows::from_interleaved_heads(tensor, columns)
+                                : head_rows::from_separate_heads(tensor);
   };
-  return attention{head_count,
-                   columns,
-                   head_rows::from_interleaved_heads(out, columns),
-                   head_rows::from_interleaved_heads(queries, columns),
-                   heads_of(keys),
-                   heads_of(values),
-                   call.op.kernel_id == KERNEL_TTS_NLP_MHA,
-                   *scale}
-      .compute(v[layout.scratch].data, static_cast<size_t>(bytes));
+  return head_attention{head_count,
+                        columns,
+                        head_rows::from_interleaved_heads(out, columns),
+                        head_rows::from_interleaved_heads(queries, columns),
+                        make_head_rows(keys),
+                        make_head_rows(values),
+                        call.op.kernel_id == KERNEL_TTS_NLP_MHA,
+                        *scale}
+      .compute(operands[indices.scratch].data, static_cast<size_t>(bytes));
 }
 
 }  // namespace
@@ -155,7 +160,7 @@ int deduce_tts_nlp_shapes(const ShapeCall& call) {
   const auto size = [&](size_t i, uint32_t k) {
     return k < operand(i).rank ? get_tensor_sizes(call.context, operand(i))[k] : 0;
   };
-  // The output has the batch size and rows of the queries.
+  // The output has the batch size and number of rows of the queries.
   const size_t queries = is_retention ? 6 : extends_cache ? 4 : 2;
   for (uint32_t k = 0; k < 2; ++k) call.output_sizes().set_if_dynamic(k, size(queries, k));
   if (extends_cache) {
@@ -168,11 +173,11 @@ int deduce_tts_nlp_shapes(const ShapeCall& call) {
     return 0;
   }
   const int64_t keys = extends_cache ? size(1, 2) : size(3, reads_cache ? 3 : 1);
-  const auto row = checked_add<int64_t>(keys, 31);
-  const auto padded = row ? checked_mul<int64_t>(*row / 32 * 32, size(0, 1)) : row;
+  const auto padded_keys = checked_add<int64_t>(keys, 31);
+  const auto score_count = padded_keys ? checked_mul<int64_t>(*padded_keys / 32 * 32, size(0, 1)) : padded_keys;
   const auto bytes = id == KERNEL_TTS_NLP_FFN_GELU ? checked_mul<int64_t>(66, size(6, 0))
-                     : padded                      ? checked_mul<int64_t>(reads_cache ? 1536 : 6, *padded)
-                                                   : padded;
+                     : score_count                      ? checked_mul<int64_t>(reads_cache ? 1536 : 6, *score_count)
+                                                   : score_count;
   if (!bytes || *bytes < 0) return -1;
   call.output_sizes(extends_cache ? 3 : 1).force_size(0, *bytes);
   return 0;

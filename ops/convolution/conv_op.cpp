@@ -166,7 +166,7 @@ int conv::finalize_kernel(TargetUnit unit) {
   kernel_id_ = transposed ? choose_transposed_kernel(unit) : choose_forward_kernel(unit);
   const uint64_t bytes = required_memory_of(*this).tensor_bytes;
   if (bytes > uint64_t(INT64_MAX)) return reject(*this, error, "the convolution is too large"), -1;
-  return bind_scratch(*this, int64_t(bytes)), 0;
+  return create_or_resize_scratch(*this, int64_t(bytes)), 0;
 }
 
 uint64_t conv::get_scratch_size(TargetUnit) const { return required_memory_of(*this).shared_bytes; }

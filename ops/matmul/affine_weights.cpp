@@ -1,4 +1,4 @@
-// Products with int8 weights, which have a zero point and a scale for each row.
+// Matrix products with int8 weights. Each row of weights has a zero point and a scale.
 #include "graph/runtime/shape_routines.h"
 #include "kernels/quantization/blocked_loop_nest.h"
 #include "kernels/quantization/quantized_product.h"
@@ -10,12 +10,12 @@
 namespace velt {
 namespace {
 
-// The inputs. The outputs before them are the product and a scratch tensor that only devices use.
-enum operand : size_t { weights, x, zero_point, scale, bias, operands };
+// Indices of the inputs. The outputs are the product and, optionally, a scratch tensor that only devices use.
+enum operand : size_t { weights, x, zero_point, scale, bias, operand_count };
 
 int execute_matmul_with_affine_quantize_weight_op(const OpCall& call) {
-  view inputs[operands], out = make_tensor_view(call.context, call.output());
-  const size_t input_count = std::min<size_t>(call.input_count(), operands);
+  view inputs[operand_count], out = make_tensor_view(call.context, call.output());
+  const size_t input_count = std::min<size_t>(call.input_count(), operand_count);
   for (size_t i = 0; i < input_count; ++i) inputs[i] = make_tensor_view(call.context, call.input(i));
   if (element_count(out) == 0) return 0;
   if (!out.data || !std::all_of(inputs, inputs + input_count, [](const view& v) { return v.data; })) return -1;
@@ -46,12 +46,12 @@ int execute_matmul_with_affine_quantize_weight_op(const OpCall& call) {
 }
 
 int deduce_affine_product_shape(const ShapeCall& call) {
-  const QEF::shape right = input_sizes(call, weights);
+  const QEF::shape weights_shape = input_sizes(call, weights);
   QEF::shape result;
-  const auto message = QEF::shape_rules::matmul(input_sizes(call, x), right, false, true, result);
+  const auto message = QEF::shape_rules::matmul(input_sizes(call, x), weights_shape, false, true, result);
   if (const int failure = write_output_shape(call, message, result)) return failure;
-  if (call.op.output_count > 1 && right.rank == 2 && right[1] >= 0)
-    call.output_sizes(1).set_if_dynamic(0, right[1] * int64_t{sizeof(float)});
+  if (call.op.output_count > 1 && weights_shape.rank == 2 && weights_shape[1] >= 0)
+    call.output_sizes(1).set_if_dynamic(0, weights_shape[1] * int64_t{sizeof(float)});
   return 0;
 }
 
@@ -63,13 +63,13 @@ bool verify(const affine_product_params&, const Operands& operands) {
 
 namespace {
 
-constexpr KernelRow affine_rows[] = {
+constexpr KernelRow affine_kernel_rows[] = {
     kernel<affine_product_params>(named<KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT>, 1, 4,
                                   execute_matmul_with_affine_quantize_weight_op, deduce_affine_product_shape),
 };
 
 }  // namespace
 
-extern const std::span<const KernelRow> affine_matmul_kernels = affine_rows;
+extern const std::span<const KernelRow> affine_matmul_kernels = affine_kernel_rows;
 
 }  // namespace velt

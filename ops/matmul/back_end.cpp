@@ -8,18 +8,18 @@
 
 namespace velt {
 
-uint64_t gemm_workspace_size(product_back_end back_end, gemm_arguments query) {
+uint64_t gemm_workspace_size(product_back_end back_end, gemm_arguments args) {
   uint64_t bytes = 0;
-  query.workspace_size = &bytes;
-  const bool is_fp32 = query.a.data_type == VELTDataTypeFloat32 && query.b.data_type == VELTDataTypeFloat32 &&
-                       query.c_type == VELTDataTypeFloat32;
+  args.workspace_size = &bytes;
+  const bool is_fp32 = args.a.data_type == VELTDataTypeFloat32 && args.b.data_type == VELTDataTypeFloat32 &&
+                       args.c_type == VELTDataTypeFloat32;
   switch (back_end) {
     case product_back_end::intel64:
-      if (is_fp32) internal_gemm(query);                   // logs an error for other types
+      if (is_fp32) internal_gemm(args);                    // logs an error for other types
       break;
-    case product_back_end::neon: arm64_gemm_launcher(query); break;
-    case product_back_end::sme2: sme2_gemm(query); break;
-    default: vxa_gemm(back_end, query);
+    case product_back_end::neon: arm64_gemm_launcher(args); break;
+    case product_back_end::sme2: sme2_gemm(args); break;
+    default: vxa_gemm(back_end, args);
   }
   return bytes;
 }
@@ -67,18 +67,18 @@ product_back_end choose_back_end(const Operation& op, TargetUnit unit) {
                                                 : product_back_end::vxa3;
 }
 
-SupportedUnits units_for_product(const Operation& op, int64_t m, int64_t n, int64_t k, bool is_large_enough) {
+SupportedUnits supported_units_for_product(const Operation& op, int64_t m, int64_t n, int64_t k, bool is_large_enough) {
   const target_hardware hardware = get_target_hardware(target_of(op));
-  uint32_t mask = SupportedUnits::Default;
+  uint32_t units = SupportedUnits::Default;
   if (hardware.matrix_extension && resolve_compute_type(op) == VELTDataTypeFloat32 &&
       op.input("input0")->data_type == op.input("input1")->data_type)
-    mask |= SupportedUnits::SME;
+    units |= SupportedUnits::SME;
   const bool has_dynamic_size = m < 0 || n < 0 || k < 0;
-  if (hardware.vxa_generation > 0 && (has_dynamic_size || is_large_enough)) mask |= SupportedUnits::VXA;
+  if (hardware.vxa_generation > 0 && (has_dynamic_size || is_large_enough)) units |= SupportedUnits::VXA;
   const auto is_large = [](int64_t a, int64_t b) { return uint64_t(a) * uint64_t(b) >= 64; };
-  if (mask != SupportedUnits::Default && (has_dynamic_size || (is_large(n, k) && is_large(k, m))))
-    mask &= ~uint32_t{SupportedUnits::Default};
-  return {mask, true};
+  if (units != SupportedUnits::Default && (has_dynamic_size || (is_large(n, k) && is_large(k, m))))
+    units &= ~uint32_t{SupportedUnits::Default};
+  return {units, true};
 }
 
 VELTDataType resolve_compute_type(const Operation& op) {
@@ -101,20 +101,20 @@ int64_t operation_scratch_size(const Operation& op, TargetUnit unit, const produ
       {op.output("output")->data_type, bias ? bias->data_type : 0}));
 }
 
-void bind_scratch(Operation& op, int64_t bytes) {
+void create_or_resize_scratch(Operation& op, int64_t bytes) {
   const std::string name = "scratch(for:" + op.output("output")->name() + ")";
-  if (Tensor* bound = op.find_output("scratch")) bound->set_shape({bytes});
+  if (Tensor* scratch = op.find_output("scratch")) scratch->set_shape({bytes});
   else if (bytes) op.set_output("scratch", add_scratch_tensor(*op.owner, name, bytes));
 }
 
-void transpose_constant(Operation& op, std::string_view input, int64_t row_stride) {
-  const auto& weights = static_cast<const TensorConstant&>(*op.input(input));
+void transpose_constant_input(Operation& op, std::string_view input_name, int64_t row_stride) {
+  const auto& weights = static_cast<const TensorConstant&>(*op.input(input_name));
   auto repacked = std::make_unique<TensorConstant>(static_cast<const Tensor&>(weights));
   repacked->set_name("repacked(" + weights.name() + ", for=" + op.output("output")->name() + ")");
   repacked->set_shape({weights.shape[1], weights.shape[0]});
   if (row_stride) repacked->strides[0] = row_stride;
   set_copy_generator(*repacked, {{&weights, plan_static_copy(view_of(*repacked), transposed(view_of(weights)))}});
-  op.set_input(input, op.owner->add_tensor(std::move(repacked)));
+  op.set_input(input_name, op.owner->add_tensor(std::move(repacked)));
 }
 
 }  // namespace graph_compiler

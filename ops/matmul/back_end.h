@@ -9,9 +9,9 @@
 
 namespace velt {
 
-// The kernel ids of a back end for static sizes, for dynamic sizes, and for dynamic sizes with dimensions in any order.
-struct product_kernels { uint32_t static_sizes, dynamic_sizes, strided; };
-inline constexpr product_kernels product_kernel_table[] = {
+// The kernel ids of a back end. `strided` is for dynamic sizes and dimensions in any order.
+struct product_kernel_ids { uint32_t static_sizes, dynamic_sizes, strided; };
+inline constexpr product_kernel_ids product_kernel_table[] = {
     {KERNEL_MATMUL_INTEL64, KERNEL_MATMUL_INTEL64_DYNAMIC, KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC},
     {KERNEL_MATMUL_NEON, KERNEL_MATMUL_NEON_DYNAMIC, KERNEL_EINSUM_STRIDED_MATMUL_NEON_DYNAMIC},
     {KERNEL_MATMUL_VXA1, KERNEL_MATMUL_VXA1_DYNAMIC, KERNEL_EINSUM_STRIDED_MATMUL_VXA1_DYNAMIC},
@@ -21,39 +21,39 @@ inline constexpr product_kernels product_kernel_table[] = {
 
 struct product_types { VELTDataType out = 0, bias = 0; };
 
-// Returns the size in bytes of the workspace that a back end needs. It is stored in the serialized graph. `right` and
-// `left` describe the storage of the operands; row strides of the record take precedence.
+// Returns the size in bytes of the workspace that a back end needs, as stored in the serialized graph. Row strides in
+// `params` take precedence over those of `right` and `left`.
 uint64_t product_scratch_size(product_back_end back_end, int32_t target, const velt_graph_matmul_params& params,
                               StorageInfo right, StorageInfo left, const product_types& types);
-// Like the function above, for operand sizes that are only known at run time.
+// Returns the same size at run time, from the shapes of the operands.
 uint64_t product_scratch_size(product_back_end back_end, const velt_graph_matmul_params& params, const view& out,
                               const view& right, const view& left, VELTDataType bias = 0);
 
-// Returns the size in bytes of the workspace for any product. `query.workspace_size` may be null.
-uint64_t gemm_workspace_size(product_back_end back_end, gemm_arguments query);
+// Returns the size in bytes of the workspace for any product. `args.workspace_size` may be null.
+uint64_t gemm_workspace_size(product_back_end back_end, gemm_arguments args);
 
 namespace graph_compiler {
 
 product_back_end choose_back_end(const Operation& op, TargetUnit unit);
 
-// Returns the units that can compute the product of "input0" (M x K) and "input1" (K x N). `is_large_enough`: the
-// product is large enough for a VXA.
-SupportedUnits units_for_product(const Operation& op, int64_t m, int64_t n, int64_t k, bool is_large_enough);
+// Returns the hardware units of the target that can multiply "input0" (M x K) by "input1" (K x N). `is_large_enough`
+// means that the product is large enough for a VXA.
+SupportedUnits supported_units_for_product(const Operation& op, int64_t m, int64_t n, int64_t k, bool is_large_enough);
 
-// Returns the type that an operation computes in. By default, it is the type of its result.
+// Returns the type that an operation computes in: `op.compute_type` or, if it is 0, the type of the output.
 VELTDataType resolve_compute_type(const Operation& op);
 
-// Returns the record of "output" = "input0" x "input1" with static sizes.
+// Returns the record of the product "output" = "input0" x "input1" with static sizes.
 velt_graph_matmul_params matmul_make_params(const Operation& op, const product_dims& dims);
 
-// Creates or resizes the output "scratch", unless `bytes` is 0. A negative size is dynamic.
+// Resizes the output "scratch", or creates it unless `bytes` is 0. A negative size is dynamic.
 inline constexpr int64_t dynamic_scratch_size = std::numeric_limits<int64_t>::min();
-void bind_scratch(Operation& op, int64_t bytes);
-// Returns the scratch size of a product in bytes, or `dynamic_scratch_size`.
+void create_or_resize_scratch(Operation& op, int64_t bytes);
+// Returns the size in bytes of the scratch tensor of a product, or `dynamic_scratch_size`.
 int64_t operation_scratch_size(const Operation& op, TargetUnit unit, const product_dims& dims);
 
-// Replaces a constant input by its transposed matrix. Rows are contiguous if `row_stride` is 0.
-void transpose_constant(Operation& op, std::string_view input, int64_t row_stride = 0);
+// Replaces a constant input by its transposed matrix. If `row_stride` is 0, the new rows are contiguous.
+void transpose_constant_input(Operation& op, std::string_view input_name, int64_t row_stride = 0);
 
 }  // namespace graph_compiler
 }  // namespace velt

@@ -12,22 +12,22 @@ namespace {
 
 // --- Einsum ---
 
-size_t value_count(size_t inputs) { return std::min<size_t>(inputs, 2); }
+size_t einsum_input_count(size_t op_input_count) { return std::min<size_t>(op_input_count, 2); }
 
-std::string make_equation(const velt_graph_einsum_params& record, size_t values) {
-  return std::string(record.input0) + (values == 2 ? "," : "") + record.input1 + "->" + record.output;
+std::string make_equation(const velt_graph_einsum_params& record, size_t input_count) {
+  return std::string(record.input0) + (input_count == 2 ? "," : "") + record.input1 + "->" + record.output;
 }
 
-// The size and stride of a subscript letter in the output and in both inputs.
-struct letter {
-  bool is_used[3] = {}, is_assigned = false;
+// The sizes and strides of a subscript letter in the output (index 0) and in both inputs (1 and 2).
+struct subscript_letter {
+  bool is_used[3] = {}, has_loop = false;
   size_t size[3] = {};
   ptrdiff_t stride[3] = {};
 };
 
-// Returns the size of the loop over a letter, or nullopt if sizes don't match. Inputs of size 1 are broadcast, but only
-// if the letter occurs in the output and in both inputs.
-std::optional<size_t> loop_size(letter& l) {
+// Returns the number of iterations over a letter, or nullopt if the operands have different sizes. An input of size 1
+// is broadcast: its stride becomes 0. This requires that the letter occurs in the output and in both inputs.
+std::optional<size_t> resolve_loop_size(subscript_letter& l) {
   const size_t n = l.is_used[0] ? l.size[0] : l.is_used[1] ? l.size[1] : l.size[2];
   const bool can_broadcast = l.is_used[0] && l.is_used[1] && l.is_used[2] && (l.size[1] == n || l.size[2] == n);
   for (size_t v = 1; v < 3; ++v) {
@@ -38,14 +38,15 @@ std::optional<size_t> loop_size(letter& l) {
   return n;
 }
 
-// Returns nullopt if the operand sizes don't match the equation.
+// Returns the loops of an einsum, or nullopt if the operand sizes don't match the equation. `operands` are the output
+// and both inputs.
 std::optional<contraction_params> plan_einsum(const velt_graph_einsum_params& record, const view (&operands)[3]) {
   const std::string_view subscripts[] = {record.output, record.input0, record.input1};
-  std::array<letter, 26> letters;
-  const auto letter_of = [&](char c) -> letter& { return letters[static_cast<size_t>(c - 'a')]; };
+  std::array<subscript_letter, 26> letters;
+  const auto letter_of = [&](char c) -> subscript_letter& { return letters[static_cast<size_t>(c - 'a')]; };
   for (size_t v = 0; v < 3; ++v)
     for (size_t i = 0; i < subscripts[v].size(); ++i) {
-      letter& l = letter_of(subscripts[v][i]);
+      subscript_letter& l = letter_of(subscripts[v][i]);
       if (l.is_used[v] && l.size[v] != operands[v].size[i]) return std::nullopt;
       l.is_used[v] = true;
       l.size[v] = operands[v].size[i];
@@ -55,20 +56,20 @@ std::optional<contraction_params> plan_einsum(const velt_graph_einsum_params& re
   contraction_params params;
   params.out_type = operands[0].data_type, params.a_type = operands[1].data_type, params.b_type = operands[2].data_type;
   for (size_t i = subscripts[0].size(); i-- > 0;) {
-    letter& l = letter_of(subscripts[0][i]);
-    const std::optional<size_t> n = loop_size(l);
+    subscript_letter& l = letter_of(subscripts[0][i]);
+    const std::optional<size_t> n = resolve_loop_size(l);
     if (!n) return std::nullopt;
     params.output_nest.add(*n, {l.stride[0], l.stride[1], l.stride[2]});
-    l.is_assigned = true;
+    l.has_loop = true;
   }
   const auto add_summed_letters = [&](std::string_view subscript, bool only_common) {
     for (const char c : subscript) {
-      letter& l = letter_of(c);
-      if (l.is_assigned || (only_common && !l.is_used[2])) continue;
-      const std::optional<size_t> n = loop_size(l);
+      subscript_letter& l = letter_of(c);
+      if (l.has_loop || (only_common && !l.is_used[2])) continue;
+      const std::optional<size_t> n = resolve_loop_size(l);
       if (!n) return false;
       params.sum_nest.add(*n, {l.stride[1], l.stride[2]});
-      l.is_assigned = true;
+      l.has_loop = true;
     }
     return true;
   };
@@ -77,8 +78,8 @@ std::optional<contraction_params> plan_einsum(const velt_graph_einsum_params& re
   return is_valid ? std::optional(params) : std::nullopt;
 }
 
-// Whether every pair of input elements occurs in a sum at most once. With strides of 0, a few bytes of data could
-// otherwise cause sums that take years.
+// Whether a sum has at most as many terms as there are pairs of input elements. With strides of 0, it could have far
+// more, and a few bytes of data could cause sums that take years.
 bool has_bounded_cost(const contraction_params& params, const view& a, const view& b) {
   std::optional<size_t> term_count = 1;
   for (size_t k = 0; k < params.sum_nest.rank; ++k) {
@@ -91,12 +92,12 @@ bool has_bounded_cost(const contraction_params& params, const view& a, const vie
 
 int execute_einsum_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_einsum_params>(call);
-  static constexpr float one = 1;                      // second factor if there is only one input
+  static constexpr float one = 1;                      // replaces the second input if there is only one
   view operands[3];
   operands[2].data = const_cast<float*>(&one);
   operands[2].data_type = VELTDataTypeFloat32;
-  if (value_count(call.input_count()) == 1 ? !load_operands(call, {&operands[0], &operands[1]})
-                                           : !load_operands(call, {&operands[0], &operands[1], &operands[2]}))
+  if (einsum_input_count(call.input_count()) == 1 ? !load_operands(call, {&operands[0], &operands[1]})
+                                                  : !load_operands(call, {&operands[0], &operands[1], &operands[2]}))
     return -1;
   for (const view& v : operands)
     if (v.data_type != VELTDataTypeFloat16 && v.data_type != VELTDataTypeFloat32)
@@ -110,11 +111,11 @@ int execute_einsum_op(const OpCall& call) {
 }
 
 int deduce_einsum_shape(const ShapeCall& call) {
-  const size_t values = value_count(call.op.input_count);
+  const size_t input_count = einsum_input_count(call.op.input_count);
   QEF::shape shapes[2], result;
-  for (size_t i = 0; i < values; ++i) shapes[i] = input_sizes(call, i);
+  for (size_t i = 0; i < input_count; ++i) shapes[i] = input_sizes(call, i);
   const std::string message = QEF::shape_rules::einsum(
-      {shapes, values}, make_equation(op_params<velt_graph_einsum_params>(call), values), result);
+      {shapes, input_count}, make_equation(op_params<velt_graph_einsum_params>(call), input_count), result);
   return write_output_shape(call, message, result);
 }
 
@@ -145,15 +146,15 @@ bool verify(const velt_graph_einsum_params& record, const Operands& operands) {
     return length < sizeof(subscript) && length == (tensor ? tensor->rank : 0) &&
            std::all_of(subscript, subscript + length, [](char c) { return c >= 'a' && c <= 'z'; });
   };
-  const size_t values = value_count(operands.input_count());
+  const size_t input_count = einsum_input_count(operands.input_count());
   if (!is_valid_subscript(record.output, &operands.output()) ||
       !is_valid_subscript(record.input0, &operands.input(0)) ||
-      !is_valid_subscript(record.input1, values == 2 ? &operands.input(1) : nullptr))
+      !is_valid_subscript(record.input1, input_count == 2 ? &operands.input(1) : nullptr))
     return false;
   QEF::shape shapes[2], result;
-  for (size_t v = 0; v < values; ++v)
+  for (size_t v = 0; v < input_count; ++v)
     shapes[v] = QEF::shape::of(std::span(get_tensor_sizes(operands.graph, operands.input(v)), operands.input(v).rank));
-  return QEF::shape_rules::einsum({shapes, values}, make_equation(record, values), result).empty();
+  return QEF::shape_rules::einsum({shapes, input_count}, make_equation(record, input_count), result).empty();
 }
 
 bool verify(const velt_graph_dot_product_params&, const Operands& operands) {
@@ -162,7 +163,7 @@ bool verify(const velt_graph_dot_product_params&, const Operands& operands) {
 
 namespace {
 
-constexpr KernelRow einsum_rows[] = {
+constexpr KernelRow einsum_kernel_rows[] = {
     kernel<velt_graph_dot_product_params>(named<KERNEL_DOT_PRODUCT_GENERIC>, 1, 2, execute_dot_product_op),
     kernel<velt_graph_einsum_params>(named<KERNEL_EINSUM_ONE_INPUT>, 1, 1, execute_einsum_op, deduce_einsum_shape),
     kernel<velt_graph_einsum_params>(named<KERNEL_EINSUM_TWO_INPUT>, 1, 2, execute_einsum_op, deduce_einsum_shape),
@@ -170,6 +171,6 @@ constexpr KernelRow einsum_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> einsum_kernels = einsum_rows;
+extern const std::span<const KernelRow> einsum_kernels = einsum_kernel_rows;
 
 }  // namespace velt

@@ -40,7 +40,7 @@ int einsum::validate() {
 int einsum::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   velt_graph_einsum_params record{};
   const size_t arrow = std::min(equation.find("->"), equation.size()), comma = std::min(equation.find(','), arrow);
-  // `validate` has checked the length
+  // `validate` has checked that subscripts aren't too long
   const auto copy_subscript = [&](char (&subscript)[10], size_t begin, size_t end) {
     if (begin < end) equation.copy(subscript, std::min(end - begin, sizeof(subscript) - 1), begin);
   };
@@ -64,7 +64,7 @@ std::string dot_product::to_string() const {
 
 int dot_product::validate() {
   const Tensor &x = *input("input0"), &y = *input("input1"), &out = *output("output");
-  // The reader uses matmul for bf16 models. bf16 occurs here if a graph is converted to compute in bf16.
+  // bf16 occurs if a graph is converted to compute in bf16. For bf16 models, the reader creates a matmul instead.
   for (const Tensor* tensor : {&x, &y, &out})
     if (!is_floating(tensor->data_type))
       return reject(*this, MessageLevel::unsupported, "dot_product only supports fp16 and fp32 operands");

@@ -1,12 +1,12 @@
-// Tensor contractions that aren't matrix products.
+// Operations for tensor contractions that aren't matrix products.
 #pragma once
 
 #include "graph/compiler/operation.h"
 
 namespace velt::graph_compiler::op {
 
-// Computes "output" from "input0" and, if there are two, "input1". The equation has a letter for each dimension, such
-// as "ij,ij->i". Letters that the output lacks are summed over.
+// Contracts "input0" and, optionally, "input1". The equation has a letter for each dimension, such as "ij,ij->i".
+// Letters that the output lacks are summed over.
 class einsum : public Operation {
  public:
   int64_t input_count = 1;
@@ -18,7 +18,7 @@ class einsum : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// "output", a single element, is the dot product of the vectors "input0" and "input1".
+// Computes the dot product of the vectors "input0" and "input1". "output" has a single element.
 class dot_product : public Operation {
  public:
   std::string to_string() const override;

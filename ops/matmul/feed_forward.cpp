@@ -1,6 +1,6 @@
-// The feed-forward part of a transformer, fused into one fp16 operation: output = gelu(input x w0 + b0) x w1 + b1. The
-// output is as wide as the input. Weights are stored in blocks of 32 columns: [N / 32, K, 32]. Tiles of up to 64 rows
-// are computed in parallel. Each thread has a part of the scratch tensor for the hidden rows of its tile.
+// Computes the feed-forward part of a transformer in a single fp16 operation: output = gelu(input x w0 + b0) x w1 + b1.
+// The output has as many columns as the input. Weights are stored in blocks of 32 columns: [N / 32, K, 32]. Threads
+// compute tiles of up to 64 rows. The scratch tensor has a part for each thread, with the hidden rows of its tile.
 #include "foundation/checked.h"
 #include "foundation/config.h"
 #include "foundation/element.h"
@@ -19,9 +19,9 @@ constexpr size_t max_tile_rows = 64, min_tile_rows = 16, block_columns = 32;
 
 struct dense_layer { const half *weights, *bias; size_t inner, columns; };
 
-// Computes out = in x weights + bias. The products are added in the order of k, and the sum is rounded once.
-int multiply(half* out, ptrdiff_t out_stride, const half* in, ptrdiff_t in_stride, size_t rows,
-             const dense_layer& layer) {
+// Computes out = in x weights + bias. The products of a sum are added in the order of k, and the sum is rounded once.
+int apply_dense_layer(half* out, ptrdiff_t out_stride, const half* in, ptrdiff_t in_stride, size_t rows,
+                      const dense_layer& layer) {
   for (size_t i = 0; i < rows; ++i)
     std::copy_n(layer.bias, layer.columns, out + static_cast<ptrdiff_t>(i) * out_stride);
   contraction_params params;
@@ -37,22 +37,26 @@ int multiply(half* out, ptrdiff_t out_stride, const half* in, ptrdiff_t in_strid
 }
 
 int execute_matmul_elementwise_activation_matmul_op(const OpCall& call) {
-  const auto shape = [&](const IR::SerializedTensor& tensor) { return make_tensor_shape_view(call.context, tensor); };
-  const tensor_rows out = *find_uniform_rows(shape(call.output())), in = *find_uniform_rows(shape(call.input(0)));
+  const auto shape_view = [&](const IR::SerializedTensor& tensor) {
+    return make_tensor_shape_view(call.context, tensor);
+  };
+  const tensor_rows out = *find_uniform_rows(shape_view(call.output())),
+                    in = *find_uniform_rows(shape_view(call.input(0)));
   if (out.count == 0 || out.length == 0) return 0;
-  const view scratch = shape(call.output(1));
+  const view scratch = shape_view(call.output(1));
   const size_t worker_count = std::min<size_t>(get_global_config().default_thread_count, scratch.size[0]),
-               hidden_size = shape(call.input(1)).size[0];
+               hidden_size = shape_view(call.input(1)).size[0];
   if (worker_count == 0) return call.fail(error, "VELT_GRAPH: unexpected number of threads");
   auto* const worker_buffers = static_cast<half*>(call.data(1));
   if (!worker_buffers) return call.fail(error, "VELT_GRAPH: error with workspace");
-  const half* data[5];
+  const half* operand_data[5];
   for (size_t i = 0; i < 5; ++i)
-    if (!(data[i] = static_cast<const half*>(call.data(2 + i)))) return -1;
-  auto* const result = static_cast<half*>(call.data(0));
-  if (!result) return -1;
+    if (!(operand_data[i] = static_cast<const half*>(call.data(2 + i)))) return -1;
+  auto* const out_data = static_cast<half*>(call.data(0));
+  if (!out_data) return -1;
 
-  const dense_layer first{data[2], data[1], in.length, hidden_size}, second{data[4], data[3], hidden_size, in.length};
+  const dense_layer first{operand_data[2], operand_data[1], in.length, hidden_size},
+      second{operand_data[4], operand_data[3], hidden_size, in.length};
   const VELTActivation gelu{VELTActivationFunctionGELU, 0, 0, {}};
   const size_t tile_rows = std::clamp((in.count - 1) / worker_count + 1, min_tile_rows, max_tile_rows);
   std::atomic<int> status = 0;
@@ -61,24 +65,27 @@ int execute_matmul_elementwise_activation_matmul_op(const OpCall& call) {
     const auto row = static_cast<ptrdiff_t>(begin);
     half* const hidden_rows = worker_buffers + static_cast<ptrdiff_t>(worker) * scratch.stride[0];
     const auto hidden_stride = static_cast<ptrdiff_t>(hidden_size);
-    if (multiply(hidden_rows, hidden_stride, data[0] + row * in.stride, in.stride, rows, first) != 0) status = -1;
+    if (apply_dense_layer(hidden_rows, hidden_stride, operand_data[0] + row * in.stride, in.stride, rows, first) != 0)
+      status = -1;
     apply_bias_and_activation(fp16, hidden_rows, hidden_rows, gelu, rows * hidden_size, 0);
-    if (multiply(result + row * out.stride, out.stride, hidden_rows, hidden_stride, rows, second) != 0) status = -1;
+    if (apply_dense_layer(out_data + row * out.stride, out.stride, hidden_rows, hidden_stride, rows, second) != 0)
+      status = -1;
   });
   return status;
 }
 
-// Checks the operands: the output and the scratch tensor, and then the input, and bias and weights of both products.
-bool is_valid(const Operands& operands) {
+// Whether the operands have valid types and sizes. They are the output, the scratch tensor, the input, and the bias and
+// weights of both layers.
+bool has_valid_feed_forward_operands(const Operands& operands) {
   if (operands.output_count() != 2) return false;
-  const auto shape = [&](size_t i) { return make_tensor_shape_view(operands.graph, operands[i]); };
+  const auto shape_view = [&](size_t i) { return make_tensor_shape_view(operands.graph, operands[i]); };
   for (size_t i = 0; i < 7; ++i)
-    if (operands[i].rank == 0 || !operands.is_static(operands[i]) || shape(i).data_type != fp16) return false;
-  const auto out = find_uniform_rows(shape(0)), in = find_uniform_rows(shape(2));
-  const view scratch = shape(1), first_bias = shape(3), second_bias = shape(5);
-  const auto is_dense = [](const view& v) { return v.stride[v.rank - 1] == 1 || v.size[v.rank - 1] <= 1; };
-  if (!out || !in || out->count != in->count || out->length != in->length || !is_dense(shape(0)) ||
-      !is_dense(shape(2)) || scratch.rank != 2)
+    if (operands[i].rank == 0 || !operands.is_static(operands[i]) || shape_view(i).data_type != fp16) return false;
+  const auto out = find_uniform_rows(shape_view(0)), in = find_uniform_rows(shape_view(2));
+  const view scratch = shape_view(1), first_bias = shape_view(3), second_bias = shape_view(5);
+  const auto are_rows_contiguous = [](const view& v) { return v.stride[v.rank - 1] == 1 || v.size[v.rank - 1] <= 1; };
+  if (!out || !in || out->count != in->count || out->length != in->length || !are_rows_contiguous(shape_view(0)) ||
+      !are_rows_contiguous(shape_view(2)) || scratch.rank != 2)
     return false;
   const size_t k = in->length, n = first_bias.size[0];
   const auto weights = checked_mul(k, 2 * n), buffer_size = checked_mul(max_tile_rows, k + n);
@@ -91,12 +98,12 @@ bool is_valid(const Operands& operands) {
          operands.extent_bytes(operands[4]) >= *weights && operands.extent_bytes(operands[6]) >= *weights;
 }
 
-constexpr KernelRow feed_forward_rows[] = {
+constexpr KernelRow feed_forward_kernel_rows[] = {
     {named<KERNEL_MATMUL_ELEMENTWISE_ACTIVATION_MATMUL>, execute_matmul_elementwise_activation_matmul_op, nullptr,
-     is_valid, 0, 1, 2, 5}};
+     has_valid_feed_forward_operands, 0, 1, 2, 5}};
 
 }  // namespace
 
-extern const std::span<const KernelRow> feed_forward_kernels = feed_forward_rows;
+extern const std::span<const KernelRow> feed_forward_kernels = feed_forward_kernel_rows;
 
 }  // namespace velt

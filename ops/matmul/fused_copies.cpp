@@ -1,6 +1,7 @@
-// Fuses two copies that assemble a matrix with a product of few rows that is the matrix's only consumer. An example are
-// the keys or values of all previous positions and of the latest one. The product reads the first part in place, so
-// that only its last rows are copied. The order of additions doesn't change, so the results are the same bits.
+// Fuses three operations: two copies, which write the upper and the lower part of a matrix, and a matrix product with
+// few rows, which is the only consumer of this matrix. In attention, the parts are the keys or values of all previous
+// positions and of the latest one. The fused product reads most of the upper part in place, so only its last rows are
+// copied. Sums are added in the same order, so the results are identical to the bit.
 #include "kernels/gemm/gemm_kernels.h"
 #include "ops/data_movement/copy_exec.h"
 #include "ops/data_movement/records.h"
@@ -14,35 +15,38 @@ namespace {
 
 class concat_product_fusion {
  public:
-  concat_product_fusion(const OpCall& first, const OpCall& second, const OpCall& product)
-      : first_(first), second_(second), product_(product), params_(op_params<velt_graph_matmul_params>(product)) {}
+  concat_product_fusion(const OpCall& first_copy, const OpCall& second_copy, const OpCall& product)
+      : first_copy_(first_copy), second_copy_(second_copy), product_(product),
+        params_(op_params<velt_graph_matmul_params>(product)) {}
 
-  // Whether the operations can be fused.
+  // Whether the three operations can be fused.
   bool is_supported() {
-    constexpr uint64_t max_rows = 7;               // with more rows, the copy pays
-    if (params_.rows > max_rows || product_.input_count() != 2 || !is_part_of_matrix(first_.output()) ||
-        !is_part_of_matrix(second_.output()))
+    constexpr uint64_t max_rows = 7;               // with more rows, copying the matrix first is faster
+    if (params_.rows > max_rows || product_.input_count() != 2 || !is_part_of_matrix(first_copy_.output()) ||
+        !is_part_of_matrix(second_copy_.output()))
       return false;
     const auto load = [&](const IR::SerializedTensor& tensor) { return make_tensor_view(product_.context, tensor); };
-    in_ = load(first_.input()), first_part_ = load(first_.output()), matrix_ = load(matrix_tensor());
+    first_source_ = load(first_copy_.input()), first_target_ = load(first_copy_.output()),
+    matrix_ = load(matrix_tensor());
     out_ = load(product_.output()), left_ = load(product_.input(1));
-    for (const view* v : {&in_, &first_part_, &out_, &matrix_, &left_})
+    for (const view* v : {&first_source_, &first_target_, &out_, &matrix_, &left_})
       if (!v->data || v->data_type != VELTDataTypeFloat32) return false;
     row_dimension_ = matrix_.rank - 2;
-    return writes_first_rows() && copies_same_shape() && multiplies_whole_matrix() && uncopied_rows() > 0 &&
-           !may_overlap(out_, in_) && !may_overlap(out_, load(second_.input())) &&
-           can_elide_result(product_.context, matrix_tensor(), first_.op, 3);
+    return writes_first_rows() && copies_same_shape() && multiplies_whole_matrix() && in_place_row_count() > 0 &&
+           !may_overlap(out_, first_source_) && !may_overlap(out_, load(second_copy_.input())) &&
+           can_elide_result(product_.context, matrix_tensor(), first_copy_.op, 3);
   }
 
   bool run() const {
-    const size_t uncopied = uncopied_rows(), remaining = first_part_.size[row_dimension_] - uncopied;
-    view in = in_, out = first_part_;
-    advance(in, slice_axis(in, row_dimension_, uncopied, remaining));
-    advance(out, slice_axis(out, row_dimension_, uncopied, remaining));
-    return multiply(in_, {0, uncopied}) == 0 &&
-           (remaining == 0 || run_copy(*plan_copy(out, in), params_.single_thread, out.data, out.data_type, in.data,
-                                       in.data_type) == 0) &&
-           execute_copy_op(second_) == 0 && multiply(matrix_, {uncopied, matrix_.size[row_dimension_]}) == 0;
+    const size_t in_place_rows = in_place_row_count(), copied_rows = first_target_.size[row_dimension_] - in_place_rows;
+    view copy_source = first_source_, copy_target = first_target_;
+    advance(copy_source, slice_axis(copy_source, row_dimension_, in_place_rows, copied_rows));
+    advance(copy_target, slice_axis(copy_target, row_dimension_, in_place_rows, copied_rows));
+    return multiply_matrix_rows(first_source_, {0, in_place_rows}) == 0 &&
+           (copied_rows == 0 || run_copy(*plan_copy(copy_target, copy_source), params_.single_thread, copy_target.data,
+                                         copy_target.data_type, copy_source.data, copy_source.data_type) == 0) &&
+           execute_copy_op(second_copy_) == 0 &&
+           multiply_matrix_rows(matrix_, {in_place_rows, matrix_.size[row_dimension_]}) == 0;
   }
 
  private:
@@ -51,25 +55,25 @@ class concat_product_fusion {
     return tensor.id.storage() == IR::Storage::view && tensor.target() == matrix_tensor().id;
   }
 
-  // Whether the first copy writes the first rows of the matrix.
+  // Whether the first copy writes the upper rows of the matrix.
   bool writes_first_rows() const {
     view rows = matrix_;
-    rows.size[row_dimension_] = first_part_.size[row_dimension_];
-    return first_part_.data == matrix_.data && have_same_sizes(first_part_, rows) &&
+    rows.size[row_dimension_] = first_target_.size[row_dimension_];
+    return first_target_.data == matrix_.data && have_same_sizes(first_target_, rows) &&
            rows.size[row_dimension_] <= matrix_.size[row_dimension_] &&
-           std::equal(first_part_.stride, first_part_.stride + first_part_.rank, matrix_.stride);
+           std::equal(first_target_.stride, first_target_.stride + first_target_.rank, matrix_.stride);
   }
-  // Whether the first copy reads an input of the same shape.
+  // Whether the source of the first copy has the shape of its target, and contiguous rows.
   bool copies_same_shape() const {
-    const auto plan = plan_copy(first_part_, in_);
-    return have_same_sizes(first_part_, in_) && in_.stride[row_dimension_ + 1] == 1 && plan &&
-           make_copy_nest(op_params<velt_graph_copy_params>(first_)) == *plan;
+    const auto plan = plan_copy(first_target_, first_source_);
+    return have_same_sizes(first_target_, first_source_) && first_source_.stride[row_dimension_ + 1] == 1 && plan &&
+           make_copy_nest(op_params<velt_graph_copy_params>(first_copy_)) == *plan;
   }
-  // Whether the product reads the whole matrix, with its other dimensions as a batch.
+  // Whether the product reads the whole matrix. All dimensions before the rows must be batch dimensions.
   bool multiplies_whole_matrix() {
     const uint64_t rows = params_.transpose_y ? params_.columns : params_.inner,
-                   width = params_.transpose_y ? params_.inner : params_.columns;
-    if (rows != matrix_.size[row_dimension_] || width != matrix_.size[row_dimension_ + 1] ||
+                   columns = params_.transpose_y ? params_.inner : params_.columns;
+    if (rows != matrix_.size[row_dimension_] || columns != matrix_.size[row_dimension_ + 1] ||
         params_.batch_rank != row_dimension_ ||
         params_.right_row_stride != static_cast<uint64_t>(matrix_.stride[row_dimension_]))
       return false;
@@ -80,45 +84,46 @@ class concat_product_fusion {
     return true;
   }
 
-  // Returns how many rows the product can read in place. Rows of the matrix are columns of the result, or the terms of
-  // its sums. They can only be split where this doesn't change the order of additions.
-  size_t uncopied_rows() const {
+  // Returns how many rows of the upper part the product can read in place. This number is rounded down to a multiple at
+  // which a product can be split without changing the order of additions.
+  size_t in_place_row_count() const {
     const size_t alignment = params_.transpose_y ? 8 : block_depth;
-    return first_part_.size[row_dimension_] / alignment * alignment;
+    return first_target_.size[row_dimension_] / alignment * alignment;
   }
 
-  // Computes the columns of the result that belong to these rows of the matrix or, if rows are summed over, adds their
-  // products to the result.
-  int multiply(view right, range rows) const {
+  // Multiplies by some rows of the matrix only. If the product transposes the matrix, these rows result in columns of
+  // the output. Otherwise the rows are summed over, and all rows after the first ones add to the output.
+  int multiply_matrix_rows(view right, range rows) const {
     velt_graph_matmul_params params = params_;
     params.right_row_stride = static_cast<uint64_t>(right.stride[row_dimension_]);
     for (size_t i = 0; i < row_dimension_; ++i) params.right_batch_stride[i] = static_cast<uint64_t>(right.stride[i]);
     advance(right, static_cast<ptrdiff_t>(rows.begin) * right.stride[row_dimension_]);
     view out = out_, left = left_;
-    const auto first = static_cast<ptrdiff_t>(rows.begin);
+    const auto first_row = static_cast<ptrdiff_t>(rows.begin);
     if (params_.transpose_y) {
       params.columns = rows.end - rows.begin;
-      advance(out, first);
+      advance(out, first_row);
     } else {
       params.inner = rows.end - rows.begin;
-      advance(left, params_.transpose_x ? first * static_cast<ptrdiff_t>(params_.left_row_stride) : first);
+      advance(left, params_.transpose_x ? first_row * static_cast<ptrdiff_t>(params_.left_row_stride) : first_row);
     }
     return run_product(params, out, right, left, {}, !params_.transpose_y && rows.begin > 0 ? 1.0f : 0.0f);
   }
 
-  const OpCall &first_, &second_, &product_;
+  const OpCall &first_copy_, &second_copy_, &product_;
   const velt_graph_matmul_params& params_;
-  view in_, first_part_, out_, matrix_, left_;
+  view first_source_, first_target_, out_, matrix_, left_;
   size_t row_dimension_ = 0;
 };
 
 }  // namespace
 
-size_t run_fused_copies(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
-  if (behind.size() < 2 || behind[0].kernel_id != KERNEL_COPY_GENERIC || behind[1].kernel_id != KERNEL_MATMUL_INTEL64)
+size_t run_fused_copies(const OpCall& call, std::span<const IR::SerializedOperationV3> following_ops) {
+  if (following_ops.size() < 2 || following_ops[0].kernel_id != KERNEL_COPY_GENERIC ||
+      following_ops[1].kernel_id != KERNEL_MATMUL_INTEL64)
     return 0;
   const auto make_call = [&](size_t i) {
-    return OpCall{call.context, behind[i], call.scratch};
+    return OpCall{call.context, following_ops[i], call.scratch};
   };
   const OpCall second = make_call(0), product = make_call(1);
   concat_product_fusion fusion(call, second, product);

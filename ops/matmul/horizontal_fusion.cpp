@@ -8,9 +8,9 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// Returns the concatenation of two tensors: a constant if both are constants, because a concat inside of a loop isn't
-// folded, and otherwise the output of a concat.
-Tensor* concatenate(const Operation& op, std::string name, Tensor* first, Tensor* second, size_t axis) {
+// Returns the concatenation of two tensors. If both are constants, the result is a constant, because a concat inside of
+// a loop isn't folded. Otherwise adds a concat operation.
+Tensor* concatenate_tensors(const Operation& op, std::string name, Tensor* first, Tensor* second, size_t axis) {
   size_list shape = first->shape;
   shape[axis] += second->shape[axis];
   if (first->is_constant() && second->is_constant()) {
@@ -37,9 +37,9 @@ Tensor* concatenate(const Operation& op, std::string name, Tensor* first, Tensor
   return result;
 }
 
-// Adds a slice that copies the columns from `first_column` on to `output`.
-void slice_columns(const Operation& op, const std::string& family, Tensor* fused_output, int64_t first_column,
-                   Tensor* output) {
+// Adds an operation that copies the columns of `output` out of `fused_output`, from `first_column` on.
+void add_column_slice(const Operation& op, const std::string& family, Tensor* fused_output, int64_t first_column,
+                      Tensor* output) {
   auto slice_op = std::make_unique<slice>();
   slice_op->kind = "slice";
   slice_op->type = family + "_output_slice." + op.kind;
@@ -62,37 +62,39 @@ bool is_sibling_fusion_faster(const Tensor& weights, const Tensor& other_weights
   return weights.data_size_in_bytes() + other_weights.data_size_in_bytes() <= max_bytes;
 }
 
-bool depends_on(const Operation& op, std::string_view shared, const Operation& other) {
+bool has_unshared_dependency(const Operation& op, std::string_view shared_input, const Operation& other) {
   return std::ranges::any_of(op.inputs(), [&](const auto& input) {
-    return input.first != shared && !input.second->is_constant() && has_path(other.output("output"), input.second);
+    return input.first != shared_input && !input.second->is_constant() &&
+           has_path(other.output("output"), input.second);
   });
 }
 
-bool has_static_sizes(const Operation& op, std::string_view shared) {
+bool has_static_unshared_inputs(const Operation& op, std::string_view shared_input) {
   return std::ranges::none_of(op.inputs(), [&](const auto& input) {
-    return input.first != shared && input.second->has_dynamic_shape();
+    return input.first != shared_input && input.second->has_dynamic_shape();
   });
 }
 
 void fuse_siblings(Operation& op, Operation& other, size_t axis, const product_names& names) {
-  const auto name = [&](const char* role, const Tensor* a, const Tensor* b) {
+  const auto make_tensor_name = [&](const char* role, const Tensor* a, const Tensor* b) {
     return names.family + "_concat_" + role + "(" + a->name() + ", " + b->name() + ")";
   };
   const auto concatenate_inputs = [&](const char* binding, const char* role, size_t input_axis) {
     Tensor *own_input = op.input(binding), *other_input = other.input(binding);
-    op.set_input(binding, concatenate(op, name(role, own_input, other_input), own_input, other_input, input_axis));
+    op.set_input(binding, concatenate_tensors(op, make_tensor_name(role, own_input, other_input), own_input,
+                                              other_input, input_axis));
   };
   concatenate_inputs(names.weights, names.weights_in_names, axis);
   if (const Tensor* bias = op.find_input("bias")) concatenate_inputs("bias", "bias", bias->rank() - 1);
   Tensor *own_output = op.output("output"), *other_output = other.output("output");
-  Tensor* fused_output = add_tensor_like(*op.owner, *own_output, name("output", own_output, other_output));
+  Tensor* fused_output = add_tensor_like(*op.owner, *own_output, make_tensor_name("output", own_output, other_output));
   size_list shape = own_output->shape;
   shape.back() += other_output->shape.back();
   fused_output->set_shape(std::move(shape));
   op.set_output("output", fused_output);
   op.owner->retire_operation(&other);
-  slice_columns(op, names.family, fused_output, 0, own_output);
-  slice_columns(other, names.family, fused_output, own_output->shape.back(), other_output);
+  add_column_slice(op, names.family, fused_output, 0, own_output);
+  add_column_slice(other, names.family, fused_output, own_output->shape.back(), other_output);
 }
 
 }  // namespace velt::graph_compiler::op

@@ -1,4 +1,4 @@
-// Horizontal fusion: two products with a common operand become one product.
+// Horizontal fusion: two matrix products that share an operand become one product with concatenated weights.
 #pragma once
 
 #include "graph/compiler/subgraph.h"
@@ -8,11 +8,12 @@
 
 namespace velt::graph_compiler::op {
 
-// The family of the operation, the name of its weights input, and the word for weights in tensor names.
+// The family of an operation, such as "matmul", the name of its weights input, and the word for weights in tensor
+// names.
 struct product_names { std::string family; const char *weights, *weights_in_names; };
 
-// How many products of a model can be fused into one. More gain nothing, and names and weights are concatenated again
-// for each of them.
+// The maximum number of products of the model that are fused into one. Larger fusions aren't faster, and each one
+// concatenates names and weights again.
 inline constexpr uint32_t max_fused_products = 16;
 
 // Returns the first consumers of a tensor. There may be thousands, and checking all of them would take too long.
@@ -20,33 +21,35 @@ inline auto fusion_candidates(const Operation& op, const Tensor* operand) {
   return op.owner->users_of(operand) | std::views::take(4 * max_fused_products);
 }
 
-// Whether fusion is faster on a processor. Larger products have more work for all threads, up to a limit. But if other
-// functions read the weights separately, such as those for a single row, the graph contains these weights twice. So
-// large weights aren't fused.
+// Whether a fused product is faster on hosts. It has more work for all threads. But if another function of the model
+// reads the original weights, such as a function for a single row, the graph stores these weights twice. So products
+// with more than 16 MB of weights aren't fused.
 bool is_sibling_fusion_faster(const Tensor& weights, const Tensor& other_weights);
 
-// Whether an operation depends on the result of another one, except through the operand that both share.
-bool depends_on(const Operation& op, std::string_view shared, const Operation& other);
+// Whether `op` depends on the result of `other` through any input except for `shared_input`.
+bool has_unshared_dependency(const Operation& op, std::string_view shared_input, const Operation& other);
 
-// Whether all operands except for the shared one have static sizes, which are added up when operands are concatenated.
-bool has_static_sizes(const Operation& op, std::string_view shared);
+// Whether all inputs except for `shared_input` have static sizes. Sizes are added up when inputs are concatenated.
+bool has_static_unshared_inputs(const Operation& op, std::string_view shared_input);
 
-// Returns another compatible product with the same operand `shared`, or null. Neither product depends on the other.
-template <class Op, class F> Op* find_sibling(const Op& op, std::string_view shared, F&& is_compatible) {
-  if (!has_static_sizes(op, shared)) return nullptr;
-  for (Operation* user : fusion_candidates(op, op.input(shared))) {
+// Returns another product that can be fused with `op`, or null. Both read the same tensor as `shared_input`, and
+// neither depends on the other.
+template <class Op, class F> Op* find_sibling(const Op& op, std::string_view shared_input, F&& is_compatible) {
+  if (!has_static_unshared_inputs(op, shared_input)) return nullptr;
+  for (Operation* user : fusion_candidates(op, op.input(shared_input))) {
     auto* other = dynamic_cast<Op*>(user);
-    if (other && other != &op && other->input(shared) == op.input(shared) &&
-        op.product_count + other->product_count <= max_fused_products && has_static_sizes(*other, shared) &&
-        is_compatible(*other) && !depends_on(op, shared, *other) && !depends_on(*other, shared, op))
+    if (other && other != &op && other->input(shared_input) == op.input(shared_input) &&
+        op.product_count + other->product_count <= max_fused_products &&
+        has_static_unshared_inputs(*other, shared_input) && is_compatible(*other) &&
+        !has_unshared_dependency(op, shared_input, *other) && !has_unshared_dependency(*other, shared_input, op))
       return other;
   }
   return nullptr;
 }
 
-// Makes `op` compute the columns of `other`, too, and removes `other`. Weights are concatenated along `axis`, biases
-// along their last dimension, and the wider result is split into the two original ones. Constants are concatenated when
-// the graph is written.
+// Makes `op` compute the columns of `other`, too, and removes `other`. Concatenates the weights along `axis`, and the
+// biases along their last dimension. Slices copy the original outputs out of the fused one. Constants are concatenated
+// when the graph is written.
 void fuse_siblings(Operation& op, Operation& other, size_t axis, const product_names& names);
 
 }  // namespace velt::graph_compiler::op

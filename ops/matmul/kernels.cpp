@@ -20,7 +20,7 @@ struct product_operands {
 
   bool load(const OpCall& call) {
     if (!velt::load_operands(call, {&out, &right, &left, &bias})) return false;
-    if (bias.rank > 1) {                               // one value per column; outer dimensions are ignored
+    if (bias.rank > 1) {                               // one value per column
       bias.size[0] = element_count(bias) ? bias.size[bias.rank - 1] : 0;
       bias.stride[0] = bias.stride[bias.rank - 1];
       bias.rank = 1;
@@ -29,8 +29,8 @@ struct product_operands {
   }
 };
 
-// Whether the operand sizes are those of a matrix product. Batch dimensions of size 1 are broadcast.
-bool has_valid_sizes(const product_dims& dims, const product_operands& o) {
+// Whether the operands have the sizes of a matrix product. Batch dimensions of size 1 are broadcast.
+bool are_sizes_compatible(const product_dims& dims, const product_operands& o) {
   const auto size = [](const view& v, int64_t dim) { return dim < 0 ? 1 : v.size[dim]; };
   for (size_t i = 0; i + 2 < o.out.rank; ++i) {
     const size_t n = size(o.out, dims.out_batch[i]), a = size(o.left, dims.left_batch[i]),
@@ -42,40 +42,40 @@ bool has_valid_sizes(const product_dims& dims, const product_operands& o) {
          size(o.left, dims.left_inner) == size(o.right, dims.right_inner);
 }
 
-// Whether the inner one of the two dimensions is contiguous, as records require.
+// Whether the rows of a matrix are contiguous, as records require. `dim` and `other_dim` are its two dimensions.
 bool has_contiguous_rows(const view& v, int64_t dim, int64_t other_dim) {
   const int64_t inner = std::max(dim, other_dim);
   return v.stride[inner] == 1 || v.size[inner] < 2;
 }
 
-bool have_contiguous_rows(const product_dims& dims, const product_operands& o) {
+bool are_all_rows_contiguous(const product_dims& dims, const product_operands& o) {
   return has_contiguous_rows(o.out, dims.out_row, dims.out_column) &&
          has_contiguous_rows(o.left, dims.left_row, dims.left_inner) &&
          has_contiguous_rows(o.right, dims.right_column, dims.right_inner);
 }
 
-std::optional<product_dims> get_dims(const matmul_dynamic_params& record, const product_operands& o) {
+std::optional<product_dims> get_product_dims(const matmul_dynamic_params& record, const product_operands& o) {
   if (o.out.rank != std::max(o.left.rank, o.right.rank)) return {};
   return matmul_dims(o.right.rank, o.left.rank, record.transpose_y, record.transpose_x);
 }
-std::optional<product_dims> get_dims(const velt_graph_strided_matmul_params& record, const product_operands&) {
+std::optional<product_dims> get_product_dims(const velt_graph_strided_matmul_params& record, const product_operands&) {
   return record.dims;
 }
 
-// A product with the current sizes of its operands.
+// A matrix product with the current sizes of its operands.
 struct sized_product {
   product_operands operands;
   velt_graph_matmul_params record;
 
-  // `plan` sets the record. Static sizes are taken from the record of the operation. Returns an error, whose text is
-  // null on success.
+  // `plan` sets `record`. For static sizes, it copies the record of the operation. Otherwise it makes a record for the
+  // current sizes. It returns an error, whose text is null on success.
   struct plan_error { uint32_t level = 0; const char* text = nullptr; };
   plan_error plan(const velt_graph_matmul_params& op_record) { return record = op_record, plan_error{}; }
   template <class Record> plan_error plan(const Record& op_record) {
     operands.out = split_column_groups(operands.out, operands.right);
-    const auto dims = get_dims(op_record, operands);
-    if (!dims || !has_valid_sizes(*dims, operands)) return {8, "matmul op detected incompatible tensor shapes"};
-    if (!have_contiguous_rows(*dims, operands)) return {2, "matmul op requires final dimension to have stride 1"};
+    const auto dims = get_product_dims(op_record, operands);
+    if (!dims || !are_sizes_compatible(*dims, operands)) return {8, "matmul op detected incompatible tensor shapes"};
+    if (!are_all_rows_contiguous(*dims, operands)) return {2, "matmul op requires final dimension to have stride 1"};
     record = matmul_make_params(*dims, operands.out, operands.right, operands.left);
     record.single_thread = op_record.single_thread != 0;
     if (operands.bias.rank && element_count(operands.bias) != record.columns)
@@ -100,8 +100,8 @@ template <class Record, bool as_fully_connected> int execute_matmul_op(const OpC
 
 // --- Shapes ---
 
-product_back_end find_back_end(uint32_t kernel_id) {
-  const auto* row = std::ranges::find_if(product_kernel_table, [&](const product_kernels& kernels) {
+product_back_end back_end_of_kernel(uint32_t kernel_id) {
+  const auto* row = std::ranges::find_if(product_kernel_table, [&](const product_kernel_ids& kernels) {
     return kernels.dynamic_sizes == kernel_id || kernels.strided == kernel_id;
   });
   return row == std::end(product_kernel_table) ? product_back_end::intel64
@@ -117,8 +117,8 @@ std::optional<product_operands> load_product_shapes(const GraphInternal& context
   return o;
 }
 
-// Returns the number of rows if matrix hardware computes the product as a matrix-vector product, as it does for few
-// rows, and otherwise 0.
+// Returns the number of rows of a product that matrix hardware computes as a matrix-vector product, because it has few
+// rows. Returns 0 for all other products.
 uint64_t matvec_row_count(const product_operands& o, const velt_graph_matmul_params& p, product_back_end back_end) {
   const uint64_t max_rows = back_end == product_back_end::intel64 ? 0 : back_end == product_back_end::neon ? 15 : 3;
   if (p.transpose_x || p.rows > max_rows) return 0;
@@ -138,14 +138,14 @@ uint64_t matvec_workspace_size(const product_operands& o, const velt_graph_matmu
       {o.left.data_type, o.right.data_type, o.out.data_type, o.bias.data_type, p.compute_type}, back_end);
 }
 
-// Sets the size of the workspace, which depends on the operand sizes.
+// Sets the size of the scratch tensor, which depends on the operand sizes.
 template <class Record> int write_scratch_size(const ShapeCall& call) {
   const auto o = call.op.output_count < 2 ? std::nullopt : load_product_shapes(call.context, call.op);
   if (!o) return 0;
   const auto& record = op_params<Record>(call);
-  velt_graph_matmul_params params = matmul_make_params(*get_dims(record, *o), o->out, o->right, o->left);
+  velt_graph_matmul_params params = matmul_make_params(*get_product_dims(record, *o), o->out, o->right, o->left);
   params.compute_type = record.compute_type;
-  const product_back_end back_end = find_back_end(call.op.kernel_id);
+  const product_back_end back_end = back_end_of_kernel(call.op.kernel_id);
   const uint64_t rows = std::is_same_v<Record, matmul_dynamic_params> ? matvec_row_count(*o, params, back_end) : 0;
   const uint64_t bytes = rows ? matvec_workspace_size(*o, params, rows, back_end)
                               : product_scratch_size(back_end, params, o->out, o->right, o->left, o->bias.data_type);
@@ -153,7 +153,7 @@ template <class Record> int write_scratch_size(const ShapeCall& call) {
   return 0;
 }
 
-int deduce_matmul(const ShapeCall& call, bool transpose_x, bool transpose_y) {
+int deduce_product_shape(const ShapeCall& call, bool transpose_x, bool transpose_y) {
   QEF::shape result;
   const std::string message =
       QEF::shape_rules::matmul(input_sizes(call, 1), input_sizes(call, 0), transpose_x, transpose_y, result);
@@ -162,19 +162,19 @@ int deduce_matmul(const ShapeCall& call, bool transpose_x, bool transpose_y) {
 
 int deduce_matmul_shape(const ShapeCall& call) {
   const auto& record = op_params<velt_graph_matmul_params>(call);
-  return deduce_matmul(call, record.transpose_x, record.transpose_y);
+  return deduce_product_shape(call, record.transpose_x, record.transpose_y);
 }
 
 int deduce_matmul_dynamic_shape(const ShapeCall& call) {
   const auto& record = op_params<matmul_dynamic_params>(call);
-  const int failure = deduce_matmul(call, record.transpose_x, record.transpose_y);
+  const int failure = deduce_product_shape(call, record.transpose_x, record.transpose_y);
   return failure ? failure : write_scratch_size<matmul_dynamic_params>(call);
 }
 
 int deduce_matmul_large_n_repack_shape(const ShapeCall& call) {
   const QEF::shape right = input_sizes(call, 0), left = input_sizes(call, 1);
   if (call.output().rank != 2 || right.rank != 3 || left.rank != 2)
-    return deduce_matmul(call, false, false);
+    return deduce_product_shape(call, false, false);
   QEF::shape result;
   result.add(left[0]);
   result.add(right[0] * right[2]);
@@ -228,22 +228,22 @@ bool is_product(const Operands& operands) {
 // Whether `dims` and `batch_dims` together contain each dimension of a tensor once.
 bool covers_all_dimensions(size_t rank, std::initializer_list<int64_t> dims, const int64_t (&batch_dims)[8]) {
   uint32_t mask = 0;
-  const auto add = [&](int64_t dim) {
+  const auto add_dimension = [&](int64_t dim) {
     if (dim >= 0 && static_cast<size_t>(dim) < rank) mask |= 1u << dim;
   };
-  std::ranges::for_each(dims, add);
-  std::for_each_n(batch_dims, rank - dims.size(), add);
+  std::ranges::for_each(dims, add_dimension);
+  std::for_each_n(batch_dims, rank - dims.size(), add_dimension);
   return mask == (1u << rank) - 1;
 }
 
 }  // namespace
 
-bool verify(const velt_graph_matmul_params& r, const Operands& operands) {
-  if (!is_product(operands) || r.batch_rank > max_rank - 2) return false;
+bool verify(const velt_graph_matmul_params& record, const Operands& operands) {
+  if (!is_product(operands) || record.batch_rank > max_rank - 2) return false;
   if (!operands.is_static(operands.output())) return false;
   for (size_t i = 0; i < std::min<size_t>(3, operands.input_count()); ++i)
     if (!operands.is_static(operands.input(i))) return false;
-  const auto elements = [&](const IR::SerializedTensor& tensor) {
+  const auto count_elements = [&](const IR::SerializedTensor& tensor) {
     const auto count = checked_element_count(make_tensor_shape_view(operands.graph, tensor));
     return count.value_or(0);
   };
@@ -253,55 +253,60 @@ bool verify(const velt_graph_matmul_params& r, const Operands& operands) {
   const auto capacity = [&](const IR::SerializedTensor& tensor) {
     return operands.reachable_bytes(tensor) / element_bytes(operands.type_of(tensor));
   };
-  // Whether an operand contains all elements that the record addresses: a batch of matrices with contiguous rows.
+  // Whether a tensor contains all elements that the record addresses. They are a batch of matrices with contiguous
+  // rows.
   const auto is_in_bounds = [&](const IR::SerializedTensor& tensor, uint64_t rows, uint64_t row_length, uint64_t stride,
                                 const uint64_t (&batch_stride)[8]) {
     view extent;
-    const auto add = [&](uint64_t size, uint64_t dimension_stride) {
+    const auto add_dimension = [&](uint64_t size, uint64_t dimension_stride) {
       extent.size[extent.rank] = size;
       extent.stride[extent.rank++] = static_cast<ptrdiff_t>(dimension_stride);
     };
-    add(rows, stride);
-    add(row_length, 1);
-    for (size_t i = 0; i < r.batch_rank; ++i) add(r.batch_size[i], batch_stride[i]);
-    if (r.inner == 0 && &tensor != &operands.output()) return true;
+    add_dimension(rows, stride);
+    add_dimension(row_length, 1);
+    for (size_t i = 0; i < record.batch_rank; ++i) add_dimension(record.batch_size[i], batch_stride[i]);
+    if (record.inner == 0 && &tensor != &operands.output()) return true;
     const auto span = spanned_elements(extent);
     return span && *span <= capacity(tensor);
   };
-  std::optional<uint64_t> count = checked_mul(r.rows, r.columns);
-  for (size_t i = 0; i < r.batch_rank && count; ++i) count = checked_mul(*count, r.batch_size[i]);
+  std::optional<uint64_t> result_count = checked_mul(record.rows, record.columns);
+  for (size_t i = 0; i < record.batch_rank && result_count; ++i)
+    result_count = checked_mul(*result_count, record.batch_size[i]);
   const IR::SerializedTensor &out = operands.output(), &right = operands.input(0), &left = operands.input(1);
-  if (!count || *count != elements(out)) return false;
-  if (*count == 0) return true;
-  return r.inner <= std::max(capacity(left), capacity(right)) &&
+  if (!result_count || *result_count != count_elements(out)) return false;
+  if (*result_count == 0) return true;
+  return record.inner <= std::max(capacity(left), capacity(right)) &&
          (operands.input_count() < 3 ||
-          (last_size(operands.input(2)) == r.columns && elements(operands.input(2)) != 0)) &&
-         is_in_bounds(out, r.rows, r.columns, r.out_row_stride, r.out_batch_stride) &&
-         is_in_bounds(left, r.transpose_x ? r.inner : r.rows, r.transpose_x ? r.rows : r.inner, r.left_row_stride,
-                      r.left_batch_stride) &&
-         is_in_bounds(right, r.transpose_y ? r.columns : r.inner, r.transpose_y ? r.inner : r.columns,
-                      r.right_row_stride, r.right_batch_stride);
+          (last_size(operands.input(2)) == record.columns && count_elements(operands.input(2)) != 0)) &&
+         is_in_bounds(out, record.rows, record.columns, record.out_row_stride, record.out_batch_stride) &&
+         is_in_bounds(left, record.transpose_x ? record.inner : record.rows,
+                      record.transpose_x ? record.rows : record.inner, record.left_row_stride,
+                      record.left_batch_stride) &&
+         is_in_bounds(right, record.transpose_y ? record.columns : record.inner,
+                      record.transpose_y ? record.inner : record.columns, record.right_row_stride,
+                      record.right_batch_stride);
 }
 
 bool verify(const matmul_dynamic_params&, const Operands& operands) { return is_product(operands); }
 
 bool verify(const velt_graph_strided_matmul_params& record, const Operands& operands) {
-  const product_dims& r = record.dims;
+  const product_dims& dims = record.dims;
   const size_t rank = operands.output().rank;
   return is_product(operands) && operands.input_count() == 2 && operands.input(0).rank == rank &&
-         operands.input(1).rank == rank && covers_all_dimensions(rank, {r.left_row, r.left_inner}, r.left_batch) &&
-         covers_all_dimensions(rank, {r.right_column, r.right_inner}, r.right_batch) &&
-         covers_all_dimensions(rank, {r.out_row, r.out_column}, r.out_batch) && r.out_row < r.out_column;
+         operands.input(1).rank == rank &&
+         covers_all_dimensions(rank, {dims.left_row, dims.left_inner}, dims.left_batch) &&
+         covers_all_dimensions(rank, {dims.right_column, dims.right_inner}, dims.right_batch) &&
+         covers_all_dimensions(rank, {dims.out_row, dims.out_column}, dims.out_batch) && dims.out_row < dims.out_column;
 }
 
 namespace {
 
 template <class Record, bool as_fully_connected = false>
-constexpr KernelRow host_kernel(KernelName name, int (*shapes)(const ShapeCall&)) {
-  return kernel<Record>(name, 1, 2, execute_matmul_op<Record, as_fully_connected>, shapes);
+constexpr KernelRow host_kernel(KernelName name, int (*deduce_shape)(const ShapeCall&)) {
+  return kernel<Record>(name, 1, 2, execute_matmul_op<Record, as_fully_connected>, deduce_shape);
 }
 
-// Products for hardware that models are compiled for, but that this processor lacks.
+// Kernel rows for hardware that models can be compiled for, but that this processor lacks.
 constexpr KernelRow device_kernel(KernelName name) {
   return kernel_without_params(name, 0, 0, execute_for_absent_hardware);
 }
@@ -317,14 +322,14 @@ constexpr KernelRow with_fused_attention(KernelRow row) {
   return fused(run_fused_attention, row, plan_fused_attention);
 }
 
-constexpr auto rows = concatenate_tables(
+constexpr auto matmul_kernel_rows = concatenate_tables(
     std::to_array<KernelRow>({
         with_fused_attention(host_kernel<velt_graph_matmul_params>(named<KERNEL_MATMUL_INTEL64>, deduce_matmul_shape)),
         with_fused_attention(
             host_kernel<matmul_dynamic_params>(named<KERNEL_MATMUL_INTEL64_DYNAMIC>, deduce_matmul_dynamic_shape)),
         with_fused_attention(host_kernel<velt_graph_strided_matmul_params>(
             named<KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC>, deduce_strided_matmul_shape)),
-        // Weights in groups of columns: each group is computed as a fully connected layer.
+        // These weights are stored in groups of columns. Each group is computed like a fully connected layer.
         host_kernel<velt_graph_matmul_params, true>(named<KERNEL_MATMUL_LARGE_N_REPACK>,
                                                     deduce_matmul_large_n_repack_shape),
         host_kernel<matmul_dynamic_params, true>(named<KERNEL_MATMUL_LARGE_N_REPACK_DYNAMIC>,
@@ -339,6 +344,6 @@ constexpr auto rows = concatenate_tables(
 
 }  // namespace
 
-extern const std::span<const KernelRow> matmul_kernels = rows;
+extern const std::span<const KernelRow> matmul_kernels = matmul_kernel_rows;
 
 }  // namespace velt

@@ -53,7 +53,7 @@ int matmul::validate() {
 // The rewrites, by descending priority.
 static constexpr struct rewrite {
   bool (*can_apply)(const matmul& op);
-  bool (*apply)(matmul& op);               // false: nothing has changed, so the next rewrite is tried
+  bool (*apply)(matmul& op);               // returns false if it has changed nothing, so the next rewrite is tried
 } rewrites[] = {
     {matmul_output_cast_fusable, do_fold_output_copy},
     {matmul_has_input_siblings, do_fuse_input_mutual_matmul},
@@ -80,7 +80,7 @@ bool matmul::apply_fusion() {
       rewrites, [&](const rewrite& candidate) { return candidate.can_apply(*this) && candidate.apply(*this); });
 }
 
-// The kernel for int8 weights needs contiguous operands.
+// The kernel for int8 weights only reads contiguous operands, so a strided view can't replace them.
 bool matmul::can_use_view(const Tensor& tensor, const Tensor& view) const {
   return (!int8_weights || view.is_contiguous()) && Operation::can_use_view(tensor, view);
 }
@@ -95,7 +95,7 @@ uint32_t matmul::choose_kernel_id(TargetUnit unit) const {
   if (large_n_repack)
     return has_dynamic_operand(*this) ? KERNEL_MATMUL_LARGE_N_REPACK_DYNAMIC : KERNEL_MATMUL_LARGE_N_REPACK;
   if (preset_kernel_id) return preset_kernel_id;
-  const product_kernels& kernels = product_kernel_table[size_t(choose_back_end(*this, unit))];
+  const product_kernel_ids& kernels = product_kernel_table[size_t(choose_back_end(*this, unit))];
   return has_dynamic_operand(*this) ? kernels.dynamic_sizes : kernels.static_sizes;
 }
 
@@ -103,8 +103,8 @@ SupportedUnits matmul::supported_target_units() const {
   const Tensor &x = *input("input0"), &y = *input("input1"), &out = *output("output");
   const auto bytes = [](const Tensor& tensor) { return uint64_t(tensor.data_size_in_bytes()); };
   const int64_t inner = x.shape[x.rank() - (transpose_x ? 2 : 1)];
-  return units_for_product(*this, out.shape[out.rank() - 2], out.shape.back(), inner,
-                           bytes(x) >= 64 && bytes(y) >= 64 && bytes(out) > 64);
+  return supported_units_for_product(*this, out.shape[out.rank() - 2], out.shape.back(), inner,
+                                     bytes(x) >= 64 && bytes(y) >= 64 && bytes(out) > 64);
 }
 
 uint64_t matmul::get_scratch_size(TargetUnit) const {
@@ -135,7 +135,7 @@ int64_t matmul::scratch_bytes(TargetUnit unit) const {
 }
 
 int matmul::finalize_kernel(TargetUnit unit) {
-  bind_scratch(*this, scratch_bytes(unit));
+  create_or_resize_scratch(*this, scratch_bytes(unit));
   return 0;
 }
 

@@ -7,17 +7,18 @@
 
 namespace velt::graph_compiler::op {
 
-// "output" = "input0" x "input1" for the last two dimensions, + "bias" in every row. The other dimensions are
-// broadcast. Rewrites may replace the weights by packed ones, choose a kernel for them, and add the inputs "qparam",
-// "custom_lut", "zero_point" and "scale" of this kernel.
+// Computes "output" = "input0" x "input1" + "bias". The last two dimensions are the matrices. All dimensions before
+// them are batch dimensions, and are broadcast. The bias is added to every row. Rewrites may pack or quantize the
+// weights and choose a kernel for them, which reads the additional inputs "qparam", "custom_lut", "zero_point" and
+// "scale".
 class matmul : public Operation {
  public:
-  bool transpose_x = false, transpose_y = false;      // stored as [K, M]; stored as [N, K]
+  bool transpose_x = false, transpose_y = false;      // "input0" is [K, M]; "input1" is [N, K]
   bool large_n_repack = false;                        // "input1" is [N / W, K, W]: groups of W columns
   bool int8_weights = false;                          // "input1" is [N, K], with a zero point and a scale for each row
   uint32_t product_count = 1;                         // how many products of the model were fused into this one
-  uint32_t preset_kernel_id = 0;                      // 0: determined by the target
-  // For weights in groups with a lookup table or a scale each.
+  uint32_t preset_kernel_id = 0;                      // 0: the target determines the kernel
+  // Parameters of grouped weights, where each group has its own lookup table or scale.
   uint8_t grouped_flags = 0;                          // copied to the record
   uint64_t group_size_n = 0, group_size_k = 0;
 
@@ -25,7 +26,7 @@ class matmul : public Operation {
   int validate() override;
   bool can_partition() const override { return false; }
 
-  // See rewrites/.
+  // rewrites/ has the fusions.
   bool find_fusion() override;
   bool apply_fusion() override;
   bool can_use_view(const Tensor& tensor, const Tensor& view) const override;
@@ -40,7 +41,7 @@ class matmul : public Operation {
   product_dims dims() const;
   uint32_t choose_kernel_id(TargetUnit unit) const;
   three_bit_matrix three_bit_weights() const;
-  int64_t scratch_bytes(TargetUnit unit) const;        // negative: dynamic
+  int64_t scratch_bytes(TargetUnit unit) const;        // in bytes; negative if dynamic
 };
 
 }  // namespace velt::graph_compiler::op

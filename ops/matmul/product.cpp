@@ -25,7 +25,7 @@ std::optional<tensor_rows> find_uniform_rows(const view& v) {
 void merge_batch_into_rows(velt_graph_matmul_params& params) {
   for (; params.batch_rank > 0 && !params.transpose_x; --params.batch_rank) {
     const uint64_t i = params.batch_rank - 1;
-    if (params.batch_size[i] == 1) continue;           // the stride of a single item doesn't matter
+    if (params.batch_size[i] == 1) continue;           // the strides of a single batch item don't matter
     if (params.right_batch_stride[i] != 0 || params.left_batch_stride[i] != params.rows * params.left_row_stride ||
         params.out_batch_stride[i] != params.rows * params.out_row_stride)
       return;
@@ -42,7 +42,8 @@ loop_nest<3> batch_nest(const velt_graph_matmul_params& params) {
   return batch;
 }
 
-// The matrices of c = a * b, with the order of operands that `gemm` needs for row-major data.
+// The operands of a column-major product c = a * b. `gemm` computes such products. For row-major data, a is the right
+// matrix and b the left one.
 struct column_major_operands { view a, b, c; };
 static column_major_operands as_column_major(const velt_graph_matmul_params& params, const view& out, const view& right,
                                              const view& left) {
@@ -95,7 +96,7 @@ int contract_or_multiply(const contraction_params& params, void* out, const void
     v.data_type = params.out_type;
     return v;
   };
-  static constexpr float zero = 0;                     // of any type
+  static constexpr float zero = 0;                     // zero bits are 0 in every type
   view addend;
   addend.data = const_cast<float*>(&zero);
   addend.data_type = params.out_type;

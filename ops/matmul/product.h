@@ -1,4 +1,4 @@
-// Functions that several kinds of matrix products share at run time.
+// Functions that all kinds of matrix products share at run time.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -13,40 +13,40 @@
 
 namespace velt {
 
-// Loads operands like `load_views`. Also returns false if both factors are broadcast, because a few bytes of data could
-// then cause sums that take years.
+// Loads the output and inputs of a product like `load_views`. Also returns false if both factors are broadcast, because
+// a few bytes of data could then cause sums that take years.
 bool load_operands(const OpCall& call, std::initializer_list<view*> operands);
 
-// The rows of a tensor: all dimensions but the last one, merged into one. `find_uniform_rows` returns nullopt if the
-// rows have no common stride.
+// The rows of a tensor, with all dimensions but the last one merged into one. `find_uniform_rows` returns nullopt if
+// the distance between rows isn't constant.
 struct tensor_rows { size_t count, length; ptrdiff_t stride; };
 std::optional<tensor_rows> find_uniform_rows(const view& v);
 
-// Merges the batch into the rows of a single product if only the left operand has a batch, and if its rows have a
-// common stride.
+// Merges batch dimensions into the rows, so that one product computes several batch items. This requires that the batch
+// items share the right matrix, and that the rows of all batch items have a common stride.
 void merge_batch_into_rows(velt_graph_matmul_params& product);
 
-// Returns the loop nest of the batch, with the strides of the output, the right and the left matrix.
+// Returns a loop nest over the batch, with the strides of the output, the right matrix and the left matrix.
 loop_nest<3> batch_nest(const velt_graph_matmul_params& product);
 
-// Computes out = left * right + beta * out + bias. The bias is optional. Returns the same codes as `gemm`.
+// Computes out = left * right + beta * out + bias. The bias is optional. Returns the status of `gemm_batch`.
 int run_product(velt_graph_matmul_params product, const view& out, const view& right, const view& left,
                 const view& bias, float beta = 0);
-// Computes out = left * right + bias, with the order of additions of fully connected layers.
+// Computes out = left * right + bias. Adds the products in the same order as a fully connected layer.
 int run_as_fully_connected(const velt_graph_matmul_params& product, const view& out, const view& right,
                            const view& left, const view& bias);
 
-// Computes a contraction like `contract`. If there is nothing to sum, uses the faster elementwise a * b + 0, which has
-// the same results.
+// Computes a contraction like `contract`. If nothing is summed over, calls the elementwise kernel for a * b + 0, which
+// is faster and has the same results.
 int contract_or_multiply(const contraction_params& params, void* out, const void* a, const void* b, size_t threads);
 
-// For `verify`: whether output 0 and the first three inputs are fp32, fp16 or bf16. The third input, a bias, must have
-// 1 to `max_bias_rank` dimensions.
+// Whether output 0 and the first three inputs are fp32, fp16 or bf16, for `verify`. The third input is an optional
+// bias, and must have 1 to `max_bias_rank` dimensions.
 bool has_float_operands(const Operands& operands, size_t max_bias_rank = 1);
 
-// Returns the record of a product for the current operand sizes. Batch items that share the right matrix may have been
-// merged into rows. Returns nullopt if the operation isn't a matrix product for this processor, or if operand sizes
-// don't match.
+// Returns the parameters of a matrix product for the current operand sizes. If batch items share the right matrix, the
+// batch may have been merged into the rows. Returns nullopt if the operation isn't a matrix product for this processor,
+// or if the operand sizes don't match.
 std::optional<velt_graph_matmul_params> resolve_product(const GraphInternal& context,
                                                         const IR::SerializedOperationV3& op);
 

@@ -37,7 +37,8 @@ view split_column_groups(const view& out, const view& right) {
 
 velt_graph_matmul_params matmul_make_params(const product_dims& dims, const view& out, const view& right,
                                             const view& left) {
-  const auto row_stride = [](const view& v, int64_t dim, int64_t other_dim) {  // of the outer one of both dimensions
+  // stride of the outer one of the two matrix dimensions
+  const auto row_stride = [](const view& v, int64_t dim, int64_t other_dim) {
     return static_cast<uint64_t>(v.stride[std::min(dim, other_dim)]);
   };
   const auto batch_stride = [](const view& v, int64_t dimension) {

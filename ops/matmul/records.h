@@ -27,7 +27,7 @@ enum : uint32_t {
   KERNEL_MATMUL_ELEMENTWISE_ACTIVATION_MATMUL = 0x1d71
 };
 
-// A product with static sizes. Operands are in column-major order: the right matrix comes first. Strides are in
+// A matrix product with static sizes. The right matrix is the first input, as in a column-major product. Strides are in
 // elements.
 struct velt_graph_matmul_params {
   uint64_t columns, rows, inner;                       // N, M, K
@@ -35,7 +35,8 @@ struct velt_graph_matmul_params {
   uint8_t transpose_y, transpose_x, reserved[6];
   uint64_t batch_rank;
   uint64_t batch_size[8];
-  uint64_t right_batch_stride[8], left_batch_stride[8], out_batch_stride[8];   // 0 if an operand is broadcast
+  // 0 along dimensions in which an operand is broadcast
+  uint64_t right_batch_stride[8], left_batch_stride[8], out_batch_stride[8];
   VELTDataType compute_type;
   uint8_t single_thread, reserved_end[3];
 };
@@ -48,10 +49,10 @@ struct matmul_dynamic_params {
 };
 static_assert(sizeof(matmul_dynamic_params) == 12);
 
-// The same record for int8 weights.
+// A matrix product with int8 weights. The fields are those of `matmul_dynamic_params`.
 struct affine_product_params : matmul_dynamic_params {};
 
-// For weights in groups with a lookup table or a scale each.
+// A matrix product with grouped weights, where each group has its own lookup table or scale.
 struct matmul_grouped_params {
   enum : uint32_t { has_custom_lut = 2, has_qparam = 4 };
   VELTDataType compute_type;
@@ -62,8 +63,8 @@ struct matmul_grouped_params {
 };
 static_assert(sizeof(matmul_grouped_params) == 24);
 
-// For weights that are 3-bit indices into lookup tables. There is a table for each block of group_size_n x group_size_k
-// weights.
+// A matrix product whose weights are 3-bit indices into lookup tables. Each block of group_size_n x group_size_k
+// weights has its own table.
 struct matmul_lut_params {
   VELTDataType compute_type;
   uint32_t reserved[3];
@@ -73,15 +74,16 @@ struct matmul_lut_params {
 };
 static_assert(sizeof(matmul_lut_params) == 28);
 
-// The dimensions of the operands that are rows, columns, and summed over. All others are batch dimensions, in the same
-// order for all operands. -1 stands for a batch dimension that an operand lacks.
+// Which dimensions of the operands are the rows, the columns, and the inner dimension that is summed over. All
+// remaining dimensions are batch dimensions, listed in the same order for all operands. -1 stands for a batch dimension
+// that an operand lacks.
 struct product_dims {
   int64_t left_row, left_inner, left_batch[8];
   int64_t right_column, right_inner, right_batch[8];
   int64_t out_row, out_column, out_batch[8];
 };
 
-// A product whose operands have their dimensions in any order.
+// A matrix product whose operands may have their dimensions in any order.
 struct velt_graph_strided_matmul_params {
   product_dims dims;
   VELTDataType compute_type;
@@ -89,7 +91,8 @@ struct velt_graph_strided_matmul_params {
 };
 static_assert(sizeof(velt_graph_strided_matmul_params) == 248);
 
-// Einsum subscripts: a letter for each dimension, terminated by 0. With a single input, `input1` is empty.
+// The subscripts of an einsum. They have a letter for each dimension, and end with 0. With a single input, `input1` is
+// empty.
 struct velt_graph_einsum_params {
   char input0[10], input1[10], output[10], reserved[34];
   VELTDataType compute_type;
@@ -103,16 +106,16 @@ struct velt_graph_dot_product_params {
 };
 static_assert(sizeof(velt_graph_dot_product_params) == 8);
 
-// Returns the dimensions of an ordinary product: matrices in the last two dimensions, and batch dimensions aligned from
-// the right. The output has the rank of the operand with more dimensions.
+// Returns the dimensions of a matrix product whose matrices are the last two dimensions of each operand. Batch
+// dimensions are aligned from the right. The output has the rank of the operand with more dimensions.
 product_dims matmul_dims(size_t right_rank, size_t left_rank, bool transpose_y, bool transpose_x);
 
-// If the right matrix is stored in groups of columns, [groups, K, columns per group], splits the columns of the output
-// in the same way. Otherwise returns `out`.
+// Splits the columns of the output into groups if the right matrix is stored as [groups, K, columns per group].
+// Otherwise returns `out`.
 view split_column_groups(const view& out, const view& right);
 
-// Returns the record for the sizes and strides of the operands. One of the two matrix dimensions of each operand must
-// have stride 1.
+// Returns the record of a product with the sizes and strides of these operands. One of the two matrix dimensions of
+// each operand must have stride 1.
 velt_graph_matmul_params matmul_make_params(const product_dims& dims, const view& out, const view& right,
                                             const view& left);
 

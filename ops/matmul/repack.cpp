@@ -11,53 +11,56 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// Converts every matrix of a constant from one layout to another.
+// Describes how the matrices of a constant are converted from one storage layout to another.
 struct repack_record final : ComparableRecord<repack_record> {
   StorageInfo in, out;
   bool is_transposed = false;
   bool operator==(const repack_record&) const = default;
 };
 
-bool generate_repacked(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                       const GeneratorRecord* record) {
-  const auto& r = *static_cast<const repack_record*>(record);
+bool generate_repacked_constant(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                                const GeneratorRecord* record) {
+  const auto& repacking = *static_cast<const repack_record*>(record);
   const size_t batch_rank = output.rank() - 2, size = tensor_storage_byte_size(output);
   const auto rows = static_cast<size_t>(output.shape[batch_rank]),
              columns = static_cast<size_t>(output.shape[batch_rank + 1]);
   size_t matrix_count = 1;
   for (size_t i = 0; i < batch_rank; ++i) matrix_count *= static_cast<size_t>(output.shape[i]);
-  std::memset(output.data, 0, size);                     // stripes are padded
-  const auto copy = choose_element_convert_copy(r.is_transposed, r.in, r.out);
+  std::memset(output.data, 0, size);                     // stripes have padding, which must be 0
+  const auto convert_matrix = choose_element_convert_copy(repacking.is_transposed, repacking.in, repacking.out);
   for (size_t i = 0; i < matrix_count; ++i)
-    copy(columns, rows, inputs[0].data + i * (tensor_storage_byte_size(inputs[0]) / matrix_count),
-         output.data + i * (size / matrix_count), r.in, r.out);
+    convert_matrix(columns, rows, inputs[0].data + i * (tensor_storage_byte_size(inputs[0]) / matrix_count),
+                   output.data + i * (size / matrix_count), repacking.in, repacking.out);
   return true;
 }
 
-// Replaces a constant operand by one in the layout of the back end, with K as its first matrix dimension. Returns false
-// if the operand already has this layout or can't be packed at compile time.
-bool repack(matmul& op, const char* binding, uint64_t row_stride, bool is_transposed, const StorageInfo& packed) {
+// Replaces a constant operand by one in the packed layout of the back end, where K is the first matrix dimension.
+// Returns false if the operand already has this layout or can't be packed at compile time.
+bool repack_constant_input(matmul& op, const char* binding, uint64_t row_stride, bool is_transposed,
+                           const StorageInfo& packed_storage) {
   const Tensor& operand = *op.input(binding);
-  if (!operand.is_constant() || operand.data_type != packed.data_type || operand.num_elements() == 0) return false;
+  if (!operand.is_constant() || operand.data_type != packed_storage.data_type || operand.num_elements() == 0)
+    return false;
   auto record = std::make_shared<repack_record>();
   const uint32_t bytes = element_bytes(operand.data_type);
   record->in = {operand.data_type, row_stride * bytes, bytes, 1};
-  record->out = packed;
+  record->out = packed_storage;
   record->is_transposed = is_transposed;
-  if (!choose_element_convert_copy(is_transposed, record->in, packed)) return false;
+  if (!choose_element_convert_copy(is_transposed, record->in, packed_storage)) return false;
   std::unique_ptr<Tensor> prototype = operand.copy_as_plain_tensor();
   prototype->set_name("repacked(" + operand.name() + ", for=" + op.output("output")->name() + ")");
   size_list shape = operand.shape;
   if (is_transposed) std::swap(shape[shape.size() - 1], shape[shape.size() - 2]);
   prototype->set_shape(std::move(shape));
-  auto constant = std::make_unique<TensorConstantStriped>(*prototype, packed);
-  constant->set_generator(generate_repacked, {static_cast<const TensorConstant&>(operand).source}, std::move(record));
+  auto constant = std::make_unique<TensorConstantStriped>(*prototype, packed_storage);
+  constant->set_generator(generate_repacked_constant, {static_cast<const TensorConstant&>(operand).source},
+                          std::move(record));
   op.set_input(binding, op.owner->add_tensor(std::move(constant)));
   return true;
 }
 
-gemm_packing_layout choose_packing(product_back_end back_end, const matmul& op,
-                                   const velt_graph_matmul_params& params) {
+gemm_packing_layout choose_operand_packing(product_back_end back_end, const matmul& op,
+                                           const velt_graph_matmul_params& params) {
   const Tensor &x = *op.input("input0"), &y = *op.input("input1");
   if (back_end == product_back_end::sme2)
     return sme2_gemm_packing(y.data_type, x.data_type, params.columns, params.rows);
@@ -74,17 +77,17 @@ int matmul::repack_data(TargetUnit unit) {
   const Tensor& weights = *input("input1");
   if (owner->options()->get_predefined_optimizations() == PredefinedOptimization::tts_nlp && transpose_y &&
       weights.is_constant() && weights.rank() == 2) {
-    transpose_constant(*this, "input1");
+    transpose_constant_input(*this, "input1");
     transpose_y = false;
   }
 
   const product_back_end back_end = choose_back_end(*this, unit);
   if (preset_kernel_id || large_n_repack || has_dynamic_operand(*this) || back_end < product_back_end::vxa1) return 0;
   const velt_graph_matmul_params params = matmul_make_params(*this, dims());
-  const gemm_packing_layout packing = choose_packing(back_end, *this, params);
-  if (repack(*this, "input0", params.left_row_stride, !transpose_x, packing.b)) transpose_x = true;
-  if (repack(*this, "input1", params.right_row_stride, transpose_y, packing.a)) transpose_y = false;
-  bind_scratch(*this, scratch_bytes(unit));
+  const gemm_packing_layout packing = choose_operand_packing(back_end, *this, params);
+  if (repack_constant_input(*this, "input0", params.left_row_stride, !transpose_x, packing.b)) transpose_x = true;
+  if (repack_constant_input(*this, "input1", params.right_row_stride, transpose_y, packing.a)) transpose_y = false;
+  create_or_resize_scratch(*this, scratch_bytes(unit));
   return 0;
 }
 

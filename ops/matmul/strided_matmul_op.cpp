@@ -29,16 +29,16 @@ SupportedUnits strided_matmul::supported_target_units() const {
   const auto size = [](const Tensor& tensor, int64_t dim) { return tensor.shape[static_cast<size_t>(dim)]; };
   const Tensor& out = *output("output");
   const int64_t m = size(out, dims.out_row), n = size(out, dims.out_column);
-  return units_for_product(*this, m, n, size(*input("input0"), dims.left_inner), m >= 16 && n >= 16);
+  return supported_units_for_product(*this, m, n, size(*input("input0"), dims.left_inner), m >= 16 && n >= 16);
 }
 
 int strided_matmul::finalize_kernel(TargetUnit unit) {
-  bind_scratch(*this, operation_scratch_size(*this, unit, dims));
+  create_or_resize_scratch(*this, operation_scratch_size(*this, unit, dims));
   return 0;
 }
 
 int strided_matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
-  const product_kernels& kernels = product_kernel_table[static_cast<size_t>(choose_back_end(*this, unit))];
+  const product_kernel_ids& kernels = product_kernel_table[static_cast<size_t>(choose_back_end(*this, unit))];
   const auto emit_kernel = [&](uint32_t kernel, const auto& record) {
     return emit_kernel_call(builder, *this, tensors, kernel, record, {"output", "scratch?"}, {"input1", "input0"});
   };

@@ -1,4 +1,4 @@
-// A matrix product whose operands have their dimensions in any order, so that they needn't be transposed first.
+// A matrix product whose operands may have their dimensions in any order, so that they needn't be transposed first.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -6,8 +6,8 @@
 
 namespace velt::graph_compiler::op {
 
-// "output" = "input0" x "input1". All three have the same rank. The last dimension of the inputs must not be a batch
-// dimension.
+// Computes "output" = "input0" x "input1". All three tensors have the same rank. The last dimension of the inputs must
+// not be a batch dimension.
 class strided_matmul : public Operation {
  public:
   product_dims dims{};

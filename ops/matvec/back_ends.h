@@ -1,6 +1,6 @@
-// Back ends of matrix-vector products, which models are compiled for. A back end determines the types that operands are
-// converted to, the padding of weight rows, and the size of the workspace that a graph reserves. On this processor, all
-// back ends call `fully_connected`, which reads the operands in place and needs no workspace.
+// Matrix-vector products on the hardware that models are compiled for. The back end determines the types that operands
+// are converted to, the padding of weight rows, and the size of the workspace that a graph reserves. On this processor,
+// all back ends call `fully_connected`, which reads the operands in place and needs no workspace.
 #pragma once
 
 #include "ops/matmul/back_end.h"
@@ -11,16 +11,16 @@
 
 namespace velt {
 
-product_back_end matvec_back_end(uint32_t kernel);        // not for generic kernels
+product_back_end matvec_back_end(uint32_t kernel_id);     // only for kernels of a single back end, not for generic ones
 
 struct matvec_types {
   VELTDataType vector = 0, matrix = 0, output = 0;
-  VELTDataType bias = 0;                       // 0: no bias
-  VELTDataType compute = 0;                    // 0: determined by the other types
+  VELTDataType bias = 0;                       // 0: there is no bias
+  VELTDataType compute = 0;                    // 0: `matvec_compute_type` derives it from the other types
 };
 VELTDataType matvec_compute_type(const matvec_types& types);
 
-// The type that each operand is converted to, and the alignment of its rows in bytes.
+// The type that a back end converts each operand to, and the alignment of the operand's rows in bytes.
 struct matvec_operand_config { StorageInfo vector, matrix, output, bias; };
 matvec_operand_config matvec_type_config(const matvec_types& types, product_back_end back_end);
 

@@ -10,7 +10,7 @@
 namespace velt {
 namespace {
 
-// The fields that all records have.
+// The fields that all records of matrix-vector products have in common.
 struct matvec_settings {
   VELTActivation activation;
   bool row_major, single_thread, sparse = false, equal_sums = false;
@@ -25,23 +25,23 @@ matvec_settings get_settings(const matvec_variant_dynamic_params& record) {
 }
 matvec_settings get_settings(const velt_graph_matvec_variant_params& record) { return get_settings(record.product); }
 
-// Adds a dimension to `nest` for each batch dimension, so that it iterates over single rows. Returns false if the batch
-// dimensions of x and y differ.
-bool add_rows(const view& y, const view& x, loop_nest<3>& nest) {
+// Adds the batch dimensions of the output y and the input x to `row_nest`, so that the loop nest iterates over single
+// rows. Returns false if x and y have different batch dimensions.
+bool add_batch_dimensions(const view& y, const view& x, loop_nest<3>& row_nest) {
   for (size_t i = y.rank - 1, k = x.rank - 1;; --i, --k) {
     while (i > 0 && y.size[i - 1] == 1) --i;
     while (k > 0 && x.size[k - 1] == 1) --k;
     if (i == 0 || k == 0) return i == k;
     if (y.size[i - 1] != x.size[k - 1]) return false;
-    nest.add(y.size[i - 1], {y.stride[i - 1], 0, x.stride[k - 1]});
+    row_nest.add(y.size[i - 1], {y.stride[i - 1], 0, x.stride[k - 1]});
   }
 }
 
 constexpr const char* size_mismatch = "matvec: input shape is not compatible with weights matrix";
 
-// Plans a layer for the current sizes of its operands, without their data. Returns null, or an error message if the
-// operands are invalid. The message is empty if the error has already been logged.
-const char* plan_layer(const OpCall& call, const matvec_settings& settings, matvec_layer& layer) {
+// Sets the operands of a layer, without their data, for the current sizes. Returns null on success, or an error message
+// if the operands are invalid. The message is empty if the error has already been logged.
+const char* plan_matvec_layer(const OpCall& call, const matvec_settings& settings, matvec_layer& layer) {
   view y, x, w, bias;
   if (!load_shapes(call, {&y, &x, &w, &bias})) return "";
   const size_t n = y.size[y.rank - 1], k = x.size[x.rank - 1], n_dimension = settings.row_major ? 0 : 1,
@@ -49,13 +49,13 @@ const char* plan_layer(const OpCall& call, const matvec_settings& settings, matv
   const auto y_rows = find_uniform_rows(y), x_rows = find_uniform_rows(x);
   const bool has_uniform_rows = y_rows && x_rows;
   if ((!settings.sparse && (w.size[k_dimension] != k || w.size[n_dimension] != n)) ||
-      (has_uniform_rows ? y_rows->count != x_rows->count : !add_rows(y, x, layer.row_nest)))
+      (has_uniform_rows ? y_rows->count != x_rows->count : !add_batch_dimensions(y, x, layer.row_nest)))
     return size_mismatch;
-  const auto rows_view = [&](const view& v, const std::optional<tensor_rows>& rows) {
+  const auto make_matrix_view = [&](const view& v, const std::optional<tensor_rows>& rows) {
     return matrix_view(nullptr, v.data_type, v.size[v.rank - 1], has_uniform_rows ? rows->count : 1,
                        v.stride[v.rank - 1], has_uniform_rows ? rows->stride : 0);
   };
-  layer.x = rows_view(x, x_rows), layer.y = rows_view(y, y_rows), layer.bias = bias;
+  layer.x = make_matrix_view(x, x_rows), layer.y = make_matrix_view(y, y_rows), layer.bias = bias;
   layer.w = matrix_view(nullptr, w.data_type, k, n, w.stride[k_dimension], w.stride[n_dimension]);
   layer.activation = settings.activation, layer.single_thread = settings.single_thread,
   layer.is_sparse = settings.sparse;
@@ -66,21 +66,22 @@ const char* plan_layer(const OpCall& call, const matvec_settings& settings, matv
   return k > 1 && layer.x.stride[0] == 0 && layer.w.stride[0] == 0 ? "" : nullptr;
 }
 
-int multiply_sparse(const matvec_layer& layer, uint64_t bytes, size_t threads) {
-  const std::span block(static_cast<const std::byte*>(layer.w.data), bytes);
+int apply_sparse_layer(const matvec_layer& layer, uint64_t weight_bytes, size_t threads) {
+  const std::span encoded_weights(static_cast<const std::byte*>(layer.w.data), weight_bytes);
   view x = layer.x, y = layer.y;
   int status = 0;
   for_each_run(layer.row_nest, all_runs(layer.row_nest), [&](const auto& offset, size_t) {
     y.data = element_ptr(layer.y, offset[0]);
     x.data = element_ptr(layer.x, offset[2]);
-    if (status == 0) status = sparse_fully_connected(x, block, layer.bias, y, layer.activation, false, threads);
+    if (status == 0)
+      status = sparse_fully_connected(x, encoded_weights, layer.bias, y, layer.activation, false, threads);
   });
   return status;
 }
 
 template <class Record> int execute_matvec_op(const OpCall& call) {
   const CachedPlan<matvec_layer> plan(call, [&](matvec_layer& layer) {
-    const char* const message = plan_layer(call, get_settings(op_params<Record>(call)), layer);
+    const char* const message = plan_matvec_layer(call, get_settings(op_params<Record>(call)), layer);
     if (message && *message) call.fail(error, message);
     return !message;
   });
@@ -92,8 +93,8 @@ template <class Record> int execute_matvec_op(const OpCall& call) {
   if (!layer.is_sparse)
     return fully_connected_batch(layer.x, layer.w, layer.bias, layer.y, layer.activation, layer.row_nest, threads,
                                  layer.uniform_sums);
-  const int64_t bytes = get_tensor_byte_size(call.context, call.input(1));
-  return bytes < 0 ? -1 : multiply_sparse(layer, static_cast<uint64_t>(bytes), threads);
+  const int64_t weight_bytes = get_tensor_byte_size(call.context, call.input(1));
+  return weight_bytes < 0 ? -1 : apply_sparse_layer(layer, static_cast<uint64_t>(weight_bytes), threads);
 }
 
 }  // namespace
@@ -101,7 +102,7 @@ template <class Record> int execute_matvec_op(const OpCall& call) {
 std::optional<matvec_layer> load_matvec_layer(const OpCall& call) {
   const auto load = [&](const matvec_settings& settings) -> std::optional<matvec_layer> {
     matvec_layer layer{};
-    if (settings.sparse || plan_layer(call, settings, layer) || layer.row_nest.rank > 0 ||
+    if (settings.sparse || plan_matvec_layer(call, settings, layer) || layer.row_nest.rank > 0 ||
         element_count(layer.y) == 0 || !load_data(call, {&layer.y, &layer.x, &layer.w, &layer.bias}))
       return {};
     return layer;
@@ -122,7 +123,7 @@ template <class Record> int deduce_matvec_shape(const ShapeCall& call) {
   QEF::shape shape = input_sizes(call, 0);
   const matvec_settings settings = get_settings(op_params<Record>(call));
   if (shape.rank == call.output().rank) {
-    const size_t last = shape.rank - 1u;             // the shape of a sparse block doesn't contain the output size
+    const size_t last = shape.rank - 1u;             // the shape of sparse weights doesn't contain the output size
     shape[last] = settings.sparse ? get_tensor_shape(call.context, call.output()).sizes[last]
                                   : input_sizes(call, 1)[settings.row_major ? 0 : 1];
     return write_output_shape(call, {}, shape);
@@ -130,7 +131,7 @@ template <class Record> int deduce_matvec_shape(const ShapeCall& call) {
   return call.fail(error, "matvec op detected unexpected tensor shapes");
 }
 
-// The workspace that the back end reserves depends on the number of rows.
+// Deduces the shape of the output and the size of the workspace, which depends on the number of rows.
 int deduce_matvec_variant_shape(const ShapeCall& call) {
   if (const int status = deduce_matvec_shape<matvec_variant_dynamic_params>(call)) return status;
   if (call.op.output_count < 2) return 0;
@@ -141,11 +142,13 @@ int deduce_matvec_variant_shape(const ShapeCall& call) {
   const bool row_major = record.row_major;
   matvec_sizes sizes{.n = to_unsigned(w[row_major ? 0 : 1]), .k = to_unsigned(x[x.rank - 1u]), .row_major = row_major};
   for (size_t i = 0; i + 1 < x.rank; ++i) sizes.rows *= to_unsigned(x[i]);
-  const auto type = [&](const IR::SerializedTensor& tensor) { return get_tensor_data_type(call.context, tensor); };
-  const matvec_types types{.vector = type(call.input(0)),
-                           .matrix = type(call.input(1)),
-                           .output = type(call.output()),
-                           .bias = call.op.input_count > 2 ? type(call.input(2)) : 0,
+  const auto data_type_of_tensor = [&](const IR::SerializedTensor& tensor) {
+    return get_tensor_data_type(call.context, tensor);
+  };
+  const matvec_types types{.vector = data_type_of_tensor(call.input(0)),
+                           .matrix = data_type_of_tensor(call.input(1)),
+                           .output = data_type_of_tensor(call.output()),
+                           .bias = call.op.input_count > 2 ? data_type_of_tensor(call.input(2)) : 0,
                            .compute = record.compute_type};
   const uint64_t bytes = matvec_scratch_size(sizes, types, matvec_back_end(call.op.kernel_id));
   return write_output_shape(call, {}, {static_cast<int64_t>(bytes)}, 1);
@@ -153,7 +156,7 @@ int deduce_matvec_variant_shape(const ShapeCall& call) {
 
 // --- Records ---
 
-bool is_matvec(const Operands& operands) {
+bool are_matvec_operands(const Operands& operands) {
   return has_float_operands(operands) && operands.output().rank >= 1 && operands.input(0).rank >= 1 &&
          operands.input(1).rank == 2;
 }
@@ -161,11 +164,11 @@ bool is_matvec(const Operands& operands) {
 }  // namespace
 
 bool verify(const velt_graph_matvec_params& record, const Operands& operands) {
-  return is_matvec(operands) && is_layer_activation(record.activation) &&
+  return are_matvec_operands(operands) && is_layer_activation(record.activation) &&
          record.sparse == (operands.op.kernel_id == KERNEL_SPARSE_MATVEC_GENERIC);
 }
 bool verify(const matvec_variant_dynamic_params& record, const Operands& operands) {
-  return is_matvec(operands) && is_layer_activation(record.activation) &&
+  return are_matvec_operands(operands) && is_layer_activation(record.activation) &&
          (record.has_bias != 0) == (operands.input_count() > 2) &&
          (operands.output_count() < 2 || operands.output(1).rank == 1);
 }
@@ -183,7 +186,7 @@ constexpr KernelRow dynamic_kernel(KernelName name) {
                                                deduce_matvec_variant_shape);
 }
 
-constexpr KernelRow rows[] = {
+constexpr KernelRow matvec_kernel_rows[] = {
     kernel<velt_graph_matvec_params>(named<KERNEL_MATVEC_GENERIC>, 1, 2, execute_matvec_op<velt_graph_matvec_params>,
                                      deduce_matvec_shape<velt_graph_matvec_params>),
     static_kernel(named<KERNEL_MATVEC_SME2>),
@@ -203,6 +206,6 @@ constexpr KernelRow rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> matvec_kernels = rows;
+extern const std::span<const KernelRow> matvec_kernels = matvec_kernel_rows;
 
 }  // namespace velt

@@ -1,4 +1,4 @@
-// The arguments of a matrix-vector product, for other operations that fuse it.
+// Loads the operands of a matrix-vector product, for other operations that are fused with it.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -9,17 +9,21 @@
 
 namespace velt {
 
-// The operands of `fully_connected`.
+// The arguments of `fully_connected` for a matrix-vector product.
 struct matvec_layer {
   view x, w, bias, y;
   VELTActivation activation;
   bool single_thread, is_sparse, uniform_sums;
-  // If rows have no common stride: iterates over single rows, with strides in y, w and x.
+  // Loop nest over single rows, with strides in y, w and x. It is only used if the rows have no common stride.
   loop_nest<3> row_nest;
 };
 
-// Returns nullopt for other operations, for sparse weights, if rows have no common stride, for operands with
-// mismatching sizes, and if the output is empty.
+// Returns the operands of a matrix-vector product. Returns nullopt if
+// - `call` is another operation,
+// - the weights are sparse,
+// - the rows have no common stride,
+// - the operand sizes don't match, or
+// - the output is empty.
 std::optional<matvec_layer> load_matvec_layer(const OpCall& call);
 
 }  // namespace velt

@@ -41,7 +41,7 @@ int matvec::validate() {
   if (const Tensor* bias = find_input("bias");
       bias && (bias->rank() != 1 || is_mismatch(bias->shape[0], outer_size()) || !is_floating(bias->data_type)))
     return fail(MessageLevel::error, "matvec op detected incompatible tensor shape for bias");
-  // The reader uses matmul for bf16 models. bf16 occurs here if a graph is converted to compute in bf16.
+  // bf16 occurs if a graph is converted to compute in bf16. For bf16 models, the reader creates a matmul instead.
   if (!is_floating(w.data_type) || !is_floating(x.data_type))
     return fail(MessageLevel::unsupported, "matvec op requires input types to be FP16 or FP32");
   if (!is_floating(out.data_type))
@@ -49,7 +49,7 @@ int matvec::validate() {
   return 0;
 }
 
-// Sparse blocks have no shape, so the sizes are those of the vector and the output.
+// Encoded sparse weights have no matrix shape, so the sizes are taken from the vector and the output.
 int64_t matvec::inner_size() const {
   return encoding ? input("vector")->shape.back() : input("matrix")->shape[transpose ? 0 : 1];
 }
@@ -81,31 +81,31 @@ SupportedUnits matvec::supported_target_units() const {
   return {units ? units : SupportedUnits::Default, true};
 }
 
-uint32_t matvec::kernel_for(TargetUnit unit) const {
+uint32_t matvec::choose_kernel_id(TargetUnit unit) const {
   if (encoding) return KERNEL_SPARSE_MATVEC_GENERIC;
-  const uint32_t dynamic = has_dynamic_size();
-  if (unit == TargetUnit::Default) return KERNEL_MATVEC_NEON + dynamic;
+  const uint32_t is_dynamic = has_dynamic_size();
+  if (unit == TargetUnit::Default) return KERNEL_MATVEC_NEON + is_dynamic;
   const target_hardware hardware = get_target_hardware(target_of(*this));
   if (unit == TargetUnit::VXA && hardware.vxa_generation > 0)
-    return KERNEL_MATVEC_VXA1 - 2 * static_cast<uint32_t>(std::min(hardware.vxa_generation, 3) - 1) + dynamic;
+    return KERNEL_MATVEC_VXA1 - 2 * static_cast<uint32_t>(std::min(hardware.vxa_generation, 3) - 1) + is_dynamic;
   const matvec_types operand_types = types();
-  const bool has_kernel = unit == TargetUnit::SME && hardware.matrix_extension >= 0x20000000 &&
-                          matvec_compute_type(operand_types) == VELTDataTypeFloat32 &&
-                          operand_types.vector == operand_types.matrix;
-  return has_kernel ? KERNEL_MATVEC_SME2 + dynamic : KERNEL_MATVEC_GENERIC;
+  const bool has_sme_kernel = unit == TargetUnit::SME && hardware.matrix_extension >= 0x20000000 &&
+                              matvec_compute_type(operand_types) == VELTDataTypeFloat32 &&
+                              operand_types.vector == operand_types.matrix;
+  return has_sme_kernel ? KERNEL_MATVEC_SME2 + is_dynamic : KERNEL_MATVEC_GENERIC;
 }
 
-// Packs the weights for the back end, and then reserves the workspace. Hosts need none.
+// Packs the weights for the back end, and reserves the workspace. Hosts need no workspace.
 int matvec::repack_data(TargetUnit unit) {
   replace_pruned_weights();
   if (encoding) return 0;
-  const uint32_t kernel = kernel_for(unit);
+  const uint32_t kernel_id = choose_kernel_id(unit);
   if (const Tensor& weights = *input("matrix"); weights.is_constant() && should_transpose_weights()) {
-    const uint64_t row_bytes = padded_row_bytes(kernel, static_cast<uint64_t>(weights.shape[0]));
-    transpose_constant(*this, "matrix", static_cast<int64_t>(row_bytes / get_data_size(weights.data_type)));
+    const uint64_t row_bytes = padded_row_size(kernel_id, static_cast<uint64_t>(weights.shape[0]));
+    transpose_constant_input(*this, "matrix", static_cast<int64_t>(row_bytes / get_data_size(weights.data_type)));
     transpose = !transpose;
   }
-  if (kernel == KERNEL_MATVEC_GENERIC || runs_on_host() || recurrent_kernel()) return 0;
+  if (kernel_id == KERNEL_MATVEC_GENERIC || runs_on_host() || recurrent_kernel_id()) return 0;
   int64_t bytes = IR::dynamic_size;
   if (!has_dynamic_size()) {
     const Tensor& x = *input("vector");
@@ -113,14 +113,14 @@ int matvec::repack_data(TargetUnit unit) {
                        .k = static_cast<uint64_t>(inner_size()),
                        .row_major = !transpose};
     for (size_t i = 0; i + 1 < x.rank(); ++i) sizes.rows *= static_cast<uint64_t>(x.shape[i]);
-    bytes = static_cast<int64_t>(matvec_scratch_size(sizes, types(), matvec_back_end(kernel)));
+    bytes = static_cast<int64_t>(matvec_scratch_size(sizes, types(), matvec_back_end(kernel_id)));
   }
-  bind_scratch(*this, bytes);
+  create_or_resize_scratch(*this, bytes);
   return 0;
 }
 
-// Hosts are faster with [N, K], and devices need [K, N]. In a small graph, hosts don't transpose weights that other
-// operations also read, since both copies would be stored.
+// Hosts are faster with [N, K], and devices need [K, N]. If the graph should be small and another operation reads the
+// same weights, hosts don't transpose them, since the graph would store both versions.
 bool matvec::should_transpose_weights() const {
   const auto is_matvec = [](const Operation* user) { return dynamic_cast<const matvec*>(user) != nullptr; };
   if (!runs_on_host()) return !transpose && !keep_layout;
@@ -128,27 +128,28 @@ bool matvec::should_transpose_weights() const {
                        std::ranges::all_of(owner->users_of(input("matrix")), is_matvec));
 }
 
-// Returns the size in bytes of a row of `count` weights, with the padding that the back end requires.
-uint64_t matvec::padded_row_bytes(uint32_t kernel, uint64_t count) const {
+// Returns the size in bytes of a row of `weight_count` weights, with the padding that the back end requires.
+uint64_t matvec::padded_row_size(uint32_t kernel_id, uint64_t weight_count) const {
   const Tensor& weights = *input("matrix");
   const uint64_t size = get_data_size(weights.data_type);
-  if (runs_on_host()) return count * size;
-  if (kernel == KERNEL_MATVEC_GENERIC)
-    return align_up(count * size, uint64_t{weights.required_alignment(owner->options()->wants_small_graph())});
-  const StorageInfo storage = matvec_type_config(types(), matvec_back_end(kernel)).matrix;
+  if (runs_on_host()) return weight_count * size;
+  if (kernel_id == KERNEL_MATVEC_GENERIC)
+    return align_up(weight_count * size, uint64_t{weights.required_alignment(owner->options()->wants_small_graph())});
+  const StorageInfo storage = matvec_type_config(types(), matvec_back_end(kernel_id)).matrix;
   const uint64_t element_size = get_data_size(storage.data_type);
-  return align_up(count * element_size, uint64_t{storage.alignment}) / element_size * size;
+  return align_up(weight_count * element_size, uint64_t{storage.alignment}) / element_size * size;
 }
 
 int matvec::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
-  const uint32_t kernel = kernel_for(unit), recurrent = recurrent_kernel();
-  IR::gen::Operation call = make_kernel_call(*this, tensors, recurrent ? recurrent : kernel, {"output", "scratch?"},
+  const uint32_t kernel_id = choose_kernel_id(unit), recurrent_kernel = recurrent_kernel_id();
+  IR::gen::Operation call = make_kernel_call(*this, tensors, recurrent_kernel ? recurrent_kernel : kernel_id,
+                                             {"output", "scratch?"},
                                              {"vector", "matrix", "bias?"});
   call.scratch_size = get_scratch_size(unit);
   const uint8_t single_thread = has_single_thread_option(*this);
   const matvec_variant_dynamic_params product{compute_type, 0, 0, 0, single_thread, find_input("bias") != nullptr,
                                               !transpose, uniform_sums, {}};
-  if (kernel == KERNEL_MATVEC_GENERIC || encoding)
+  if (kernel_id == KERNEL_MATVEC_GENERIC || encoding)
     call.set_parameters(
         velt_graph_matvec_params{compute_type, 0, 0, 0, single_thread, encoding != 0, !transpose, 0});
   else if (has_dynamic_size())

@@ -8,12 +8,12 @@
 namespace velt::graph_compiler {
 namespace {
 
-bool is_row(const Tensor& tensor, PatternMatchResult&) {
+bool is_single_row(const Tensor& tensor, PatternMatchResult&) {
   return tensor.rank() > 0 && std::all_of(tensor.shape.begin(), tensor.shape.end() - 1, [](auto n) { return n == 1; });
 }
 
-// Whether `sum` adds up each row of the product, and vector and rows have the same length. If one of them had a single
-// element, it would be broadcast.
+// Whether `sum` adds up each row of the product of "matrix" and "vector", and these have rows of the same length. A
+// vector with a single element would be broadcast instead.
 bool is_row_sum(const Tensor& sum, PatternMatchResult& match) {
   const auto& op = *producer_of<op::reduce>(&sum);
   const Tensor &vector = *match["vector"], &matrix = *match["matrix"];
@@ -24,18 +24,18 @@ bool is_row_sum(const Tensor& sum, PatternMatchResult& match) {
 }
 
 // Matches sum(vector * matrix) with a constant matrix.
-PatternPointer make_matvec_pattern() {
-  const auto vector = make_any_pattern("vector", is_row);
+PatternPointer make_row_sum_pattern() {
+  const auto vector = make_any_pattern("vector", is_single_row);
   const auto matrix = make_constant_rank_k_pattern(2, "matrix");
   const auto product = commutative_op("mul", vector, matrix);
   return produced_by("reduce_sum", {{"input", product}}, {.predicate = is_row_sum});
 }
 
-bool rewrite_matvec(const PatternMatchResult& match) {
+bool replace_row_sum_with_matvec(const PatternMatchResult& match) {
   Subgraph& block = *match.root->owner;
   Operation& sum = *block.sole_producer_of(match.root);
   auto product = std::make_unique<op::matvec>();
-  product->set_input("vector", op::reshape_to_vector(block, sum, match["vector"], match.root));
+  product->set_input("vector", op::add_vector_reshape(block, sum, match["vector"], match.root));
   product->set_input("matrix", match["matrix"]);
   if (match.root->rank() == 1) {
     product->set_output("output", match.root);
@@ -46,13 +46,13 @@ bool rewrite_matvec(const PatternMatchResult& match) {
   product->type = "internal.matvec";
   product->location = sum.location;
   block.retire_operation(&sum);
-  product->set_output("output", op::reshape_to_vector(block, sum, match.root, match.root));
+  product->set_output("output", op::add_vector_reshape(block, sum, match.root, match.root));
   block.add_operation(std::move(product));
   return true;
 }
 
 }  // namespace
 
-Fusions matvec_fusions() { return {{make_matvec_pattern(), rewrite_matvec}}; }
+Fusions matvec_fusions() { return {{make_row_sum_pattern(), replace_row_sum_with_matvec}}; }
 
 }  // namespace velt::graph_compiler

@@ -9,7 +9,7 @@ namespace velt {
 
 enum : uint32_t {
   KERNEL_MATVEC_GENERIC = 0xb00,
-  KERNEL_MATVEC_SME2 = 0xb60,            // two for each back end: static and dynamic sizes
+  KERNEL_MATVEC_SME2 = 0xb60,            // each back end has a kernel for static and one for dynamic sizes
   KERNEL_MATVEC_SME2_DYNAMIC,
   KERNEL_MATVEC_NEON, KERNEL_MATVEC_NEON_DYNAMIC,
   KERNEL_MATVEC_VXA3, KERNEL_MATVEC_VXA3_DYNAMIC,
@@ -29,13 +29,13 @@ struct velt_graph_matvec_params {
 };
 static_assert(sizeof(velt_graph_matvec_params) == 20);
 
-// For the kernels of a single back end. With static sizes, the record is longer.
+// The parameters of kernels for a single back end. With static sizes, the record has more reserved bytes.
 struct matvec_variant_dynamic_params {
   VELTDataType compute_type;
   VELTActivationFunction activation;
   float alpha, beta;
   uint8_t single_thread, has_bias, row_major;                      // row_major: the matrix is [N, K], otherwise [K, N]
-  uint8_t equal_sums, reserved[16];                                // equal_sums: round all N as if it were [K, N]
+  uint8_t equal_sums, reserved[16];                                // equal_sums: add products in the order for [K, N]
 };
 static_assert(sizeof(matvec_variant_dynamic_params) == 36);
 

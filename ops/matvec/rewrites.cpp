@@ -13,7 +13,7 @@
 
 namespace velt::graph_compiler::op {
 
-Tensor* reshape_to_vector(Subgraph& subgraph, const Operation& op, Tensor* tensor, const Tensor* out) {
+Tensor* add_vector_reshape(Subgraph& subgraph, const Operation& op, Tensor* tensor, const Tensor* out) {
   if (tensor->rank() == 1) return tensor;
   const bool is_result = tensor == out;
   const std::string name = (is_result ? "pre_expand(of:" : "squeeze(of:") + std::string(tensor->name()) +
@@ -27,14 +27,16 @@ bool matvec::runs_on_host() const { return get_target_hardware(target_of(*this))
 
 void matvec::prepare_constants() {
   const Tensor* bias = find_input("bias");
-  if (runs_on_host() && bias && bias->data_type != VELTDataTypeFloat32) split_bias();
-  // Hosts support both layouts. Weights that are stored as int8 aren't transposed, either.
+  if (runs_on_host() && bias && bias->data_type != VELTDataTypeFloat32) replace_bias_with_addition();
+  // Devices need [K, N]. Weights that are stored as int8 aren't transposed: `replace_with_int8_matmul` reads them as
+  // [N, K].
   if (!runs_on_host() && !input("matrix")->is_constant() && !transpose && !keep_layout && !int8_weights())
-    insert_transpose();
+    insert_matrix_transpose();
 }
 
-// Replaces the bias by an addition in the type of the output. The product is rounded before.
-void matvec::split_bias() {
+// Replaces the bias by a separate addition after the product. The product is rounded to the type of the output before
+// the bias is added.
+void matvec::replace_bias_with_addition() {
   Tensor *out = output("output"), *bias = input("bias");
   if (bias->data_type != out->data_type) {
     Tensor* cast = add_tensor_like(*owner, *bias, "cast(" + bias->name() + ", for=matvec_bias)", out->data_type);
@@ -51,8 +53,8 @@ void matvec::split_bias() {
   owner->add_operation(std::move(add));
 }
 
-// Returns the operation that dequantizes the matrix, if the graph should be small and keep int8 weights. Otherwise
-// null.
+// Returns the operation that dequantizes the int8 matrix, or null. Only applies to small graphs with the Quorlin
+// optimizations, where a matmul reads the int8 weights directly.
 const affine_dequantize* matvec::int8_weights() const {
   const GraphOptionsInternal& options = *owner->options();
   const Tensor *matrix = input("matrix"), *out = output("output");
@@ -64,15 +66,15 @@ const affine_dequantize* matvec::int8_weights() const {
   return affine && affine->has_scaled_int8_rows() ? affine : nullptr;
 }
 
-void matvec::replace_with_matmul(const affine_dequantize& affine) {
-  if (find_input("bias")) split_bias();
+void matvec::replace_with_int8_matmul(const affine_dequantize& affine) {
+  if (find_input("bias")) replace_bias_with_addition();
   Tensor *vector = input("vector"), *out = output("output");
   auto product = make_internal_op<matmul>("matmul", location);
   product->transpose_y = product->int8_weights = true;
   product->preset_kernel_id = KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT;
   product->set_input("input1", affine.input("quantized_data"));
   for (const char* name : {"zero_point", "scale"}) product->set_input(name, affine.input(name));
-  // A vector becomes a matrix with one row.
+  // The matmul needs matrices, so a vector becomes a matrix with one row.
   Subgraph& block = *owner;
   const auto reshape_to_matrix = [&](Tensor* tensor, bool is_result) {
     return tensor->rank() > 1 ? tensor
@@ -85,7 +87,7 @@ void matvec::replace_with_matmul(const affine_dequantize& affine) {
   block.add_operation(std::move(product));
 }
 
-void matvec::insert_transpose() {
+void matvec::insert_matrix_transpose() {
   Tensor* matrix = input("matrix");
   set_input("matrix", add_transpose(*owner, *this, matrix,
                                     "transposed(" + matrix->name() + ", for=" + output("output")->name() + ")"));
@@ -100,9 +102,9 @@ bool matvec::find_fusion() {
 }
 
 bool matvec::apply_fusion() {
-  // This can't be done when the operation is created: the model may still be converted to fp32, which the product with
-  // int8 weights doesn't support.
-  if (const auto* affine = int8_weights()) return replace_with_matmul(*affine), true;
+  // int8 weights can't be replaced when the operation is created, because the model may still be converted to fp32. The
+  // matmul with int8 weights only supports fp16.
+  if (const auto* affine = int8_weights()) return replace_with_int8_matmul(*affine), true;
   if (Operation* cast = find_output_cast()) {
     Tensor* fp32_output = cast->output("output");
     owner->retire_operation(cast);
@@ -110,11 +112,12 @@ bool matvec::apply_fusion() {
     return true;
   }
   if (Tensor* stored = find_16_bit_weights(*this, "matrix")) return set_input("matrix", stored), true;
-  if (matvec* other = find_fusable_sibling()) return fuse(*other), true;
+  if (matvec* other = find_fusable_sibling()) return fuse_sibling(*other), true;
   return apply_recurrent_fusion(find_recurrent_fusion()), true;
 }
 
-// Returns a cast to fp32 that is the only consumer of the output, or null. The product is computed in fp32 anyway.
+// Returns the operation that casts the output to fp32, or null. The cast must be the only consumer of the output. The
+// product can write fp32 without a cast, since it is computed in fp32 anyway.
 Operation* matvec::find_output_cast() const {
   const Tensor* out = output("output");
   if (out->data_type == VELTDataTypeFloat32 || compute_path == dense_with_bias) return nullptr;
@@ -135,28 +138,30 @@ bool is_single_matrix(const Tensor& out) {
 
 }  // namespace
 
-// Returns another product with the same vector and weights of the same kind, to be fused with this one, or null.
+// Returns another product that can be fused with this one, or null. Both have the same vector, and weights with the
+// same type, layout and row length.
 matvec* matvec::find_fusable_sibling() const {
   if (!is_single_matrix(*output("output"))) return nullptr;
   return find_sibling(*this, "vector", [&](const matvec& other) {
-    return is_same_kind(other) && (!runs_on_host() || is_fusion_faster(other));
+    return is_compatible_with(other) && (!runs_on_host() || is_fusion_faster(other));
   });
 }
 
-bool matvec::is_same_kind(const matvec& other) const {
-  const auto is_compatible = [](const Tensor* a, const Tensor* b) {
+bool matvec::is_compatible_with(const matvec& other) const {
+  const auto are_types_equal = [](const Tensor* a, const Tensor* b) {
     return a && b ? a != b && a->data_type == b->data_type : a == b;
   };
   const Tensor *w = input("matrix"), *other_w = other.input("matrix"), *out = output("output"),
                *other_out = other.output("output");
-  return is_compatible(w, other_w) && is_compatible(out, other_out) &&
-         is_compatible(find_input("bias"), other.find_input("bias")) && w->is_constant() == other_w->is_constant() &&
+  return are_types_equal(w, other_w) && are_types_equal(out, other_out) &&
+         are_types_equal(find_input("bias"), other.find_input("bias")) && w->is_constant() == other_w->is_constant() &&
          *w->attribute_strings == *other_w->attribute_strings && inner_size() == other.inner_size() &&
          out->rank() == other_out->rank() && is_single_matrix(*other_out) && transpose == other.transpose &&
          keep_layout == other.keep_layout && compute_type == other.compute_type && !compute_path && !other.compute_path;
 }
 
-// On hosts, fusing products only pays for constants: other operands would have to be concatenated at every execution.
+// Whether a fused product is faster on hosts. All weights and biases must be constant: otherwise they would have to be
+// concatenated at every execution.
 bool matvec::is_fusion_faster(const matvec& other) const {
   const auto is_constant = [](const Operation& op, const char* name) {
     const Tensor* tensor = op.find_input(name);
@@ -167,7 +172,7 @@ bool matvec::is_fusion_faster(const matvec& other) const {
   return op::is_sibling_fusion_faster(*input("matrix"), *other.input("matrix"));
 }
 
-void matvec::fuse(matvec& other) {
+void matvec::fuse_sibling(matvec& other) {
   product_count += other.product_count;
   fuse_siblings(*this, other, transpose ? 1 : 0, {"matvec", "matrix", "matrix"});
 }

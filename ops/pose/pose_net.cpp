@@ -58,7 +58,7 @@ class pose_network {
         {.input = 0, .forget = 1, .output = 2, .candidate = 3}, {sigmoid, sigmoid, sigmoid, tanh}, tanh};
     const cell_row row = {n, n, gates, nullptr, step_.h_out + first_unit, step_.c_out + first_unit};
     std::copy_n(step_.c_in + first_unit, n, row.c);
-    lstm.update_cell(row, without_cache()), lstm.update_state(row, without_cache());
+    lstm.update_cell_state(row, without_cache()), lstm.update_hidden_state(row, without_cache());
     return true;
   }
 

@@ -1,6 +1,7 @@
-// The cells of recurrent layers: they compute new states from the sums of a step. `update_cell` computes the new cell
-// state, if the cell has one, and then `update_state` the new hidden state. LSTM cells pass intermediate values to the
-// layer, which can cache them: the sums and values of each gate, and the activated cell state.
+// The cells of recurrent layers. A cell computes the new states of a step from the weighted sums of its gates:
+// `update_cell_state` first computes the cell state, if there is one, and `update_hidden_state` then computes the
+// hidden state. An LSTM cell passes intermediate values to the layer, which can cache them: the values of each gate
+// before and after its activation, and the activated cell state.
 #pragma once
 
 #include "kernels/activation/activation.h"
@@ -9,16 +10,17 @@
 
 namespace velt {
 
-// Some units of one sequence at one step. `sums` has a sum of input and recurrent parts for each gate, at a distance of
-// `gate_stride` floats. If a cell needs both parts separately, `recurrent_sums` has the recurrent one.
+// The arguments of a cell: some units of one sequence at one step. `sums` has a row for each gate, `gate_stride` floats
+// apart, with the sum of its input and recurrent parts. If the cell needs both parts of a gate separately, `sums` only
+// has the input part, and `recurrent_sums` the recurrent one.
 struct cell_row {
-  size_t n, gate_stride;
+  size_t unit_count, gate_stride;
   float *sums, *recurrent_sums;
-  float *h, *c;                                  // the previous states, which are replaced by the new ones
-  size_t step = 0, sequence = 0, unit = 0;       // position in the layer
+  float *h, *c;                                  // hold the previous states, and receive the new ones
+  size_t step = 0, sequence = 0, first_unit = 0;  // position in the layer
 };
 
-// Base of layers that don't cache intermediate values.
+// Base class of layers that don't cache intermediate values.
 struct without_cache { void cache_values(const cell_row&, size_t, const float*) const {} };
 
 inline void activate(float* x, size_t n, const VELTActivation& activation) {
@@ -26,63 +28,63 @@ inline void activate(float* x, size_t n, const VELTActivation& activation) {
 }
 
 struct rnn_cell {
-  static constexpr size_t gates = 1, separate_gate = gates;  // index of a gate whose parts are not added; `gates` for
-                                                             // none
+  // The index of a gate whose input and recurrent parts aren't added, or `gates` if there is none.
+  static constexpr size_t gates = 1, separate_sum_gate = gates;
   VELTActivation state_activation;
 
-  void update_cell(const cell_row&, const auto&) const {}
-  void update_state(const cell_row& row, const auto&) const {
-    std::copy_n(row.sums, row.n, row.h);         // the identity activation doesn't write its output
-    activate(row.h, row.n, state_activation);
+  void update_cell_state(const cell_row&, const auto&) const {}
+  void update_hidden_state(const cell_row& row, const auto&) const {
+    std::copy_n(row.sums, row.unit_count, row.h);  // the identity activation doesn't write its output
+    activate(row.h, row.unit_count, state_activation);
   }
 };
 
-struct gru_cell {                                // the order of gates is reset, candidate, update
-  static constexpr size_t gates = 3, separate_gate = 1;
+struct gru_cell {                                // the order of the gates is reset, candidate, update
+  static constexpr size_t gates = 3, separate_sum_gate = 1;
   VELTActivation state_activation, gate_activation;
 
-  void update_cell(const cell_row&, const auto&) const {}
-  void update_state(const cell_row& row, const auto&) const {
+  void update_cell_state(const cell_row&, const auto&) const {}
+  void update_hidden_state(const cell_row& row, const auto&) const {
     float *const reset = row.sums, *const candidate = reset + row.gate_stride,
                  *const update = candidate + row.gate_stride;
-    activate(reset, row.n, gate_activation);
-    activate(update, row.n, gate_activation);
-    for (size_t i = 0; i < row.n; ++i) candidate[i] = reset[i] * row.recurrent_sums[i] + candidate[i];
-    activate(candidate, row.n, state_activation);
-    for (size_t i = 0; i < row.n; ++i) row.h[i] = update[i] * row.h[i] + (1 - update[i]) * candidate[i];
+    activate(reset, row.unit_count, gate_activation);
+    activate(update, row.unit_count, gate_activation);
+    for (size_t i = 0; i < row.unit_count; ++i) candidate[i] = reset[i] * row.recurrent_sums[i] + candidate[i];
+    activate(candidate, row.unit_count, state_activation);
+    for (size_t i = 0; i < row.unit_count; ++i) row.h[i] = update[i] * row.h[i] + (1 - update[i]) * candidate[i];
   }
 };
 
 struct lstm_cell {
-  static constexpr size_t gates = 4, separate_gate = gates;
-  struct { size_t input, forget, output, candidate; } gate_order;  // index of each gate
+  static constexpr size_t gates = 4, separate_sum_gate = gates;
+  struct { size_t input, forget, output, candidate; } gate_order;  // order of the gates in `sums`
   VELTActivation gate_activations[gates] = {}, state_activation = {};
-  float clip = 0;                                // limit for the absolute value of the cell state; 0 for none
+  float clip = 0;                                // limit for the absolute value of the cell state; 0: no limit
 
-  void update_cell(const cell_row& row, const auto& layer) const {
+  void update_cell_state(const cell_row& row, const auto& layer) const {
     for (const size_t gate : {gate_order.input, gate_order.forget, gate_order.candidate})
       activate_gate(gate, row, layer);
     const float *const input = row.sums + gate_order.input * row.gate_stride,
                        *const forget = row.sums + gate_order.forget * row.gate_stride,
                        *const candidate = row.sums + gate_order.candidate * row.gate_stride;
-    for (size_t i = 0; i < row.n; ++i) row.c[i] = input[i] * candidate[i] + forget[i] * row.c[i];
+    for (size_t i = 0; i < row.unit_count; ++i) row.c[i] = input[i] * candidate[i] + forget[i] * row.c[i];
     if (clip != 0)
-      for (size_t i = 0; i < row.n; ++i) row.c[i] = std::clamp(row.c[i], -clip, clip);
+      for (size_t i = 0; i < row.unit_count; ++i) row.c[i] = std::clamp(row.c[i], -clip, clip);
   }
-  void update_state(const cell_row& row, const auto& layer) const {
+  void update_hidden_state(const cell_row& row, const auto& layer) const {
     activate_gate(gate_order.output, row, layer);
-    std::copy_n(row.c, row.n, row.h);
-    activate(row.h, row.n, state_activation);
+    std::copy_n(row.c, row.unit_count, row.h);
+    activate(row.h, row.unit_count, state_activation);
     layer.cache_values(row, 2 * gates, row.h);
     const float* const output = row.sums + gate_order.output * row.gate_stride;
-    for (size_t i = 0; i < row.n; ++i) row.h[i] *= output[i];
+    for (size_t i = 0; i < row.unit_count; ++i) row.h[i] *= output[i];
   }
 
  private:
   void activate_gate(size_t gate, const cell_row& row, const auto& layer) const {
     float* const sums = row.sums + gate * row.gate_stride;
     layer.cache_values(row, 2 * gate, sums);
-    activate(sums, row.n, gate_activations[gate]);
+    activate(sums, row.unit_count, gate_activations[gate]);
     layer.cache_values(row, 2 * gate + 1, sums);
   }
 };

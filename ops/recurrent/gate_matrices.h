@@ -1,10 +1,10 @@
-// The weight matrices of a layer's gates, for inputs, hidden states or cell states.
+// The weight matrices of all gates, for one kind of operand: the inputs, the hidden states or the cell states.
 #pragma once
 
 #include "foundation/element.h"
 #include "foundation/view.h"
 #include "kernels/gemm/packed_matrix.h"
-#include "ops/recurrent/scan_partition.h"
+#include "ops/recurrent/time_loop_partition.h"
 
 namespace velt {
 
@@ -12,19 +12,20 @@ class gate_matrices {
  public:
   gate_matrices(size_t gates, size_t units) : gates_(gates), units_(units) {}
 
-  // Allocates the buffer for a packed matrix.
+  // Allocates the buffer for the packed matrix of a gate.
   void allocate(size_t gate, size_t rows, size_t depth, float_allocator& allocator) {
     buffers_[gate] = allocator.allocate(packed_matrix::required_floats(rows, depth));
   }
-  // Packs the weights of a gate, with a row for each unit. Without columns, the gate's sums don't change. `is_packed`:
-  // the buffer already has the packed weights.
+  // Packs the weights of a gate, with a row for each unit. If `rows` has no columns, the gate has no weights.
+  // `is_packed` means that the buffer already has the packed weights.
   void pack(size_t gate, const view& rows, size_t threads, bool is_packed = false) {
     matrices_[gate].reset();
     if (rows.size[1] == 0) return;
     matrices_[gate] = packed_matrix(buffers_[gate], rows.size[0], rows.size[1]);
     if (!is_packed) matrices_[gate]->pack(rows, threads);
   }
-  // Reads the weights in place instead, for products with few columns. The rows of all gates are adjacent.
+  // Uses the weights without packing them, which is faster for products with few columns. The rows of all gates must be
+  // adjacent.
   void read_in_place(const view& rows) {
     has_merged_matrix_ = units_ % 16 == 0;
     for (size_t g = 0; g < gates_ && rows.size[1] > 0; ++g) {
@@ -41,31 +42,32 @@ class gate_matrices {
 
   bool has_gate(size_t gate) const { return matrices_[gate].has_value(); }
 
-  // Adds the product of a gate's weights and n columns to the sums of some units, or to `initial_values` if it isn't
-  // null.
-  void accumulate(size_t gate, range units, const packed_columns& columns, size_t n, float* sums, size_t column_stride,
-                  const float* initial_values = nullptr) const {
+  // Multiplies the weights of a gate by n columns, and adds the product to the sums of some units. If `initial_values`
+  // isn't null, the sums begin with these values.
+  void accumulate_gate(size_t gate, range units, const packed_columns& columns, size_t n, float* sums,
+                       size_t column_stride, const float* initial_values = nullptr) const {
     if (has_gate(gate))
       return matrices_[gate]->accumulate_product({units.begin, align_up(units.end, size_t{16})}, columns, n, sums,
                                                  column_stride, initial_values);
     for (size_t j = 0; j < n && initial_values; ++j)
       std::copy_n(initial_values, units.end - units.begin, sums + j * column_stride);
   }
-  // Does the same for all gates. Their sums have a distance of `gate_stride` floats. `initial_values` has a row for
-  // each gate, whose length is the number of units rounded up to 16.
-  void accumulate_all(range units, const packed_columns& columns, size_t n, float* sums, size_t gate_stride,
-                      size_t column_stride, const float* initial_values = nullptr) const {
+  // Calls `accumulate_gate` for all gates. The sums of two gates are `gate_stride` floats apart. `initial_values` has a
+  // row for each gate, with the number of units rounded up to 16.
+  void accumulate_all_gates(range units, const packed_columns& columns, size_t n, float* sums, size_t gate_stride,
+                            size_t column_stride, const float* initial_values = nullptr) const {
     if (has_merged_matrix_ && gate_stride == units_)
-      return accumulate(0, {0, gates_ * units_}, columns, n, sums, column_stride, initial_values);
+      return accumulate_gate(0, {0, gates_ * units_}, columns, n, sums, column_stride, initial_values);
     for (size_t g = 0; g < gates_; ++g)
-      accumulate(g, units, columns, n, sums + g * gate_stride, column_stride,
-                 initial_values ? initial_values + g * align_up(units_, size_t{16}) + units.begin : initial_values);
+      accumulate_gate(
+          g, units, columns, n, sums + g * gate_stride, column_stride,
+          initial_values ? initial_values + g * align_up(units_, size_t{16}) + units.begin : initial_values);
   }
 
  private:
   static constexpr size_t max_gates = 4;
   const size_t gates_, units_;
-  bool has_merged_matrix_ = false;               // then the first matrix has the rows of all gates
+  bool has_merged_matrix_ = false;               // true: the first matrix has the rows of all gates
   float* buffers_[max_gates] = {};
   std::optional<packed_matrix> matrices_[max_gates];
 };

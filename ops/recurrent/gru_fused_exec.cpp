@@ -26,7 +26,7 @@ int execute_gru_fused_op(const OpCall& call) {
       compute_gru_gates(pass, type, data, data + outputs, n);
     }
   };
-  // Only training has enough work for several threads.
+  // Only the training pass has enough work for several threads.
   const bool is_parallel = pass == gru_pass::training && !keeps_to_one_thread<gru_fused_params>(call);
   const size_t chunk_count = is_parallel ? std::max<size_t>(rows / (2047 / n + 1), 1) : 1;
   parallel_apply(chunk_count, [&](size_t i) { compute_rows(even_chunk(rows, i, chunk_count)); });

@@ -1,4 +1,4 @@
-// The elementwise operations of a GRU cell as one operation, which replaces those of a model.
+// The elementwise operations of a GRU cell, fused into one operation.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -6,14 +6,14 @@
 
 namespace velt::graph_compiler::op {
 
-// All tensors have the shape [batch, units] and the same type, which the pass must support. The patterns that create
-// the operation check this.
+// Computes the elementwise part of a GRU cell, or of its gradients. All tensors have the shape [batch, units] and the
+// same type, which the pass must support. The patterns that create the operation check this.
 class gru_fused : public Operation {
  public:
   const gru_pass pass;
   explicit gru_fused(gru_pass pass) : pass(pass) {}
 
-  // The names of the operation's tensors, in the order of `gru_pass`.
+  // The names of the operation's outputs and inputs, in the order in which the kernel expects them.
   struct operand_names { std::span<const std::string_view> outputs, inputs; };
   static operand_names operand_names_of(gru_pass pass);
 

@@ -10,9 +10,10 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// Adds the recurrent biases (first input) and the input biases, each for the gates reset, candidate and update. If the
-// output has a fourth part, it gets the candidate's recurrent bias, which the reset gate multiplies.
-template <class T> void add_biases(const ConstantDescriptor& output, std::span<const ConstantDescriptor> biases) {
+// Adds the recurrent biases (biases[0]) and the input biases (biases[1]) of the gates reset, candidate and update. If
+// the output has room for a fourth gate, the candidate's biases aren't added: the recurrent one is stored at the end,
+// because the reset gate multiplies it.
+template <class T> void sum_biases(const ConstantDescriptor& output, std::span<const ConstantDescriptor> biases) {
   const auto load = [&](size_t bias_index, size_t i) {
     const ConstantDescriptor& bias = biases[bias_index];
     return to_float(reinterpret_cast<const T*>(bias.data)[static_cast<ptrdiff_t>(i) * bias.strides[0]]);
@@ -27,7 +28,7 @@ template <class T> void add_biases(const ConstantDescriptor& output, std::span<c
 
 bool generate_biases(const ConstantDescriptor& output, std::span<const ConstantDescriptor> biases,
                      const GeneratorRecord*) {
-  (output.data_type == VELTDataTypeFloat16 ? add_biases<half> : add_biases<float>)(output, biases);
+  (output.data_type == VELTDataTypeFloat16 ? sum_biases<half> : sum_biases<float>)(output, biases);
   return true;
 }
 
@@ -36,12 +37,13 @@ bool generate_biases(const ConstantDescriptor& output, std::span<const ConstantD
 void recurrent::merge_constants() {
   if (cell_type == cell::gru) return merge_biases();
   const VELTDataType type = input("weight_ih")->data_type;
-  const auto fits = [&](const char* name) {
+  const auto is_compatible_constant = [&](const char* name) {
     const Tensor* weights = find_input(name);
     return !weights || (weights->is_constant() && weights->data_type == type);
   };
   if (input("input")->shape[0] != 1 ||
-      !std::ranges::all_of(std::array{"weight_ih", "weight_hh", "weight_ih_back", "weight_hh_back"}, fits))
+      !std::ranges::all_of(std::array{"weight_ih", "weight_hh", "weight_ih_back", "weight_hh_back"},
+                           is_compatible_constant))
     return;
   merge_weights("weight_ih", "weight_hh", "weight");
   if (direction == 2) merge_weights("weight_ih_back", "weight_hh_back", "weight_back");

@@ -16,10 +16,10 @@ bool is_known_activation(uint32_t function) {
          is_graph_activation(static_cast<VELTActivationFunction>(function));
 }
 
-// All records begin with an rnn_params.
+// Deduces the shapes of a recurrent layer of any kind. Their records all begin with an rnn_params.
 int deduce_recurrent_shape(const ShapeCall& call) {
   const auto& layer = op_params<rnn_params>(call);
-  const uint32_t kernel = plain_recurrent_kernel(call.op.kernel_id);
+  const uint32_t kernel = kernel_id_without_sme(call.op.kernel_id);
   const QEF::shape x = input_sizes(call, 0), h = input_sizes(call, 1);
   if (x.rank != 3 || h.rank != 2) return -1;
   const size_t last = call.op.output_count - 1;
@@ -45,8 +45,8 @@ int deduce_step_shape(const ShapeCall& call) {
 }  // namespace
 
 static bool verify(const rnn_params& record, const Operands& operands) {
-  const uint32_t kernel = plain_recurrent_kernel(operands.op.kernel_id);
-  // operands are checked during execution
+  const uint32_t kernel = kernel_id_without_sme(operands.op.kernel_id);
+  // its operands are checked during execution
   if (kernel == KERNEL_LSTM_ELEMENTWISE) return is_known_activation(record.activation);
   const bool is_lstm = kernel == KERNEL_LSTM || kernel == KERNEL_LSTM_MERGED_WEIGHTS;
   return record.direction <= (is_lstm ? 2u : 1u) && is_known_activation(record.activation) &&
@@ -61,7 +61,7 @@ static bool verify(const lstm_params& record, const Operands& operands) {
          record.has_peephole != 1 && !(record.clip < 0) && !std::isnan(record.clip) && verify(record.layer, operands);
 }
 
-// All tensors must have the same static shape, and contiguous rows.
+// Whether the type is supported, and all tensors have this type, the same static shape, and contiguous rows.
 static bool verify(const gru_fused_params& record, const Operands& operands) {
   if (!supports_gru_gates(gru_pass_of(operands.op.kernel_id), record.type)) return false;
   const view last = make_tensor_shape_view(operands.graph, operands.input(operands.input_count() - 1));

@@ -10,30 +10,30 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-const affine_dequantize* producer_of_weights(const recurrent& op, const char* name) {
+const affine_dequantize* find_weight_dequantization(const recurrent& op, const char* name) {
   const Tensor* weights = op.input(name);
   return weights->owner == op.owner ? producer_of<affine_dequantize>(weights) : nullptr;
 }
 
-// Replaces an LSTM layer by a loop over its steps. The names of new tensors include that of the layer's output.
-class loop_builder {
+// Replaces an LSTM layer by a while loop over its steps. The names of new tensors contain that of the layer's output.
+class lstm_loop_builder {
  public:
-  explicit loop_builder(recurrent& layer) : layer_(layer), outer_(*layer.owner) {}
+  explicit lstm_loop_builder(recurrent& layer) : layer_(layer), outer_(*layer.owner) {}
 
   void build() {
     const Tensor& x = *layer_.input("input");
     const int64_t steps = x.shape[0], batch = x.shape[1], units = layer_.input("weight_hh")->shape[1];
-    auto loop = make<while_loop>("while_loop");
+    auto loop = make_operation<while_loop>("while_loop");
     loop->cond_block = add_block();
     loop->body_block = add_block();
 
     Tensor* const output_list = add_tensor(outer_, "input_output_list", {steps, batch, units}, x.data_type);
-    auto empty = make<make_list>("make_list");
+    auto empty = make_operation<make_list>("make_list");
     empty->init_length = static_cast<int32_t>(steps);
     empty->elem_shape = {static_cast<int32_t>(batch), static_cast<int32_t>(units)};
-    add(outer_, std::move(empty), {}, {{"output", output_list}});
-    Tensor* const projections = multiply(outer_, layer_.input("input"), "weight_ih", "matmul_ih_output",
-                                         {steps, batch, 4 * units});
+    add_operation(outer_, std::move(empty), {}, {{"output", output_list}});
+    Tensor* const projections = add_int8_matmul(outer_, layer_.input("input"), "weight_ih", "matmul_ih_output",
+                                                {steps, batch, 4 * units});
 
     Tensor* const counter = add_tensor(outer_, "output_counter", {}, VELTDataTypeInt32);
     loop->set_input("loop_var0", add_constant(outer_, "zero", 0));
@@ -41,7 +41,7 @@ class loop_builder {
     loop->set_input("loop_var2", layer_.input("initial_h"));
     loop->set_input("loop_var3", layer_.input("initial_c"));
     loop->set_output("output0", counter);
-    // The loop variables use the memory of the layer's outputs.
+    // The loop writes its results directly to the outputs of the layer.
     Tensor* const results[] = {layer_.output("output"), layer_.output("last_h"), layer_.output("last_c")};
     for (size_t i = 0; i < 3; ++i) outer_.take_over_output(results[i], loop.get(), numbered_name("output", i + 1));
 
@@ -60,79 +60,80 @@ class loop_builder {
     outer_.children.back()->is_control_flow_body = true;
     return outer_.children.back().get();
   }
-  std::string name_of(const char* what) const {
-    return std::string("lstm_while_loop_") + what + "(" + layer_.output("output")->name() + ")";
+  std::string make_name(const char* role) const {
+    return std::string("lstm_while_loop_") + role + "(" + layer_.output("output")->name() + ")";
   }
-  Tensor* add_tensor(Subgraph& block, const char* what, size_list shape, VELTDataType type) {
-    auto tensor = std::make_unique<Tensor>(name_of(what));
+  Tensor* add_tensor(Subgraph& block, const char* role, size_list shape, VELTDataType type) {
+    auto tensor = std::make_unique<Tensor>(make_name(role));
     tensor->set_shape(shape);
     tensor->data_type = type;
     return block.add_tensor(std::move(tensor));
   }
-  Tensor* add_constant(Subgraph& block, const char* what, int32_t value) {
-    auto constant = TensorConstant::make_int32(name_of(what), {&value, 1});
+  Tensor* add_constant(Subgraph& block, const char* role, int32_t value) {
+    auto constant = TensorConstant::make_int32(make_name(role), {&value, 1});
     constant->set_shape({});
     return block.add_tensor(std::move(constant));
   }
-  template <class Op, class... Arguments> std::unique_ptr<Op> make(const char* kind, Arguments... arguments) const {
+  template <class Op, class... Arguments>
+  std::unique_ptr<Op> make_operation(const char* kind, Arguments... arguments) const {
     return make_internal_op<Op>(kind, layer_.location, arguments...);
   }
-  static void add(Subgraph& block, std::unique_ptr<Operation> op, bindings inputs, bindings outputs) {
+  static void add_operation(Subgraph& block, std::unique_ptr<Operation> op, bindings inputs, bindings outputs) {
     for (const auto& [name, tensor] : inputs) op->set_input(name, tensor);
     for (const auto& [name, tensor] : outputs) op->set_output(name, tensor);
     block.add_operation(std::move(op));
   }
 
-  // Multiplies by quantized weights, which are stored with a row for each result.
-  Tensor* multiply(Subgraph& block, Tensor* x, const char* weights, const char* what, size_list shape) {
-    const affine_dequantize& affine = *producer_of_weights(layer_, weights);
-    auto product = make<matmul>("matmul");
+  // Adds a matrix product with int8 weights, which are stored with a row for each column of the result.
+  Tensor* add_int8_matmul(Subgraph& block, Tensor* x, const char* weights, const char* role, size_list shape) {
+    const affine_dequantize& affine = *find_weight_dequantization(layer_, weights);
+    auto product = make_operation<matmul>("matmul");
     product->transpose_y = product->int8_weights = true;
     product->preset_kernel_id = KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT;
-    Tensor* const result = add_tensor(block, what, shape, x->data_type);
-    add(block, std::move(product),
-        {{"input0", x},
-         {"input1", affine.input("quantized_data")},
-         {"zero_point", affine.input("zero_point")},
-         {"scale", affine.input("scale")}},
-        {{"output", result}});
+    Tensor* const result = add_tensor(block, role, shape, x->data_type);
+    add_operation(block, std::move(product),
+                  {{"input0", x},
+                   {"input1", affine.input("quantized_data")},
+                   {"zero_point", affine.input("zero_point")},
+                   {"scale", affine.input("scale")}},
+                  {{"output", result}});
     return result;
   }
 
   void build_condition(while_loop& loop, Tensor* counter, int32_t steps) {
     Subgraph& block = *loop.cond_block;
     loop.cond_var = add_tensor(block, "bool", {}, VELTDataTypeBoolean);
-    add(block, make<binary_relational>("less", "less"),
-        {{"input0", counter}, {"input1", add_constant(block, "max", steps)}}, {{"output", loop.cond_var}});
+    add_operation(block, make_operation<binary_relational>("less", "less"),
+                  {{"input0", counter}, {"input1", add_constant(block, "max", steps)}}, {{"output", loop.cond_var}});
     block.outputs = {loop.cond_var};
   }
 
   void build_body(while_loop& loop, Tensor* counter, Tensor* projections, Tensor* const (&results)[3]) {
     Subgraph& block = *loop.body_block;
-    const auto& [all, h, c] = results;
-    const auto add_like = [&](const char* what, const Tensor& tensor) {
-      return add_tensor(block, what, tensor.shape, tensor.data_type);
+    const auto& [output_list, h, c] = results;
+    const auto add_like = [&](const char* role, const Tensor& tensor) {
+      return add_tensor(block, role, tensor.shape, tensor.data_type);
     };
     Tensor *const next_counter = add_like("body_output_counter", *counter),
-                  *const next_list = add_like("body_output_output_list", *all),
+                  *const next_list = add_like("body_output_output_list", *output_list),
                   *const next_h = add_like("body_output_next_h", *h),
                   *const next_c = add_like("body_output_next_c", *c);
-    add(block, make<binary_arithmetic>("add", "add"),
-        {{"input0", counter}, {"input1", add_constant(block, "one", 1)}}, {{"output", next_counter}});
-    const size_list step = {projections->shape[1], projections->shape[2]};
-    Tensor* const projection = add_tensor(block, "loop_input_slice", step, projections->data_type);
-    add(block, make<list_read>("list_read", "list_read"), {{"index", counter}, {"ls", projections}},
-        {{"output", projection}});
-    Tensor* const product = multiply(block, h, "weight_hh", "matmul_hh_output", step);
+    add_operation(block, make_operation<binary_arithmetic>("add", "add"),
+                  {{"input0", counter}, {"input1", add_constant(block, "one", 1)}}, {{"output", next_counter}});
+    const size_list step_shape = {projections->shape[1], projections->shape[2]};
+    Tensor* const projection = add_tensor(block, "loop_input_slice", step_shape, projections->data_type);
+    add_operation(block, make_operation<list_read>("list_read", "list_read"), {{"index", counter}, {"ls", projections}},
+                  {{"output", projection}});
+    Tensor* const product = add_int8_matmul(block, h, "weight_hh", "matmul_hh_output", step_shape);
 
-    auto cell = make<lstm_elementwise>("lstm_elementwise");
+    auto cell = make_operation<lstm_elementwise>("lstm_elementwise");
     cell->activation = layer_.activation, cell->recurrent_activation = layer_.recurrent_activation;
     cell->cell_activation = layer_.cell_activation, cell->clip = layer_.clip;
     if (Tensor* bias = layer_.find_input("bias")) cell->set_input("bias", bias);
-    add(block, std::move(cell), {{"ih", projection}, {"hh", product}, {"initial_c", c}},
-        {{"last_h", next_h}, {"last_c", next_c}});
-    add(block, make<list_write>("list_write", "list_write"),
-        {{"index", counter}, {"ls", all}, {"value", next_h}}, {{"output", next_list}});
+    add_operation(block, std::move(cell), {{"ih", projection}, {"hh", product}, {"initial_c", c}},
+                  {{"last_h", next_h}, {"last_c", next_c}});
+    add_operation(block, make_operation<list_write>("list_write", "list_write"),
+                  {{"index", counter}, {"ls", output_list}, {"value", next_h}}, {{"output", next_list}});
     loop.body_results = {next_counter, next_list, next_h, next_c};
     block.outputs = {next_counter, next_list, next_h, next_c};
   }
@@ -147,15 +148,16 @@ bool lstm_lowering_applies(const recurrent& op) {
   const GraphOptionsInternal& options = *op.owner->options();
   if (op.cell_type != recurrent::cell::lstm || !options.wants_small_graph() ||
       options.get_predefined_optimizations() != PredefinedOptimization::Quorlin || op.direction != 0 ||
-      // the size must be static and not 0, since lists must not be empty
+      // the size must be static, and lists can't be empty
       !op.output_sequence || op.input("input")->num_elements() <= 0 ||
       op.input("input")->data_type != VELTDataTypeFloat16)
     return false;
-  const auto *from_input = producer_of_weights(op, "weight_ih"), *from_state = producer_of_weights(op, "weight_hh");
+  const auto *from_input = find_weight_dequantization(op, "weight_ih"),
+             *from_state = find_weight_dequantization(op, "weight_hh");
   return from_input && from_state && from_input->has_scaled_int8_rows() && from_state->has_scaled_int8_rows();
 }
 
-void lower_lstm_to_while_loop(recurrent& op) { loop_builder(op).build(); }
+void lower_lstm_to_while_loop(recurrent& op) { lstm_loop_builder(op).build(); }
 
 std::string lstm_elementwise::to_string() const {
   const Tensor* bias = find_input("bias");

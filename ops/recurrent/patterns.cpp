@@ -1,4 +1,4 @@
-// Fuses the operations of GRU cells and of their gradients.
+// Fuses the elementwise operations of GRU cells and of their gradients.
 #include "graph/compiler/fusion.h"
 #include "ops/recurrent/gru_fused_op.h"
 
@@ -9,7 +9,7 @@ namespace {
 
 using op::gru_fused;
 
-PatternPointer one_minus(PatternPointer x, PatternDetails details = {}) {
+PatternPointer make_one_minus_pattern(PatternPointer x, PatternDetails details = {}) {
   return produced_by("sub", {{"input0", make_constant_pattern({}, constant_is(1))}, {"input1", std::move(x)}},
                      std::move(details));
 }
@@ -25,8 +25,9 @@ template <gru_pass pass> bool has_matching_tensors(const Tensor& root, PatternMa
          std::ranges::all_of(outputs, matches_root) && std::ranges::all_of(inputs, matches_root);
 }
 
-// The fused operation also computes the intermediate results that the match keeps.
-template <gru_pass pass> bool rewrite(const PatternMatchResult& match) {
+// Replaces the matched operations. Intermediate results that other operations read become outputs of the fused
+// operation.
+template <gru_pass pass> bool replace_with_gru_fused(const PatternMatchResult& match) {
   constexpr std::string_view kinds[] = {"grufused", "grufused_train", "gru_fused_update_gate_backward",
                                         "gru_fused_reset_gate_backward"};
   const auto [outputs, inputs] = gru_fused::operand_names_of(pass);
@@ -41,27 +42,28 @@ template <gru_pass pass> bool rewrite(const PatternMatchResult& match) {
   return true;
 }
 
-// Matches (1 - z) * tanh(r * recurrent + input) + z * state. In training, other operations also read the gates.
+// Matches (1 - z) * tanh(r * recurrent + input) + z * state, with the gates r and z. In training, other operations may
+// also read the gates.
 template <gru_pass pass> PatternPointer make_grufused_pattern() {
-  const auto gate = [](std::string_view kind, std::string_view name, PatternPointer sum) {
+  const auto make_gate_pattern = [](std::string_view kind, std::string_view name, PatternPointer sum) {
     return produced_by(kind, {{"input", std::move(sum)}}, {.name = name, .keeps_result = pass == gru_pass::training});
   };
-  const auto sum = [](std::string_view recurrent, std::string_view input) {
+  const auto make_sum_pattern = [](std::string_view recurrent, std::string_view input) {
     return produced_by("add", {{"input0", make_any_pattern(recurrent)}, {"input1", make_any_pattern(input)}});
   };
-  const auto r = gate("sigmoid", "sigmoid_r", sum("recurrent_r", "input_r")),
-             z = gate("sigmoid", "sigmoid_u", sum("recurrent_u", "input_u"));
+  const auto r = make_gate_pattern("sigmoid", "sigmoid_r", make_sum_pattern("recurrent_r", "input_r")),
+             z = make_gate_pattern("sigmoid", "sigmoid_u", make_sum_pattern("recurrent_u", "input_u"));
   const auto gated = produced_by("mul", {{"input0", r}, {"input1", make_any_pattern("recurrent_e")}});
-  const auto candidate =
-      gate("tanh", "tanh", produced_by("add", {{"input0", gated}, {"input1", make_any_pattern("input_e")}}));
-  const auto one_minus_z = one_minus(z, {.name = "sub", .keeps_result = pass == gru_pass::training});
+  const auto candidate = make_gate_pattern(
+      "tanh", "tanh", produced_by("add", {{"input0", gated}, {"input1", make_any_pattern("input_e")}}));
+  const auto complement = make_one_minus_pattern(z, {.name = "sub", .keeps_result = pass == gru_pass::training});
   const auto weighted_state = produced_by("mul", {{"input0", z}, {"input1", make_any_pattern("hinput")}});
-  return commutative_op("add", commutative_op("mul", one_minus_z, candidate), weighted_state,
+  return commutative_op("add", commutative_op("mul", complement, candidate), weighted_state,
                         {.predicate = has_matching_tensors<pass>});
 }
 
-// The candidate's delta has a second consumer: its product with the reset gate, which is the delta of the recurrent
-// part.
+// Finds the product of the candidate's gradient with the reset gate, which is the gradient of the recurrent part. It is
+// a second consumer of the candidate's gradient, so the pattern doesn't contain it.
 bool find_recurrent_delta(const Tensor& root, PatternMatchResult& match) {
   const Tensor* delta = match["candidate_delta"];
   for (Operation* user : root.owner->users_of(delta)) {
@@ -76,20 +78,20 @@ bool find_recurrent_delta(const Tensor& root, PatternMatchResult& match) {
   return match.find("recurrent_e_grad") && has_matching_tensors<gru_pass::reset_backward>(root, match);
 }
 
-// Matches s * (1 - s).
-PatternPointer sigmoid_derivative_pattern() {
+// Matches s * (1 - s), the derivative of a sigmoid with the value s.
+PatternPointer make_sigmoid_derivative_pattern() {
   const auto gate = make_any_pattern("sigmoid");
-  return commutative_op("mul", gate, one_minus(gate));
+  return commutative_op("mul", gate, make_one_minus_pattern(gate));
 }
 
 PatternPointer make_grufused_reset_gate_backward_pattern() {
   const auto state_delta = commutative_op("mul", make_any_pattern("gru_grad"), make_any_pattern("sub"));
-  const auto tanh_slope = one_minus(produced_by("square", {{"input", make_any_pattern("tanh")}}));
+  const auto tanh_slope = make_one_minus_pattern(produced_by("square", {{"input", make_any_pattern("tanh")}}));
   const auto candidate_delta =
       commutative_op("mul", state_delta, tanh_slope, {.name = "input_e_grad", .keeps_result = true});
   const auto copy = produced_by("identity", {{"input", candidate_delta}}, {.name = "candidate_delta"});
-  return commutative_op("mul", commutative_op("mul", copy, make_any_pattern("recurrent_e")), sigmoid_derivative_pattern(),
-                        {.predicate = find_recurrent_delta});
+  return commutative_op("mul", commutative_op("mul", copy, make_any_pattern("recurrent_e")),
+                        make_sigmoid_derivative_pattern(), {.predicate = find_recurrent_delta});
 }
 
 PatternPointer make_grufused_update_gate_backward_pattern() {
@@ -97,7 +99,7 @@ PatternPointer make_grufused_update_gate_backward_pattern() {
   const auto candidate_term = commutative_op("mul", commutative_op("mul", delta, make_any_pattern("tanh")),
                                              make_constant_pattern({}, constant_is(-1)));
   const auto state_term = commutative_op("mul", delta, make_any_pattern("state"));
-  return commutative_op("mul", commutative_op("add", candidate_term, state_term), sigmoid_derivative_pattern(),
+  return commutative_op("mul", commutative_op("add", candidate_term, state_term), make_sigmoid_derivative_pattern(),
                         {.predicate = has_matching_tensors<gru_pass::update_backward>});
 }
 
@@ -105,10 +107,11 @@ PatternPointer make_grufused_update_gate_backward_pattern() {
 
 Fusions recurrent_fusions() {
   constexpr auto is_enabled = is_optimized_for<PredefinedOptimization::WaveRNN>;
-  return {{make_grufused_pattern<gru_pass::forward>(), rewrite<gru_pass::forward>, is_enabled},
-          {make_grufused_pattern<gru_pass::training>(), rewrite<gru_pass::training>, is_enabled},
-          {make_grufused_reset_gate_backward_pattern(), rewrite<gru_pass::reset_backward>, is_enabled},
-          {make_grufused_update_gate_backward_pattern(), rewrite<gru_pass::update_backward>, is_enabled}};
+  return {
+      {make_grufused_pattern<gru_pass::forward>(), replace_with_gru_fused<gru_pass::forward>, is_enabled},
+      {make_grufused_pattern<gru_pass::training>(), replace_with_gru_fused<gru_pass::training>, is_enabled},
+      {make_grufused_reset_gate_backward_pattern(), replace_with_gru_fused<gru_pass::reset_backward>, is_enabled},
+      {make_grufused_update_gate_backward_pattern(), replace_with_gru_fused<gru_pass::update_backward>, is_enabled}};
 }
 
 }  // namespace velt::graph_compiler

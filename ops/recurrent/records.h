@@ -18,16 +18,15 @@ enum : uint32_t {
   KERNEL_RNN = 0x1400,
   KERNEL_LSTM = 0x1401,
   KERNEL_GRU = 0x1402,
-  KERNEL_RNN_MERGED_WEIGHTS = 0x1403,            // has one weight matrix, with rows for the input and then for the
-                                                 // state
+  KERNEL_RNN_MERGED_WEIGHTS = 0x1403,            // weights in one matrix: rows for the input, then the state
   KERNEL_LSTM_MERGED_WEIGHTS = 0x1404,
-  KERNEL_LSTM_ELEMENTWISE = 0x1405,              // a step of an LSTM, without its matrix products
-  KERNEL_RNN_SME = 0x1406,                       // the first five kernels, for matrix extensions of devices
+  KERNEL_LSTM_ELEMENTWISE = 0x1405,              // one step of an LSTM, without the matrix products
+  KERNEL_RNN_SME = 0x1406,                       // KERNEL_RNN etc. for matrix extensions of devices
   KERNEL_LSTM_SME = 0x1407, KERNEL_GRU_SME, KERNEL_RNN_MERGED_WEIGHTS_SME, KERNEL_LSTM_MERGED_WEIGHTS_SME = 0x140a
 };
 
-// Returns the kernel for x86 that has the same operands and record.
-constexpr uint32_t plain_recurrent_kernel(uint32_t kernel) {
+// Returns the kernel id for x86 that has the same operands and record as `kernel`.
+constexpr uint32_t kernel_id_without_sme(uint32_t kernel) {
   return kernel < KERNEL_RNN_SME ? kernel : kernel - KERNEL_RNN_SME + KERNEL_RNN;
 }
 
@@ -36,13 +35,13 @@ struct rnn_params {
   VELTDataType minimum_compute_type;
   uint8_t output_sequence, reserved1[3];
   uint32_t direction;                            // 0: forward, 1: reverse, 2: both
-  uint32_t activation;                           // of the hidden state
+  uint32_t activation;                           // activation of the hidden state
 };
 static_assert(sizeof(rnn_params) == 20);
 
 struct gru_params {
   rnn_params layer;
-  uint32_t recurrent_activation;                 // of the gates
+  uint32_t recurrent_activation;                 // activation of the gates
   uint8_t reset_after, has_input_bias, reserved[2];
 };
 static_assert(sizeof(gru_params) == 28);
@@ -50,9 +49,9 @@ static_assert(sizeof(gru_params) == 28);
 struct lstm_params {
   rnn_params layer;
   uint32_t recurrent_activation, reserved0;
-  uint32_t cell_activation;                      // of the candidate
+  uint32_t cell_activation;                      // activation of the candidate
   uint8_t has_peephole, reserved1[3];
-  float clip;                                    // limit for the absolute value of the cell state; 0 for none
+  float clip;                                    // limit for the absolute value of the cell state; 0: no limit
 };
 static_assert(sizeof(lstm_params) == 40);
 
@@ -62,7 +61,7 @@ constexpr gru_pass gru_pass_of(uint32_t kernel) {
          : kernel < KERNEL_GRU_FUSED_RESET_GATE_BACKWARD ? gru_pass::update_backward
                                                          : gru_pass::reset_backward;
 }
-struct gru_fused_params { VELTDataType type; };                   // of all operands
+struct gru_fused_params { VELTDataType type; };                   // type of all operands
 static_assert(sizeof(gru_fused_params) == 4);
 
 }  // namespace velt

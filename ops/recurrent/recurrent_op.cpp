@@ -16,7 +16,7 @@ namespace velt::graph_compiler::op {
 namespace {
 
 constexpr const char* cell_names[] = {"rnn", "gru", "lstm"};
-constexpr uint32_t kernels[] = {KERNEL_RNN, KERNEL_GRU, KERNEL_LSTM};
+constexpr uint32_t kernel_ids[] = {KERNEL_RNN, KERNEL_GRU, KERNEL_LSTM};
 constexpr const char* weight_names[] = {"weight_ih", "weight_hh", "weight_ih_back", "weight_hh_back"};
 
 }  // namespace
@@ -26,24 +26,25 @@ recurrent::recurrent(const std::string& name)
 
 std::string recurrent::to_string() const {
   const bool is_lstm = cell_type == cell::lstm;
-  const auto name_of = [&](const char* name) {
+  const auto tensor_name = [&](const char* name) {
     const Tensor* tensor = find_input(name);
     return tensor ? std::string(tensor->name()) : "<none>";
   };
-  const auto weights_of = [&](const char* merged_name, const char* input_name, const char* state_name) {
-    return find_input(merged_name) ? name_of(merged_name)
-                                   : name_of(input_name) + (cell_type == cell::rnn ? "," : ", ") + name_of(state_name);
+  const auto describe_weights = [&](const char* merged_name, const char* input_name, const char* state_name) {
+    return find_input(merged_name)
+               ? tensor_name(merged_name)
+               : tensor_name(input_name) + (cell_type == cell::rnn ? "," : ", ") + tensor_name(state_name);
   };
   static constexpr const char* directions[] = {"forward", "reverse", "bidirectional"};
   std::string text = std::string(output("output")->name()) + ", " + output("last_h")->name();
   if (is_lstm) text += std::string(", ") + output("last_c")->name();
-  text += std::string("= ") + (is_lstm ? "lstm" : "rnn") + "(x=" + name_of("input") +
-          ", initial_h=" + name_of("initial_h") + ", weight=" + weights_of("weight", "weight_ih", "weight_hh") +
-          ", bias=" + name_of("bias");
+  text += std::string("= ") + (is_lstm ? "lstm" : "rnn") + "(x=" + tensor_name("input") +
+          ", initial_h=" + tensor_name("initial_h") +
+          ", weight=" + describe_weights("weight", "weight_ih", "weight_hh") + ", bias=" + tensor_name("bias");
   if (is_lstm)
-    text += ", peephole=" + name_of("peephole") +
-            ", weight_back=" + weights_of("weight_back", "weight_ih_back", "weight_hh_back") +
-            ", bias_back=" + name_of("bias_back");
+    text += ", peephole=" + tensor_name("peephole") +
+            ", weight_back=" + describe_weights("weight_back", "weight_ih_back", "weight_hh_back") +
+            ", bias_back=" + tensor_name("bias_back");
   text += std::string(", direction=") + directions[direction] +
           ", output_sequence=" + (output_sequence ? "true" : "false");
   const auto add_activation = [&](const char* label, uint32_t function) {
@@ -62,13 +63,13 @@ int recurrent::validate() {
   if (!(clip >= 0)) return reject(*this, error, "clip must not be negative");
   const VELTDataType type = input("input")->data_type;
   const auto has_input_type = [&](const auto& entry) { return entry.second->data_type == type; };
-  const bool fits = (type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16) &&
-                    output("output")->data_type == type && std::ranges::all_of(inputs(), has_input_type);
-  return fits ? 0 : reject(*this, unsupported, "rnn op only supports fp32, fp16");
+  const bool has_valid_types = (type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16) &&
+                               output("output")->data_type == type && std::ranges::all_of(inputs(), has_input_type);
+  return has_valid_types ? 0 : reject(*this, unsupported, "rnn op only supports fp32, fp16");
 }
 
-// Transposes weights: constants when the graph is compiled, others before the loops in which they don't change.
-// Quantized weights are transposed before they are dequantized.
+// Transposes weights. Constants are transposed when the graph is compiled. Weights that don't change in a loop are
+// transposed before the loop. Quantized weights are transposed before they are dequantized.
 void recurrent::transpose_weights(const char* name) {
   Tensor* weights = input(name);
   Subgraph& block = weights->is_constant() ? *owner : find_block_outside_loops(*owner, *weights);
@@ -76,7 +77,7 @@ void recurrent::transpose_weights(const char* name) {
   Tensor* transposed;
   if (const auto* affine = dynamic_cast<affine_dequantize*>(block.sole_producer_of(weights))) {
     transposed = add_tensor_like(block, *weights, std::move(title));
-    auto dequantize = std::make_unique<affine_dequantize>();   // keep the original one, which may have other consumers
+    auto dequantize = std::make_unique<affine_dequantize>();   // the original one may have other consumers
     dequantize->kind = affine->kind, dequantize->type = affine->type, dequantize->location = affine->location,
     dequantize->axis = affine->axis;
     for (const char* operand_name : {"quantized_data", "scale", "zero_point"})
@@ -109,7 +110,7 @@ bool recurrent::apply_fusion() {
   return true;
 }
 
-// A matrix extension executes all fp32 layers except very small ones.
+// Devices with a matrix extension use it for fp32 layers with at least 16 units.
 SupportedUnits recurrent::supported_target_units() const {
   const Tensor& y = *output("output");
   const int64_t units = y.shape.back() / (direction == 2 ? 2 : 1);
@@ -131,7 +132,7 @@ int recurrent::finalize_kernel(TargetUnit) {
 }
 
 uint32_t recurrent::kernel_id() const {
-  if (!find_input("weight")) return kernels[static_cast<size_t>(cell_type)];
+  if (!find_input("weight")) return kernel_ids[static_cast<size_t>(cell_type)];
   return cell_type == cell::rnn ? KERNEL_RNN_MERGED_WEIGHTS : KERNEL_LSTM_MERGED_WEIGHTS;
 }
 

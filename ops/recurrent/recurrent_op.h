@@ -1,4 +1,4 @@
-// Operations for recurrent layers.
+// Recurrent layers as operations of a graph.
 #pragma once
 
 #include "graph/compiler/operation.h"
@@ -8,9 +8,10 @@
 
 namespace velt::graph_compiler::op {
 
-// Processes the sequence "input" [T, B, I] with cells of H units. The initial states are "initial_h" and, for lstm,
-// "initial_c". "output" has the states of all steps, or of the last one. Weights in models have a row for each gate
-// value, but the kernels need a row for each input, so the first rewrite transposes them.
+// An RNN, GRU or LSTM layer with H units. It processes the sequence "input" [T, B, I], with the initial states
+// "initial_h" and, for an LSTM, "initial_c". "output" has the hidden states of all steps, or only of the last one.
+// Models store weights with a row for each gate value, but the kernels need a row for each input, so the first rewrite
+// transposes the weights.
 class recurrent : public Operation {
  public:
   enum class cell : uint8_t { rnn, gru, lstm };
@@ -20,7 +21,7 @@ class recurrent : public Operation {
   bool output_sequence = false;
   uint32_t activation = VELTActivationFunctionTanh, recurrent_activation = VELTActivationFunctionSigmoid,
            cell_activation = VELTActivationFunctionTanh;
-  bool reset_after = false;                      // gru: the reset gate also multiplies the candidate's recurrent bias
+  bool reset_after = false;                      // GRU: the reset gate also multiplies the recurrent bias
   float clip = 0;
 
   explicit recurrent(const std::string& name);
@@ -37,17 +38,17 @@ class recurrent : public Operation {
 
  private:
   void transpose_weights(const char* name);
-  uint32_t kernel_id() const;                    // for x86
+  uint32_t kernel_id() const;                    // returns the kernel for x86
 
-  // Merges constants. For layers with one step, both weights become one constant if they have the same type. For gru,
-  // the two biases are added.
+  // Merges constant operands. For layers with a single step, the weights for input and state become one constant if
+  // they have the same type. For a GRU, the two biases are added.
   void merge_constants();
   void merge_weights(const char* input_name, const char* state_name, const char* merged_name);
   void merge_biases();
 };
 
-// Computes one step of an LSTM: "last_h" and "last_c", from the matrix products "ih" and "hh" [B, 4 * H] and the cell
-// state "initial_c".
+// Computes one step of an LSTM, without its matrix products. The inputs are these products, "ih" and "hh" [B, 4 * H],
+// and the cell state "initial_c". The outputs are "last_h" and "last_c".
 class lstm_elementwise : public Operation {
  public:
   uint32_t activation = 0, recurrent_activation = 0, cell_activation = 0;
@@ -59,8 +60,8 @@ class lstm_elementwise : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// If the options ask for a small graph, an LSTM with 8-bit weights is replaced by a loop over its steps, with matrix
-// products that read the quantized weights.
+// If the graph should be small, an LSTM with 8-bit weights is replaced by a while loop over its steps. The matrix
+// products in the loop read the quantized weights.
 bool lstm_lowering_applies(const recurrent& op);
 void lower_lstm_to_while_loop(recurrent& op);
 

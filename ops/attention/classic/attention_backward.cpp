@@ -16,22 +16,23 @@ namespace {
 
 // --- The pass ------------------------------------------------------------------------------------------------
 
-class backward_pass {
+class attention_gradient_computation {
  public:
-  backward_pass(const multihead_attention_filter& f, const attention_call& call, const attention_gradients& descriptors,
-                const all_gradients& gradients, const attention_cache& cache)
+  attention_gradient_computation(const multihead_attention_filter& f, const attention_call& call,
+                                 const attention_gradients& descriptors, const all_gradients& gradients,
+                                 const attention_cache& cache)
       : f_(f), call_(call), descriptors_(descriptors), gradients_(gradients), cache_(cache),
         threads_(layer_thread_count(f.parameters)),
-        query_chunk_(f.dropout ? f.target_length : std::min(f.target_length, max_query_chunk)),
+        queries_per_chunk_(f.dropout ? f.target_length : std::min(f.target_length, max_queries_per_chunk)),
         memory_(f.parameters, required_floats(), sizeof(float)) {}
 
   int compute() {
     if (!memory_.data) return -1;
     float* next = static_cast<float*>(memory_.data);
     for (const attention_slot slot : gradient_slots)
-      slot_gradients_[slot] = std::exchange(next, next + f_.slot_elements(slot) * call_.batch_size);
+      slot_gradients_[slot] = std::exchange(next, next + f_.slot_elements_per_item(slot) * call_.batch_size);
     ones_ = next;
-    scores_ = ones_ + max_length();
+    score_gradients_ = ones_ + max_length();
     std::fill_n(ones_, max_length(), 1.0f);
 
     int status = backpropagate_output();
@@ -50,19 +51,19 @@ class backward_pass {
 
   std::optional<size_t> required_floats() const {
     size_t item_floats = 0;
-    for (const attention_slot slot : gradient_slots) item_floats += f_.slot_elements(slot);
+    for (const attention_slot slot : gradient_slots) item_floats += f_.slot_elements_per_item(slot);
     return checked_add(checked_mul(call_.batch_size, item_floats),
-                       max_length() + threads_ * query_chunk_ * f_.key_count());
+                       max_length() + threads_ * queries_per_chunk_ * f_.key_count());
   }
 
-  // Return the matrix of a head in a slot, and its gradient. `index` counts the heads of all batch items.
+  // Return the cached matrix of a head, and its gradient. `index` counts the heads of all batch items.
   view cached_matrix(attention_slot slot, size_t index) const {
     return head_matrix(f_, slot, cache_.slot_data[slot], f_.slot_type(slot), index);
   }
   view gradient_matrix(attention_slot slot, size_t index) const {
     return head_matrix(f_, slot, slot_gradients_[slot], fp32, index);
   }
-  // Returns the adjacent columns of all heads of a batch item as one matrix.
+  // Returns the matrices of all heads of a batch item as a single matrix. Their columns are adjacent.
   view merge_heads(view head) const {
     head.size[1] *= f_.heads;
     return head;
@@ -75,17 +76,17 @@ class backward_pass {
     if (status != 0) return status;
     loop_nest<3> batch;
     batch.add(call_.batch_size,
-              {static_cast<ptrdiff_t>(f_.slot_elements(head_outputs)), static_cast<ptrdiff_t>(stride), 0});
-    status = multiply(delta, transposed(f_.output_weights), merge_heads(gradient_matrix(head_outputs, 0)), 1, false,
-                      batch, threads_);
+              {static_cast<ptrdiff_t>(f_.slot_elements_per_item(head_outputs)), static_cast<ptrdiff_t>(stride), 0});
+    status = multiply_matrices(delta, transposed(f_.output_weights), merge_heads(gradient_matrix(head_outputs, 0)), 1,
+                               false, batch, threads_);
     gradient_sum weights("output_weights_delta", descriptors_.output->weights, gradients_.output.weights, 1, 0,
                          f_.parameters);
     if (!weights.has_memory()) return -1;
     for (size_t item = 0; item < call_.batch_size && status == 0; ++item) {
       view item_delta = delta;
       item_delta.data = element_ptr(delta, item * stride);
-      status = multiply(transposed(merge_heads(cached_matrix(head_outputs, item * f_.heads))), item_delta,
-                        weights.tensor(), 1, weights.begin_product(), {}, threads_);
+      status = multiply_matrices(transposed(merge_heads(cached_matrix(head_outputs, item * f_.heads))), item_delta,
+                                 weights.tensor(), 1, weights.begin_accumulation(), {}, threads_);
     }
     return status != 0 ? status : weights.store_result();
   }
@@ -95,8 +96,8 @@ class backward_pass {
   int backpropagate_attention() const {
     std::atomic<int> status = 0;
     parallel_apply(call_.batch_size * f_.heads, threads_, [&](size_t i, size_t worker) {
-      for (size_t begin = 0; begin < f_.target_length && status == 0; begin += query_chunk_)
-        if (backpropagate_queries(i, {begin, std::min(begin + query_chunk_, f_.target_length)}, worker) != 0)
+      for (size_t begin = 0; begin < f_.target_length && status == 0; begin += queries_per_chunk_)
+        if (backpropagate_queries(i, {begin, std::min(begin + queries_per_chunk_, f_.target_length)}, worker) != 0)
           status = -1;
     });
     return status;
@@ -107,26 +108,27 @@ class backward_pass {
     const bool accumulate = queries.begin > 0;
     const view out = select_rows(gradient_matrix(head_outputs, index), queries);
     const view weights = select_rows(cached_matrix(attention_weights, index), queries);
-    const view delta = matrix_view(scores_ + worker * query_chunk_ * key_count, fp32, n, key_count, 1,
-                                 static_cast<ptrdiff_t>(query_chunk_));
-    int status = multiply(out, transposed(cached_matrix(projected_values, index)), delta, 1, false);
+    const view delta = matrix_view(score_gradients_ + worker * queries_per_chunk_ * key_count, fp32, n, key_count, 1,
+                                 static_cast<ptrdiff_t>(queries_per_chunk_));
+    int status = multiply_matrices(out, transposed(cached_matrix(projected_values, index)), delta, 1, false);
     if (status != 0) return status;
     const view applied_weights = f_.dropout ? cached_matrix(dropped_attention, index) : weights;
-    status = multiply(transposed(applied_weights), out, gradient_matrix(projected_values, index), 1, accumulate);
+    status =
+        multiply_matrices(transposed(applied_weights), out, gradient_matrix(projected_values, index), 1, accumulate);
     if (status == 0 && f_.dropout) status = repeat_dropout(index, delta);
     if (status != 0) return status;
     for_this_processor(attention_table)
-        .softmax_gradient[gemm_type_index(weights.data_type)](static_cast<float*>(delta.data), query_chunk_,
+        .softmax_gradient[gemm_type_index(weights.data_type)](static_cast<float*>(delta.data), queries_per_chunk_,
                                                               weights.data, f_.target_length, key_count, n);
     const float scale = 1 / std::sqrt(static_cast<float>(f_.key.columns()));
-    status = multiply(delta, cached_matrix(projected_keys, index),
-                      select_rows(gradient_matrix(projected_queries, index), queries), scale, false);
+    status = multiply_matrices(delta, cached_matrix(projected_keys, index),
+                               select_rows(gradient_matrix(projected_queries, index), queries), scale, false);
     if (status != 0) return status;
-    return multiply(transposed(delta), select_rows(cached_matrix(projected_queries, index), queries),
-                    gradient_matrix(projected_keys, index), scale, accumulate);
+    return multiply_matrices(transposed(delta), select_rows(cached_matrix(projected_queries, index), queries),
+                             gradient_matrix(projected_keys, index), scale, accumulate);
   }
 
-  // Applies dropout to the gradients, with the random numbers of the forward pass.
+  // Applies dropout to the gradient `delta`, with the same random numbers as in the forward pass.
   int repeat_dropout(size_t index, const view& delta) const {
     dropout_filter filter = *f_.dropout;
     std::memcpy(&filter.state, cache_.slot_data[dropout_states] + index * sizeof filter.state, sizeof filter.state);
@@ -136,14 +138,14 @@ class backward_pass {
 
   // --- Biases ---
 
-  static void store_value(const view& out, bool accumulate, size_t column, size_t head, float value) {
+  static void store_or_add_value(const view& out, bool accumulate, size_t column, size_t head, float value) {
     if (accumulate) value += load_element(out, column, head);
     const size_t offset = column * static_cast<size_t>(out.stride[0]) + head * static_cast<size_t>(out.stride[1]);
     convert_elements(1, fp32, &value, out.data_type, element_ptr(out, offset));
   }
 
-  // Computes the sums over all positions and batch items as products with a vector of ones. `source` has the columns of
-  // all heads.
+  // Computes the gradient of a bias: the sum of `source` over all positions and batch items. The sum over the positions
+  // is computed as a product with a vector of ones. `source` has the columns of all heads.
   int store_bias_gradient(const view& source, size_t item_stride, const view& out,
                           const VELTNDArrayDescriptor& descriptor) const {
     if (!out.data) return 0;
@@ -155,34 +157,34 @@ class backward_pass {
     for (size_t item = 0; item < call_.batch_size && status == 0; ++item) {
       view item_source = source;
       item_source.data = element_ptr(source, item * item_stride);
-      status =
-          multiply(transposed(item_source), matrix_view(ones_, fp32, source.size[0], 1, 1, 0), result, 1, item > 0);
+      status = multiply_matrices(transposed(item_source), matrix_view(ones_, fp32, source.size[0], 1, 1, 0), result, 1,
+                                 item > 0);
     }
     for (size_t i = 0; i < source.size[1] && status == 0; ++i)
-      store_value(out, is_accumulated_gradient(&descriptor), i % columns, i / columns,
-                  static_cast<const float*>(sums.data)[i]);
+      store_or_add_value(out, is_accumulated_gradient(&descriptor), i % columns, i / columns,
+                         static_cast<const float*>(sums.data)[i]);
     return status;
   }
 
-  // Computes the gradient of the additional key or value, which follows those of the source.
+  // Computes the gradient of the additional key or value. Its position comes after those of the source sequence.
   void store_extra_gradient(attention_slot slot, const view& out, const VELTNDArrayDescriptor* descriptor) const {
     const auto [positions, columns] = f_.slot_size(slot);
     for (size_t i = 0; out.data && i < f_.heads * columns; ++i) {
       float sum = 0;
       for (size_t item = 0; item < call_.batch_size; ++item)
         sum += slot_gradients_[slot][(item * f_.heads * columns + i) * positions + f_.source_length];
-      store_value(out, is_accumulated_gradient(descriptor), i % columns, i / columns, sum);
+      store_or_add_value(out, is_accumulated_gradient(descriptor), i % columns, i / columns, sum);
     }
   }
 
   // --- Projections ---
 
-  // A projection, its input, and its gradients.
+  // The projection of an input to queries, keys or values, and the gradients of its operands.
   struct projection_step {
     const char* name;
     attention_slot slot;
     const head_projection& projection;
-    const attention_input& input;
+    const batched_data& input;
     const projection_gradients& gradients;
     const multihead_attention_projection& descriptors;
   };
@@ -197,13 +199,13 @@ class backward_pass {
     int status = 0;
     for (size_t i = 0; i < std::size(steps) && status == 0; ++i) {
       const auto& [name, slot, projection, input, gradients, descriptors] = steps[i];
-      // Inputs that are the same tensor share one gradient.
+      // If several inputs are the same tensor, they share one gradient.
       size_t shared_index = 0;
       while (shared_index < i &&
              !(input_gradients[shared_index] && input_gradients[shared_index]->is_gradient_of(gradients.input) &&
                have_same_sizes(input_gradients[shared_index]->tensor(), gradients.input)))
         ++shared_index;
-      // The inputs are still needed for the gradients of weights, so they must not be overwritten yet.
+      // If a gradient overwrites an input, store it only at the end: the gradients of the weights still need the input.
       const bool overwrites_input = std::ranges::count(input_data, gradients.input.data) != 0;
       if (shared_index == i)
         input_gradients[i].emplace(name, descriptors.target_desc, gradients.input, call_.batch_size,
@@ -218,15 +220,15 @@ class backward_pass {
     for (const projection_step& step : steps) {
       if (status != 0) break;
       if (step.slot == projected_keys && f_.key_count() == f_.source_length)
-        clear_gradient(step.gradients.bias, &step.descriptors.bias);
+        zero_unless_accumulating(step.gradients.bias, &step.descriptors.bias);
       else
-        status = store_bias_gradient(projected_gradient(step), f_.slot_elements(step.slot), step.gradients.bias,
-                                     step.descriptors.bias);
+        status = store_bias_gradient(projected_gradient(step), f_.slot_elements_per_item(step.slot),
+                                     step.gradients.bias, step.descriptors.bias);
     }
     return status;
   }
 
-  // Returns the gradient of a projection's result for the first batch item, without additional keys.
+  // Returns the gradient of the projected queries, keys or values of the first batch item, without additional keys.
   view projected_gradient(const projection_step& step) const {
     view merged = merge_heads(gradient_matrix(step.slot, 0));
     merged.size[0] = step.projection.input.size[0];
@@ -236,7 +238,7 @@ class backward_pass {
   int backpropagate_projection(const projection_step& step, gradient_sum& input_gradient) const {
     const head_projection& projection = step.projection;
     const view merged = projected_gradient(step);
-    const size_t item_size = f_.slot_elements(step.slot), head_size = item_size / f_.heads;
+    const size_t item_size = f_.slot_elements_per_item(step.slot), head_size = item_size / f_.heads;
     const auto head_gradient = [&](size_t head) {
       view m = merged;
       m.data = element_ptr(merged, head * head_size);
@@ -247,10 +249,10 @@ class backward_pass {
     items.add(call_.batch_size, {input_gradient.item_stride(), static_cast<ptrdiff_t>(item_size), 0});
     int status = 0;
     for (size_t head = 0; head < (projection.merges_heads ? 1 : f_.heads) && status == 0; ++head)
-      status = multiply(projection.merges_heads ? merged : head_gradient(head),
-                        transposed(projection.merges_heads ? merged_matrices(projection.weights)
-                                                           : matrix_slice(projection.weights, head)),
-                        input_gradient.tensor(), 1, input_gradient.begin_product(), items, threads_);
+      status = multiply_matrices(projection.merges_heads ? merged : head_gradient(head),
+                                 transposed(projection.merges_heads ? merged_matrices(projection.weights)
+                                                                    : matrix_slice(projection.weights, head)),
+                                 input_gradient.tensor(), 1, input_gradient.begin_accumulation(), items, threads_);
 
     gradient_sum weights("weights_delta", step.descriptors.weights, step.gradients.weights, 1, 0, f_.parameters);
     if (!weights.has_memory()) return -1;
@@ -259,10 +261,10 @@ class backward_pass {
     heads.add(f_.heads, {weights_gradient.stride[2], 0, static_cast<ptrdiff_t>(head_size)});
     for (size_t item = 0; item < call_.batch_size && status == 0; ++item) {
       view input = projection.input, head_delta = head_gradient(0);
-      input.data = element_ptr(step.input.data, input.data_type, item * step.input.stride);
+      input.data = element_ptr(step.input.data, input.data_type, item * step.input.item_stride);
       head_delta.data = element_ptr(head_delta, item * item_size);
-      status = multiply(transposed(input), head_delta, matrix_slice(weights_gradient, 0), 1, weights.begin_product(),
-                        heads, threads_);
+      status = multiply_matrices(transposed(input), head_delta, matrix_slice(weights_gradient, 0), 1,
+                                 weights.begin_accumulation(), heads, threads_);
     }
     return status != 0 ? status : weights.store_result();
   }
@@ -272,10 +274,10 @@ class backward_pass {
   const attention_gradients& descriptors_;
   const all_gradients& gradients_;
   const attention_cache& cache_;
-  const size_t threads_, query_chunk_;                   // query_chunk_: number of queries at a time
+  const size_t threads_, queries_per_chunk_;             // the last one limits the size of `score_gradients_`
   const call_scratch memory_;
-  std::array<float*, attention_slot_count> slot_gradients_{};  // for all batch items
-  float *ones_ = nullptr, *scores_ = nullptr;            // scores_: a matrix for each thread
+  std::array<float*, attention_slot_count> slot_gradients_{};  // each has the gradients of all batch items
+  float *ones_ = nullptr, *score_gradients_ = nullptr;   // score_gradients_: one matrix for each thread
 };
 
 }  // namespace
@@ -285,7 +287,7 @@ int multihead_attention_filter_apply_backward(const multihead_attention_filter& 
                                               size_t cache_size, const caller_buffer& workspace) {
   const attention_cache cache(f, call.batch_size, static_cast<std::byte*>(const_cast<void*>(cache_data)),
                               cache_data ? cache_size : 0);
-  if (const auto all = checked_mul(f.cache_bytes(), call.batch_size); !all || cache.bytes != *all)
+  if (const auto all = checked_mul(f.cache_bytes_per_item(), call.batch_size); !all || cache.bytes != *all)
     return report_failure_with_errno(
         "Multihead Attention Backward: Only support for a full-size backprop_cache has been implemented.");
   all_gradients g;
@@ -306,7 +308,7 @@ int multihead_attention_filter_apply_backward(const multihead_attention_filter& 
   if (call.batch_size == 0) return zero_gradients(gradients, g), 0;
   if (!call.query.data || !call.key.data || !call.value.data || !f.has_weights())
     return report_failure_with_errno("Multihead Attention Backward: inputs and weights must not be NULL");
-  return backward_pass(f, call, gradients, g, cache).compute();
+  return attention_gradient_computation(f, call, gradients, g, cache).compute();
 }
 
 }  // namespace velt

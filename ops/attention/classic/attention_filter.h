@@ -1,5 +1,5 @@
-// The classic multi-head attention layer. Intermediate matrices are column-major: element (i, j) of a matrix with R
-// positions is at i + j * R.
+// The classic multi-head attention layer. In the comments, T is the target length (the number of queries) and S' the
+// number of keys. Intermediate matrices are column-major: element (i, j) of a matrix with R positions is at i + j * R.
 #pragma once
 
 #include "foundation/filter.h"
@@ -12,18 +12,18 @@
 
 namespace velt {
 
-// Projects the input to the queries, keys or values of all heads. Weights have the shape [rows, columns, heads]. The
-// result has a contiguous matrix for each head.
+// The projection of an input to the queries, keys or values of all heads. The weights have the shape [input columns,
+// head columns, heads]. The result has a contiguous matrix for each head.
 struct head_projection {
-  view input;                                // [positions, rows]
-  view weights, bias;                        // `bias` is [columns, heads], or has no data
-  bool merges_heads;                         // heads are adjacent in `weights`, so one product computes all of them
-  VELTDataType output_type;                  // of the result
+  view input;                                // [positions, input columns]
+  view weights, bias;                        // `bias` is [head columns, heads], or has no data
+  bool merges_heads;                         // one product computes all heads, whose weights are adjacent
+  VELTDataType output_type;                  // type of the projected queries, keys or values
 
   size_t columns() const { return weights.size[1]; }
 };
 
-// Matrices that a forward pass stores for the backward pass, in the order of the cache.
+// The matrices that a forward pass keeps for the backward pass, in the order in which the cache stores them.
 enum attention_slot : size_t {
   head_outputs,                              // [T, heads * d_value]
   attention_weights,                         // [T, S'] for each head
@@ -38,58 +38,58 @@ enum attention_slot : size_t {
 struct multihead_attention_filter : filter_record {
   size_t heads, target_length, source_length;
   head_projection query, key, value;
-  view extra_key, extra_value;               // an additional key and value for each head, [columns, heads], or no data
-  bool adds_zero_key;                        // adds another key and value, which are 0
+  view extra_key, extra_value;               // optional key and value that are added to each head: [columns, heads]
+  bool adds_zero_key;                        // each head gets one more key and value, which are 0
   view output, output_weights, output_bias;
   VELTDataType score_type, head_type;        // types of scores and attention weights, and of `head_outputs`
-  size_t workspace_bytes;                    // size that callers are told to provide
-  dropout_filter* dropout;                   // null without dropout
+  size_t workspace_bytes;                    // size that the layer tells callers to provide
+  dropout_filter* dropout;                   // null if the layer has no dropout
   filter_parameters parameters;
 
-  // False for layers that callers only create to ask for sizes.
+  // Whether all weights have data. Callers who only want to know sizes may create layers without data.
   bool has_weights() const {
     return query.weights.data && key.weights.data && value.weights.data && output_weights.data;
   }
-  // S': the length of the source and the additional keys.
+  // Returns S', the length of the source sequence plus the number of additional keys.
   size_t key_count() const { return source_length + (extra_key.data != nullptr) + adds_zero_key; }
-  // The bias of keys adds the same number to all scores of a query, which doesn't change their softmax. It only matters
-  // if there are additional keys.
+  // Whether the bias of the keys affects the result. It adds the same number to all scores of a query, which doesn't
+  // change their softmax, unless there are additional keys.
   bool uses_key_bias() const { return key.bias.data && key_count() != source_length; }
   VELTDataType slot_type(attention_slot slot) const;
-  // Returns the number of positions and columns of a head's matrix.
+  // Returns the number of positions and of columns of a head's matrix.
   std::pair<size_t, size_t> slot_size(attention_slot slot) const;
-  size_t slot_elements(attention_slot slot) const;       // of one batch item
-  size_t slot_bytes(attention_slot slot) const;          // of one batch item; 0 if the layer doesn't have the slot
-  size_t cache_bytes() const;                            // of one batch item
+  size_t slot_elements_per_item(attention_slot slot) const;  // of one batch item
+  size_t slot_bytes_per_item(attention_slot slot) const;  // of one batch item; 0 if the layer doesn't need the slot
+  size_t cache_bytes_per_item() const;                   // of one batch item
 };
 
 extern const filter_family multihead_attention_family;
 
-// Logs an error and returns null if the layer is invalid.
+// Creates a filter. Returns null after logging an error if the layer is invalid.
 multihead_attention_filter* multihead_attention_filter_create(const multihead_attention_layer_parameters& layer,
                                                               const filter_parameters* parameters);
-void multihead_attention_filter_destroy(multihead_attention_filter* filter);      // accepts null
+void multihead_attention_filter_destroy(multihead_attention_filter* filter);      // ignores null
 void log_multihead_attention_parameters(const multihead_attention_filter& filter);
 
 // --- Calls -------------------------------------------------------------------------------------------------------
 
-// The data of a batch, and the distance of its items in elements.
-struct attention_input {
+// A tensor of a batch. `item_stride` is the distance between batch items in elements.
+struct batched_data {
   const void* data;
-  size_t stride;
+  size_t item_stride;
 };
 
 struct attention_call {
   size_t batch_size;
-  attention_input query, key, value;
-  attention_input output;                    // the forward pass writes it
+  batched_data query, key, value;
+  batched_data output;                       // written by the forward pass
   const VELTNDArrayDescriptor* key_mask;
   size_t key_mask_stride;                    // in bytes
   const VELTNDArrayDescriptor* add_to_attention;
 };
 
-// A buffer that the caller provides, or, if `data` is null, asks the size of. A workspace keeps nothing between calls.
-// Callers rely on its size, though.
+// A buffer that the caller provides. If `data` is null, the filter stores the required size in `*size` instead of using
+// the buffer. Nothing in a workspace is kept between calls.
 struct caller_buffer {
   size_t* size;
   void* data;

@@ -33,8 +33,8 @@ bool check_key_mask(const multihead_attention_filter& f, const VELTNDArrayDescri
 bool check_additive_mask(const multihead_attention_filter& f, size_t batch_size, const view& mask) {
   const size_t expected[] = {batch_size, f.heads, f.target_length, f.source_length};
   const size_t *const e = expected + 4 - mask.rank, *const s = mask.size;
-  const bool fits = mask.rank >= 2 && mask.rank <= 4 && std::equal(s, s + mask.rank, e);
-  if (!fits) switch (mask.rank) {
+  const bool has_expected_shape = mask.rank >= 2 && mask.rank <= 4 && std::equal(s, s + mask.rank, e);
+  if (!has_expected_shape) switch (mask.rank) {
       case 4:
         return log_error(
             "VELT Multihead Attention Apply: 4D add_to_attention must have shape (batch_size, num_heads, "
@@ -63,28 +63,29 @@ bool check_additive_mask(const multihead_attention_filter& f, size_t batch_size,
 
 // --- The pass ------------------------------------------------------------------------------------------------
 
-class forward_pass {
+class attention_forward_computation {
  public:
-  forward_pass(const multihead_attention_filter& f, const attention_call& call, const view& additive_mask,
-               const view& key_mask, const attention_cache& cache, const caller_buffer& workspace)
+  attention_forward_computation(const multihead_attention_filter& f, const attention_call& call,
+                                const view& additive_mask, const view& key_mask, const attention_cache& cache,
+                                const caller_buffer& workspace)
       : f_(f), call_(call), additive_mask_(additive_mask), key_mask_(key_mask), cache_(cache),
         threads_(layer_thread_count(f.parameters)),
-        query_chunk_(f.dropout ? f.target_length : std::min(f.target_length, max_query_chunk)),
-        batch_chunk_(std::min(call.batch_size, (4 * threads_ - 1) / (f.heads * query_chunk_count()) + 1)),
-        scores_bytes_(align_up(query_chunk_ * f.key_count() * element_bytes(f.score_type), size_t{64})),
-        bytes_(plan_memory()), uses_workspace_(workspace.data && *workspace.size >= bytes_ + 63),
-        memory_(f.parameters, uses_workspace_ ? 0 : 1, bytes_),
-        data_(reinterpret_cast<std::byte*>(
+        queries_per_chunk_(f.dropout ? f.target_length : std::min(f.target_length, max_queries_per_chunk)),
+        items_per_chunk_(std::min(call.batch_size, (4 * threads_ - 1) / (f.heads * query_chunk_count()) + 1)),
+        scores_bytes_(align_up(queries_per_chunk_ * f.key_count() * element_bytes(f.score_type), size_t{64})),
+        memory_size_(plan_memory()), uses_workspace_(workspace.data && *workspace.size >= memory_size_ + 63),
+        memory_(f.parameters, uses_workspace_ ? 0 : 1, memory_size_),
+        memory_start_(reinterpret_cast<std::byte*>(
             align_up(reinterpret_cast<uintptr_t>(uses_workspace_ ? workspace.data : memory_.data), uintptr_t{64}))) {}
 
   int compute() {
-    if (!data_) return -1;
+    if (!memory_start_) return -1;
     for (const attention_slot slot : projections) pack_weights(slot);
-    for (first_item_ = 0; first_item_ < call_.batch_size; first_item_ += batch_chunk_) {
-      item_count_ = std::min(batch_chunk_, call_.batch_size - first_item_);
+    for (first_item_ = 0; first_item_ < call_.batch_size; first_item_ += items_per_chunk_) {
+      item_count_ = std::min(items_per_chunk_, call_.batch_size - first_item_);
       if (const int status = compute_items(); status != 0) return status;
     }
-    // Each head used a copy of the random stream, from its own offset on. Advance the layer's stream accordingly.
+    // Every head has used a copy of the random stream at its own offset. Advance the stream of the layer by the sum.
     if (f_.dropout && uses_random_words())
       f_.dropout->state.forward.skip(call_.batch_size * f_.heads * random_words_per_head());
     return 0;
@@ -93,15 +94,15 @@ class forward_pass {
  private:
   static constexpr attention_slot projections[] = {projected_queries, projected_keys, projected_values};
 
-  size_t query_chunk_count() const { return (f_.target_length - 1) / query_chunk_ + 1; }  // chunks of a head's queries
+  size_t query_chunk_count() const { return (f_.target_length - 1) / queries_per_chunk_ + 1; }  // per head
 
-  // Computes the offsets of scores for each thread, slots for some batch items if the cache doesn't have them, and
-  // packed weights.
+  // Computes the offsets of all buffers, and returns their total size. There are scores for each thread, matrices that
+  // the cache doesn't contain, and packed weights.
   size_t plan_memory() {
     size_t size = threads_ * scores_bytes_;
     for (const attention_slot slot : {head_outputs, projected_values, projected_keys, projected_queries}) {
       slot_offsets_[slot] = size;
-      if (!cache_.slot_data[slot]) size += align_up(batch_chunk_ * f_.slot_bytes(slot), size_t{64});
+      if (!cache_.slot_data[slot]) size += align_up(items_per_chunk_ * f_.slot_bytes_per_item(slot), size_t{64});
     }
     for (const attention_slot slot : projections) {
       view& weights = weights_[slot] = projection_of(slot).weights;
@@ -117,106 +118,108 @@ class forward_pass {
   const head_projection& projection_of(attention_slot slot) const {
     return slot == projected_queries ? f_.query : slot == projected_keys ? f_.key : f_.value;
   }
-  // Packs weights with interleaved heads once, instead of for each batch item.
+  // Packs the weights of a projection if their heads are interleaved: once, instead of for each batch item.
   void pack_weights(attention_slot slot) {
     if (packed_weight_offsets_[slot] == 0) return;
     view& packed = weights_[slot];
     const view& weights = projection_of(slot).weights;
-    packed.data = data_ + packed_weight_offsets_[slot];
+    packed.data = memory_start_ + packed_weight_offsets_[slot];
     run_copy(*plan_copy(packed, weights), threads_ == 1, packed.data, packed.data_type, weights.data,
              weights.data_type);
   }
 
   // Returns the data of a batch item in a slot. `item` counts from `first_item_`.
   std::byte* slot_data(attention_slot slot, size_t item) const {
-    const size_t bytes = f_.slot_bytes(slot);
+    const size_t bytes = f_.slot_bytes_per_item(slot);
     return cache_.slot_data[slot] ? cache_.slot_data[slot] + (first_item_ + item) * bytes
-                                  : data_ + slot_offsets_[slot] + item * bytes;
+                                  : memory_start_ + slot_offsets_[slot] + item * bytes;
   }
-  ptrdiff_t item_stride(attention_slot slot) const { return static_cast<ptrdiff_t>(f_.slot_elements(slot)); }
-  view matrix(attention_slot slot, size_t item, size_t head) const {
+  ptrdiff_t item_stride(attention_slot slot) const { return static_cast<ptrdiff_t>(f_.slot_elements_per_item(slot)); }
+  view slot_matrix(attention_slot slot, size_t item, size_t head) const {
     return head_matrix(f_, slot, slot_data(slot, item), f_.slot_type(slot), head);
   }
 
   int compute_items() {
-    int status = project(projected_queries, call_.query, f_.query.bias.data);
-    if (status == 0) status = project(projected_keys, call_.key, f_.uses_key_bias());
-    if (status == 0) status = project(projected_values, call_.value, f_.value.bias.data);
+    int status = project_input(projected_queries, call_.query, f_.query.bias.data);
+    if (status == 0) status = project_input(projected_keys, call_.key, f_.uses_key_bias());
+    if (status == 0) status = project_input(projected_values, call_.value, f_.value.bias.data);
     if (status != 0) return status;
     append_extra_keys(projected_keys, f_.extra_key);
     append_extra_keys(projected_values, f_.extra_value);
 
     std::atomic<int> attention_status = 0;
     parallel_apply(item_count_ * f_.heads * query_chunk_count(), threads_, [&](size_t i, size_t worker) {
-      const size_t begin = i % query_chunk_count() * query_chunk_, head = i / query_chunk_count();
+      const size_t begin = i % query_chunk_count() * queries_per_chunk_, head = i / query_chunk_count();
       if (compute_attention(head / f_.heads, head % f_.heads,
-                            {begin, std::min(begin + query_chunk_, f_.target_length)}, worker) != 0)
+                            {begin, std::min(begin + queries_per_chunk_, f_.target_length)}, worker) != 0)
         attention_status = -1;
     });
     return attention_status != 0 ? attention_status.load() : project_heads();
   }
 
-  int project(attention_slot slot, const attention_input& in, bool has_bias) const {
+  int project_input(attention_slot slot, const batched_data& in, bool has_bias) const {
     const head_projection& p = projection_of(slot);
     const view& weights = weights_[slot];
     for (size_t i = 0; i < item_count_ * f_.heads && has_bias; ++i) {
-      view matrix_of_head = matrix(slot, i / f_.heads, i % f_.heads);
+      view matrix_of_head = slot_matrix(slot, i / f_.heads, i % f_.heads);
       matrix_of_head.size[0] = p.input.size[0];
       fill_with_bias(matrix_of_head, p.bias, i % f_.heads);
     }
-    view input = p.input, out = matrix(slot, 0, 0);
-    input.data = element_ptr(in.data, input.data_type, first_item_ * in.stride);
+    view input = p.input, out = slot_matrix(slot, 0, 0);
+    input.data = element_ptr(in.data, input.data_type, first_item_ * in.item_stride);
     out.size[0] = input.size[0];
     if (p.merges_heads) out.size[1] *= f_.heads;
     loop_nest<3> batch;
-    batch.add(item_count_, {item_stride(slot), static_cast<ptrdiff_t>(in.stride), 0});
+    batch.add(item_count_, {item_stride(slot), static_cast<ptrdiff_t>(in.item_stride), 0});
     if (!p.merges_heads)
       batch.add(f_.heads, {out.stride[1] * static_cast<ptrdiff_t>(p.columns()), 0, weights.stride[2]});
-    return multiply(input, p.merges_heads ? merged_matrices(weights) : matrix_slice(weights, 0), out, 1, has_bias,
-                    batch, threads_);
+    return multiply_matrices(input, p.merges_heads ? merged_matrices(weights) : matrix_slice(weights, 0), out, 1,
+                             has_bias, batch, threads_);
   }
 
-  // Stores the additional keys or values after those of the source.
+  // Stores the additional keys or values after those of the source sequence.
   void append_extra_keys(attention_slot slot, const view& extra) const {
     const size_t keys = f_.key_count();
     const VELTDataType type = f_.slot_type(slot);
     for (size_t i = 0; i < item_count_ * f_.heads && keys != f_.source_length; ++i) {
-      const view matrix_of_head = matrix(slot, i / f_.heads, i % f_.heads);
+      const view matrix_of_head = slot_matrix(slot, i / f_.heads, i % f_.heads);
       for (size_t j = 0; j < matrix_of_head.size[1]; ++j) {
-        const auto write = [&](size_t position, float value) {
+        const auto write_key = [&](size_t position, float value) {
           convert_elements(1, VELTDataTypeFloat32, &value, type,
                            element_ptr(matrix_of_head.data, type, j * keys + position));
         };
-        if (extra.data) write(f_.source_length, load_element(extra, j, i % f_.heads));
-        if (f_.adds_zero_key) write(keys - 1, 0);
+        if (extra.data) write_key(f_.source_length, load_element(extra, j, i % f_.heads));
+        if (f_.adds_zero_key) write_key(keys - 1, 0);
       }
     }
   }
 
   int compute_attention(size_t item, size_t head, range queries, size_t worker) {
-    const size_t n = queries.end - queries.begin, keys = f_.key_count();
-    const view thread_scores =
-        matrix_view(data_ + worker * scores_bytes_, f_.score_type, n, keys, 1, static_cast<ptrdiff_t>(query_chunk_));
+    const size_t n = queries.end - queries.begin, key_count = f_.key_count();
+    const view thread_scores = matrix_view(memory_start_ + worker * scores_bytes_, f_.score_type, n, key_count, 1,
+                                           static_cast<ptrdiff_t>(queries_per_chunk_));
     const view scores = cache_.slot_data[attention_weights]
-                            ? select_rows(matrix(attention_weights, item, head), queries)
+                            ? select_rows(slot_matrix(attention_weights, item, head), queries)
                             : thread_scores;
     if (additive_mask_.data) store_additive_mask(scores, item, head, queries);
     const float scale = 1 / std::sqrt(static_cast<float>(f_.key.columns()));
-    int status = multiply(select_rows(matrix(projected_queries, item, head), queries),
-                          transposed(matrix(projected_keys, item, head)), scores, scale, additive_mask_.data);
+    int status =
+        multiply_matrices(select_rows(slot_matrix(projected_queries, item, head), queries),
+                          transposed(slot_matrix(projected_keys, item, head)), scores, scale, additive_mask_.data);
     if (status != 0) return status;
-    mask_and_normalise(scores, item);
+    mask_and_apply_softmax(scores, item);
     view weights = scores;
     if (f_.dropout) {
-      if (cache_.slot_data[dropped_attention]) weights = matrix(dropped_attention, item, head);
+      if (cache_.slot_data[dropped_attention]) weights = slot_matrix(dropped_attention, item, head);
       status = apply_dropout((first_item_ + item) * f_.heads + head, scores, weights);
     }
     if (status != 0) return status;
-    return multiply(weights, matrix(projected_values, item, head),
-                    select_rows(matrix(head_outputs, item, head), queries), 1, false);
+    return multiply_matrices(weights, slot_matrix(projected_values, item, head),
+                             select_rows(slot_matrix(head_outputs, item, head), queries), 1, false);
   }
 
-  // Initializes scores with the mask, and those of additional keys with 0. The product is then added to them.
+  // Initializes the scores with the additive mask. Additional keys aren't masked, so their scores begin with 0. The
+  // product of queries and keys is then added.
   void store_additive_mask(const view& scores, size_t item, size_t head, range queries) const {
     const ptrdiff_t* const stride = additive_mask_.stride + additive_mask_.rank;
     const auto offset_along = [&](size_t dimension, size_t position) {
@@ -252,9 +255,10 @@ class forward_pass {
     else static_cast<bf16*>(scores.data)[offset] = to_bf16(value);
   }
 
-  // Masks keys, and applies softmax to the scores. If all keys of a query are masked, its weights are 0.
-  void mask_and_normalise(const view& scores, size_t item) const {
-    const size_t n = scores.size[0], keys = scores.size[1];
+  // Masks keys, and replaces the scores by their softmax. If all keys of a query are masked, its attention weights are
+  // 0.
+  void mask_and_apply_softmax(const view& scores, size_t item) const {
+    const size_t n = scores.size[0], key_count = scores.size[1];
     const auto column_stride = static_cast<size_t>(scores.stride[1]);
     if (key_mask_.data) {
       const auto* const mask =
@@ -263,39 +267,41 @@ class forward_pass {
         if (mask[static_cast<ptrdiff_t>(s) * key_mask_.stride[0]] == 1)
           for (size_t t = 0; t < n; ++t) store_score(scores, t, s, minus_infinity);
     }
-    std::array<bool, max_query_chunk> is_empty{};
-    const bool may_be_empty = key_mask_.data || additive_mask_.data;
-    for (size_t begin = 0; begin < n; begin += max_query_chunk) {
-      const size_t end = std::min(n, begin + max_query_chunk);
+    std::array<bool, max_queries_per_chunk> is_fully_masked{};
+    const bool may_be_fully_masked = key_mask_.data || additive_mask_.data;
+    for (size_t begin = 0; begin < n; begin += max_queries_per_chunk) {
+      const size_t end = std::min(n, begin + max_queries_per_chunk);
       void* const data = element_ptr(scores, begin);
-      if (may_be_empty) find_masked_queries(scores, data, end - begin, is_empty.data());
-      softmax_columns(scores.data_type, softmax_kind::softmax, data, data, keys, end - begin, column_stride,
+      if (may_be_fully_masked) find_masked_queries(scores, data, end - begin, is_fully_masked.data());
+      softmax_columns(scores.data_type, softmax_kind::softmax, data, data, key_count, end - begin, column_stride,
                       column_stride);
       for (size_t t = begin; t < end; ++t)
-        for (size_t s = 0; s < keys && is_empty[t - begin]; ++s) store_score(scores, t, s, 0);
+        for (size_t s = 0; s < key_count && is_fully_masked[t - begin]; ++s) store_score(scores, t, s, 0);
     }
   }
 
-  // Finds the queries among n adjacent ones whose scores are all minus infinity. Stops at the first key for which no
-  // such query is left.
-  static void find_masked_queries(const view& scores, const void* first, size_t n, bool* is_empty) {
-    const auto find = [&]<class T>(const T* scores_of_key, T masked_score) {
-      std::fill_n(is_empty, n, true);
+  // Finds the queries whose scores are all minus infinity, among n queries. Stops at the first key where no such query
+  // is left.
+  static void find_masked_queries(const view& scores, const void* first, size_t n, bool* is_fully_masked) {
+    const auto find_in_scores = [&]<class T>(const T* scores_of_key, T masked_score) {
+      std::fill_n(is_fully_masked, n, true);
       for (size_t s = 0, remaining = n; s < scores.size[1] && remaining > 0; ++s, scores_of_key += scores.stride[1]) {
         remaining = 0;
         for (size_t t = 0; t < n; ++t) {
-          is_empty[t] = is_empty[t] & (scores_of_key[t] == masked_score);
-          remaining += is_empty[t];
+          is_fully_masked[t] = is_fully_masked[t] & (scores_of_key[t] == masked_score);
+          remaining += is_fully_masked[t];
         }
       }
     };
-    if (scores.data_type == VELTDataTypeFloat32) return find(static_cast<const float*>(first), minus_infinity);
+    if (scores.data_type == VELTDataTypeFloat32)
+      return find_in_scores(static_cast<const float*>(first), minus_infinity);
     const bool is_half = scores.data_type == VELTDataTypeFloat16;
-    find(static_cast<const uint16_t*>(first), is_half ? to_half(minus_infinity).bits : to_bf16(minus_infinity).bits);
+    find_in_scores(static_cast<const uint16_t*>(first),
+                   is_half ? to_half(minus_infinity).bits : to_bf16(minus_infinity).bits);
   }
 
   size_t random_words_per_head() const { return f_.target_length * f_.key_count(); }
-  // Dropout with rate 0, as in a validation, uses no random numbers.
+  // Whether dropout needs random numbers. Callers set the rate to 0 for a validation.
   bool uses_random_words() const { return f_.dropout->rate != 0; }
 
   int apply_dropout(size_t index, const view& in, const view& out) const {
@@ -309,18 +315,18 @@ class forward_pass {
 
   int project_heads() const {
     view out = f_.output;
-    const auto stride = static_cast<ptrdiff_t>(call_.output.stride);
+    const auto stride = static_cast<ptrdiff_t>(call_.output.item_stride);
     const auto output_of_item = [&](size_t item) {
-      out.data = element_ptr(call_.output.data, out.data_type, (first_item_ + item) * call_.output.stride);
+      out.data = element_ptr(call_.output.data, out.data_type, (first_item_ + item) * call_.output.item_stride);
       return out;
     };
     for (size_t item = 0; item < item_count_ && f_.output_bias.data; ++item)
       fill_with_bias(output_of_item(item), f_.output_bias, 0);
-    view heads = matrix(head_outputs, 0, 0);
+    view heads = slot_matrix(head_outputs, 0, 0);
     heads.size[1] *= f_.heads;
     loop_nest<3> batch;
     batch.add(item_count_, {stride, item_stride(head_outputs), 0});
-    return multiply(heads, f_.output_weights, output_of_item(0), 1, f_.output_bias.data, batch, threads_);
+    return multiply_matrices(heads, f_.output_weights, output_of_item(0), 1, f_.output_bias.data, batch, threads_);
   }
 
   const multihead_attention_filter& f_;
@@ -328,16 +334,16 @@ class forward_pass {
   const view &additive_mask_, &key_mask_;
   const attention_cache& cache_;
   const size_t threads_;
-  const size_t query_chunk_, batch_chunk_;   // number of queries and of batch items at a time
+  const size_t queries_per_chunk_, items_per_chunk_;  // queries and batch items that are processed at a time
   const size_t scores_bytes_;
-  // the latter are 0 for weights that are read in place
+  // packed_weight_offsets_ is 0 for weights that are read in place
   std::array<size_t, attention_slot_count> slot_offsets_{}, packed_weight_offsets_{};
-  std::array<view, attention_slot_count> weights_{};           // of each projection, packed if necessary
-  const size_t bytes_;
-  const bool uses_workspace_;                // the caller's workspace is large enough
+  std::array<view, attention_slot_count> weights_{};           // weights of the projections, packed if necessary
+  const size_t memory_size_;
+  const bool uses_workspace_;                // false: the caller's workspace is missing or too small
   const call_scratch memory_;
-  std::byte* const data_;
-  size_t first_item_ = 0, item_count_ = 0;   // current batch items
+  std::byte* const memory_start_;
+  size_t first_item_ = 0, item_count_ = 0;   // batch items that are being computed
 };
 
 }  // namespace
@@ -354,28 +360,28 @@ int multihead_attention_filter_apply(const multihead_attention_filter& f, const 
     return report_failure_with_errno(
         "VELT Multihead Attention Apply: If backprop_cache is non-NULL, backprop_cache_size must also be non-NULL");
 
-  if (!checked_mul(call.batch_size, f.cache_bytes()))
+  if (!checked_mul(call.batch_size, f.cache_bytes_per_item()))
     return report_failure_with_errno("VELT Multihead Attention Apply: invalid batch size");
-  const bool queries_cache_size = cache_memory.size && !cache_memory.data,
-             queries_workspace_size = workspace.size && !workspace.data;
+  const bool requests_cache_size = cache_memory.size && !cache_memory.data,
+             requests_workspace_size = workspace.size && !workspace.data;
   const attention_cache cache(f, call.batch_size, static_cast<std::byte*>(cache_memory.data),
-                              queries_cache_size          ? ~size_t{0}
+                              requests_cache_size          ? ~size_t{0}
                               : cache_memory.data ? *cache_memory.size
                                                   : 0);
-  if (queries_cache_size) *cache_memory.size = cache.bytes;
-  if (queries_workspace_size) *workspace.size = cache.workspace;
-  if (queries_cache_size || queries_workspace_size) return 0;
+  if (requests_cache_size) *cache_memory.size = cache.bytes;
+  if (requests_workspace_size) *workspace.size = cache.workspace_bytes;
+  if (requests_cache_size || requests_workspace_size) return 0;
   if (workspace.data && !workspace.size)
     return report_failure_with_errno(
         "VELT Multihead Attention Apply: If workspace is non-NULL, workspace_size must also be non-NULL");
-  if (workspace.data && *workspace.size < cache.workspace)
+  if (workspace.data && *workspace.size < cache.workspace_bytes)
     return report_failure_with_errno(
         "VELT Multihead Attention Apply: Supplied workspace is too small (size %ld, but required %ld)",
-        static_cast<long>(*workspace.size), static_cast<long>(cache.workspace));
+        static_cast<long>(*workspace.size), static_cast<long>(cache.workspace_bytes));
   if (call.batch_size == 0) return 0;
   if (!call.query.data || !call.key.data || !call.value.data || !call.output.data || !f.has_weights())
     return report_failure_with_errno("VELT Multihead Attention Apply: inputs, weights and output must not be NULL");
-  return forward_pass(f, call, additive_mask, key_mask, cache, workspace).compute();
+  return attention_forward_computation(f, call, additive_mask, key_mask, cache, workspace).compute();
 }
 
 }  // namespace velt

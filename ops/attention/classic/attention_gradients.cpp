@@ -26,7 +26,7 @@ bool load_projection_gradients(const multihead_attention_projection* descriptors
          (!descriptors->bias.data || load_gradient(descriptors->bias, bias, gradients.bias));
 }
 
-// Callers can ask for the gradient of a bias even if the layer has none.
+// Returns the expected shape of a bias gradient. Callers can ask for this gradient even if the layer has no bias.
 view bias_shape(const head_projection& p) {
   view shape;
   shape.rank = 2;
@@ -55,7 +55,7 @@ bool load_gradients(const multihead_attention_filter& f, const attention_gradien
          (!descriptors.extra_value || load_gradient(*descriptors.extra_value, f.extra_value, gradients.extra_value));
 }
 
-void clear_gradient(const view& gradient, const VELTNDArrayDescriptor* descriptor) {
+void zero_unless_accumulating(const view& gradient, const VELTNDArrayDescriptor* descriptor) {
   if (gradient.data && !is_accumulated_gradient(descriptor)) canonical_zero_fill(gradient, gradient.data);
 }
 
@@ -64,11 +64,11 @@ void zero_gradients(const attention_gradients& descriptors, const all_gradients&
                                                          {descriptors.key, &gradients.key},
                                                          {descriptors.value, &gradients.value},
                                                          {descriptors.output, &gradients.output}}) {
-    clear_gradient(projection_gradients->weights, &projection->weights);
-    clear_gradient(projection_gradients->bias, &projection->bias);
+    zero_unless_accumulating(projection_gradients->weights, &projection->weights);
+    zero_unless_accumulating(projection_gradients->bias, &projection->bias);
   }
-  clear_gradient(gradients.extra_key, descriptors.extra_key);
-  clear_gradient(gradients.extra_value, descriptors.extra_value);
+  zero_unless_accumulating(gradients.extra_key, descriptors.extra_key);
+  zero_unless_accumulating(gradients.extra_value, descriptors.extra_value);
 }
 
 std::optional<size_t> backward_workspace_size(const multihead_attention_filter& f, const all_gradients& gradients,

@@ -13,17 +13,18 @@ namespace velt {
 
 attention_cache::attention_cache(const multihead_attention_filter& f, size_t batch_size, std::byte* base,
                                  size_t capacity)
-    : workspace(f.workspace_bytes) {
+    : workspace_bytes(f.workspace_bytes) {
   for (size_t slot = 0; slot < attention_slot_count; ++slot) {
-    const size_t item_bytes = f.slot_bytes(static_cast<attention_slot>(slot));
+    const size_t item_bytes = f.slot_bytes_per_item(static_cast<attention_slot>(slot));
     const auto size = checked_mul(item_bytes, batch_size);
     if (item_bytes == 0 || !size || *size > capacity - bytes) continue;
     if (base) slot_data[slot] = base + bytes;            // null if callers only ask for sizes
     bytes += *size;
-    // Callers expect this size, from which the number of a head's elements is subtracted instead of its bytes.
+    // Subtracts the number of elements of a head, not of bytes. This is odd, but callers rely on the size.
     const size_t element_size = element_bytes(f.slot_type(static_cast<attention_slot>(slot)));
-    if (slot == head_outputs) workspace -= item_bytes;
-    else if (slot != dropped_attention && slot != dropout_states) workspace -= item_bytes / f.heads / element_size;
+    if (slot == head_outputs) workspace_bytes -= item_bytes;
+    else if (slot != dropped_attention && slot != dropout_states)
+      workspace_bytes -= item_bytes / f.heads / element_size;
   }
 }
 
@@ -51,8 +52,8 @@ view select_rows(view matrix, range rows) {
   return matrix;
 }
 
-int multiply(const view& a, const view& b, const view& c, float alpha, bool accumulate, const loop_nest<3>& batch,
-             size_t threads) {
+int multiply_matrices(const view& a, const view& b, const view& c, float alpha, bool accumulate,
+                      const loop_nest<3>& batch, size_t threads) {
   const auto is_contiguous_along = [&](size_t d) { return c.stride[d] == 1 || c.size[d] == 1; };
   if (is_contiguous_along(0)) {
     view columns = c;
@@ -62,18 +63,18 @@ int multiply(const view& a, const view& b, const view& c, float alpha, bool accu
   if (is_contiguous_along(1)) {
     loop_nest<3> transposed_batch = batch;
     std::swap(transposed_batch.stride[1], transposed_batch.stride[2]);
-    return multiply(transposed(b), transposed(a), transposed(c), alpha, accumulate, transposed_batch, threads);
+    return multiply_matrices(transposed(b), transposed(a), transposed(c), alpha, accumulate, transposed_batch, threads);
   }
-  contraction_params terms;
-  terms.output_nest.add(c.size[0], {c.stride[0], a.stride[0], 0});
-  terms.output_nest.add(c.size[1], {c.stride[1], 0, b.stride[1]});
+  contraction_params params;
+  params.output_nest.add(c.size[0], {c.stride[0], a.stride[0], 0});
+  params.output_nest.add(c.size[1], {c.stride[1], 0, b.stride[1]});
   for (size_t k = 0; k < batch.rank; ++k)
-    terms.output_nest.add(batch.size[k], {batch.stride[0][k], batch.stride[1][k], batch.stride[2][k]});
-  terms.sum_nest.add(a.size[1], {a.stride[1], b.stride[0]});
-  terms.out_type = c.data_type, terms.a_type = a.data_type, terms.b_type = b.data_type;
-  terms.alpha = alpha;
-  terms.accumulate = accumulate;
-  return contract(terms, c.data, a.data, b.data, threads);
+    params.output_nest.add(batch.size[k], {batch.stride[0][k], batch.stride[1][k], batch.stride[2][k]});
+  params.sum_nest.add(a.size[1], {a.stride[1], b.stride[0]});
+  params.out_type = c.data_type, params.a_type = a.data_type, params.b_type = b.data_type;
+  params.alpha = alpha;
+  params.accumulate = accumulate;
+  return contract(params, c.data, a.data, b.data, threads);
 }
 
 float load_element(const view& tensor, size_t i, size_t j) {
@@ -87,7 +88,7 @@ void fill_with_bias(const view& m, const view& bias, size_t head) {
   with_type(m.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::is_same_v<T, float> || std::is_same_v<T, half> || std::is_same_v<T, bf16>) {
       T* const data = static_cast<T*>(m.data);
-      // Fill the columns if they are contiguous. Otherwise, fill the first row and copy it to the others.
+      // If the columns aren't contiguous but the rows are, fill the first row, and copy it to all others.
       const bool fills_first_row = m.stride[0] != 1 && m.stride[1] == 1;
       const size_t rows = fills_first_row ? 1 : m.size[0];
       for (size_t j = 0; j < m.size[1]; ++j) {

@@ -1,5 +1,5 @@
-// Shape inference for attention and fused blocks of speech and language models, with sequences of any length. Their
-// kernels only exist for devices.
+// Shape inference for attention and fused blocks of speech and language models, whose sequences may have any length.
+// Only devices have kernels for them.
 #pragma once
 
 #include "graph/runtime/op_call.h"
@@ -12,8 +12,8 @@ int deduce_korv_mha_shapes(const ShapeCall& call);
 enum class block_kind { feed_forward, norm, rotary_attention, cross_attention, three_feed_forward };
 struct block_form {
   block_kind kind;
-  int64_t steps_per_block = 32;          // time steps
-  int64_t width_factor = 1;              // for the widest layer
+  int64_t steps_per_block = 32;          // time steps in a block of activations
+  int64_t width_factor = 1;              // factor for the width of the widest layer
 };
 int deduce_soundstorm_shapes(const ShapeCall& call, const block_form& form);
 

@@ -1,4 +1,4 @@
-// Fuses blocks whose kernels only exist for the VXA of devices, in models that ask for these optimizations.
+// Fuses blocks that only the VXA of devices has kernels for. Only applies to models with these optimizations.
 #include "graph/compiler/fusion.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/attention/combo_op.h"
@@ -12,18 +12,19 @@ namespace {
 
 using op::combo, op::combo_kind;
 
-// Whether the VXA computes in the tensor's type: fp32, and bf16 from the third generation on.
-bool has_device_type(const Tensor& tensor) {
-  const bool newer = get_target_hardware(tensor.owner->target()).vxa_generation > 2;
-  return tensor.data_type == VELTDataTypeFloat32 || (newer && tensor.data_type == VELTDataTypeBFloat16);
+// Whether the VXA can compute in the type of a tensor: fp32, and bf16 from the third generation on.
+bool has_supported_type(const Tensor& tensor) {
+  const bool supports_bf16 = get_target_hardware(tensor.owner->target()).vxa_generation > 2;
+  return tensor.data_type == VELTDataTypeFloat32 || (supports_bf16 && tensor.data_type == VELTDataTypeBFloat16);
 }
 
-// Whether the last row of a mask alternates between 224 zeros and 224 ones, and all other elements are 1. The kernels
-// have this mask built in.
+// Whether a mask is 1 except for its last row, which alternates between 224 zeros and 224 ones. This mask is built into
+// the kernels.
 bool is_alternating_mask(const Tensor& tensor, PatternMatchResult&) {
   constexpr size_t run_length = 224;
   const auto& mask = static_cast<const TensorConstant&>(tensor);
-  if (mask.rank() != 2 || !mask.is_contiguous() || !mask.is_inline_constant() || !has_device_type(mask)) return false;
+  if (mask.rank() != 2 || !mask.is_contiguous() || !mask.is_inline_constant() || !has_supported_type(mask))
+    return false;
   const std::vector<std::byte> bytes = mask.source->materialize();
   const auto columns = static_cast<size_t>(mask.shape[1]), count = columns * static_cast<size_t>(mask.shape[0]);
   const auto has_expected_values = [&](const auto* values) {
@@ -42,14 +43,14 @@ bool is_matrix(const Tensor& tensor, const Tensor& like) {
   return tensor.rank() == 2 && !tensor.has_dynamic_shape() && tensor.data_type == like.data_type;
 }
 
-// Whether `check` returns true for all inputs and outputs.
+// Whether `check` returns true for all inputs and outputs of an operation.
 template <class F> bool check_all_operands(const Operation& op, F&& check) {
   const auto check_entry = [&](const auto& entry) { return check(*static_cast<const Tensor*>(entry.second)); };
   return std::ranges::all_of(op.inputs(), check_entry) && std::ranges::all_of(op.outputs(), check_entry);
 }
 
-// Matches x * mask without broadcasting: the kernels expect a mask with as many rows as x.
-PatternPointer masked_pattern(PatternPointer x) {
+// Matches x * mask, if both have the same shape. The kernels don't support a mask that is broadcast.
+PatternPointer make_masked_pattern(PatternPointer x) {
   const auto has_equal_shapes = [](const Tensor& result, PatternMatchResult&) {
     return check_all_operands(*producer_of<Operation>(&result),
                               [&](const Tensor& tensor) { return tensor.shape == result.shape; });
@@ -68,21 +69,21 @@ void replace_with_combo(const PatternMatchResult& match, std::unique_ptr<combo> 
 
 // --- (x * mask) * weights + bias -------------------------------------------------------------------------
 
-// The addition has already been fused into the product as its bias.
+// Matches (x * mask) * weights + bias. The addition has already been fused into the matrix product as its bias.
 PatternPointer make_mask_matmul_add_pattern() {
-  const auto fits = [](const Tensor& result, PatternMatchResult& match) {
+  const auto can_fuse = [](const Tensor& result, PatternMatchResult& match) {
     const auto& product = *producer_of<op::matmul>(&result);
-    return has_device_type(result) && is_matrix(result, result) && is_matrix(*match["input0"], result) &&
+    return has_supported_type(result) && is_matrix(result, result) && is_matrix(*match["input0"], result) &&
            is_matrix(*match["input1"], result) && match["input2"]->rank() == 1 && !product.transpose_x &&
            !product.transpose_y && match["input2"]->data_type == result.data_type && result.shape[1] % 448 == 0 &&
            result.shape[0] % (result.data_type == VELTDataTypeBFloat16 ? 32 : 16) == 0;
   };
   return produced_by("linear|matmul",
-                     {{"bias", make_any_pattern("input2")}, {"input0", masked_pattern(make_any_pattern("input0"))},
-                      {"input1", make_any_pattern("input1")}}, {.predicate = fits});
+                     {{"bias", make_any_pattern("input2")}, {"input0", make_masked_pattern(make_any_pattern("input0"))},
+                      {"input1", make_any_pattern("input1")}}, {.predicate = can_fuse});
 }
 
-bool rewrite_mask_matmul_add(const PatternMatchResult& match) {
+bool replace_mask_matmul_add(const PatternMatchResult& match) {
   auto block = std::make_unique<combo>(combo_kind::mul_to_mask_matmul_add);
   const Tensor& weights = *match["input1"];
   block->set_output("scratch", add_scratch_tensor(*match.root->owner, "scratch(for:" + weights.name() + ")",
@@ -93,9 +94,9 @@ bool rewrite_mask_matmul_add(const PatternMatchResult& match) {
 
 // --- (x * y) * mask + matrix -----------------------------------------------------------------------------
 
-PatternPointer matmul_pattern(std::string_view name) {
+PatternPointer make_plain_matmul_pattern(std::string_view name) {
   const auto is_plain = [](const Tensor& result, PatternMatchResult&) {
-    const auto* matmul = producer_of<op::matmul>(&result);       // the fused blocks don't support a bias
+    const auto* matmul = producer_of<op::matmul>(&result);       // the fused blocks don't support these options
     return matmul && !matmul->transpose_y && !matmul->find_input("bias") && !matmul->preset_kernel_id &&
            !matmul->large_n_repack;
   };
@@ -105,15 +106,16 @@ PatternPointer matmul_pattern(std::string_view name) {
 }
 
 PatternPointer make_matmul_mask_add_pattern() {
-  const auto fits = [](const Tensor& result, PatternMatchResult& match) {
-    return has_device_type(result) && result.shape == size_list{82, 1344} && is_matrix(*match["input0"], result) &&
+  const auto can_fuse = [](const Tensor& result, PatternMatchResult& match) {
+    return has_supported_type(result) && result.shape == size_list{82, 1344} && is_matrix(*match["input0"], result) &&
            is_matrix(*match["input1"], result) && is_matrix(*match["input2"], result) &&
            producer_of<op::matmul>(match["product"])->transpose_x && match["input2"]->shape == result.shape;
   };
-  return commutative_op("add", masked_pattern(matmul_pattern("product")), make_any_pattern("input2"), {.predicate = fits});
+  return commutative_op("add", make_masked_pattern(make_plain_matmul_pattern("product")), make_any_pattern("input2"),
+                        {.predicate = can_fuse});
 }
 
-bool rewrite_matmul_mask_add(const PatternMatchResult& match) {
+bool replace_matmul_mask_add(const PatternMatchResult& match) {
   replace_with_combo(match, std::make_unique<combo>(combo_kind::matmul_mul_to_mask_add),
                      {"input0", "input1", "input2"});
   return true;
@@ -121,7 +123,7 @@ bool rewrite_matmul_mask_add(const PatternMatchResult& match) {
 
 // --- x * y + one or two matrices ------------------------------------------------------------------------
 
-// Whether an fp32 matrix has multiples of 32 rows and columns.
+// Whether a matrix is fp32, and its sizes and row stride are multiples of 32.
 bool has_multiples_of_32(const Tensor& tensor) {
   return tensor.rank() == 2 && tensor.data_type == VELTDataTypeFloat32 && !tensor.has_dynamic_shape() &&
          tensor.shape[0] % 32 == 0 && tensor.shape[1] % 32 == 0 && tensor.strides[0] % 32 == 0 &&
@@ -129,28 +131,30 @@ bool has_multiples_of_32(const Tensor& tensor) {
 }
 
 PatternPointer make_matmul_add_pattern() {
-  const auto fits = [](const Tensor& result, PatternMatchResult& match) {
+  const auto can_fuse = [](const Tensor& result, PatternMatchResult& match) {
     return get_target_hardware(result.owner->target()).vxa_generation == 2 &&
            check_all_operands(*producer_of<op::matmul>(match["product"]), has_multiples_of_32) &&
            check_all_operands(*producer_of<Operation>(&result), has_multiples_of_32);
   };
-  return commutative_op("add", matmul_pattern("product"), make_any_pattern("input2"), {.predicate = fits});
+  return commutative_op("add", make_plain_matmul_pattern("product"), make_any_pattern("input2"),
+                        {.predicate = can_fuse});
 }
 
-// Returns the operation that computes an addend, if it can be fused: it is a sum that has no other consumer, and
-// doesn't depend directly on another matrix product.
+// If an addend is the sum of two matrices that can be fused, too, returns the addition, otherwise null. The sum must
+// have no other consumer, and must not directly depend on another matrix product.
 const Operation* find_fusible_sum(const Tensor* addend) {
   const auto* sum = producer_of<Operation>(addend);
-  const auto fits = [](const auto& input) {
+  const auto is_supported_input = [](const auto& input) {
     const Tensor* tensor = input.second;
     return has_multiples_of_32(*tensor) &&
            (storage_root(tensor)->is_function_input || !producer_of<op::matmul>(tensor));
   };
-  return sum && sum->kind == "add" && find_sole_user(addend) && std::ranges::all_of(sum->inputs(), fits) ? sum
+  return sum && sum->kind == "add" && find_sole_user(addend) && std::ranges::all_of(sum->inputs(), is_supported_input)
+             ? sum
                                                                                                          : nullptr;
 }
 
-bool rewrite_matmul_add(const PatternMatchResult& match) {
+bool replace_matmul_add(const PatternMatchResult& match) {
   auto block = std::make_unique<combo>(combo_kind::matmul_add);
   if (const Operation* sum = find_fusible_sum(match["input2"])) {
     block->set_input("input2", sum->input("input0"));
@@ -185,7 +189,7 @@ PatternPointer make_residual_norm_pattern() {
   return commutative_op("add", commutative_op("mul", norm, make_any_pattern("input2")), make_any_pattern("input3"));
 }
 
-bool rewrite_residual_norm(const PatternMatchResult& match) {
+bool replace_residual_norm(const PatternMatchResult& match) {
   auto block = std::make_unique<combo>(combo_kind::tts_soundstorm_layer_norm);
   Tensor* sum = match["add_1_output"];
   block->set_output("add_1_output", sum);
@@ -202,10 +206,10 @@ template <uint32_t model, int generation> bool is_enabled_for(const Function& fu
 
 Fusions device_fusions() {
   constexpr uint32_t wave = PredefinedOptimization::WaveRNN;
-  return {{make_mask_matmul_add_pattern(), rewrite_mask_matmul_add, is_enabled_for<wave, 2>},
-          {make_matmul_mask_add_pattern(), rewrite_matmul_mask_add, is_enabled_for<wave, 2>},
-          {make_matmul_add_pattern(), rewrite_matmul_add, is_enabled_for<wave, 2>},
-          {make_residual_norm_pattern(), rewrite_residual_norm, is_enabled_for<soundstorm, 1>}};
+  return {{make_mask_matmul_add_pattern(), replace_mask_matmul_add, is_enabled_for<wave, 2>},
+          {make_matmul_mask_add_pattern(), replace_matmul_mask_add, is_enabled_for<wave, 2>},
+          {make_matmul_add_pattern(), replace_matmul_add, is_enabled_for<wave, 2>},
+          {make_residual_norm_pattern(), replace_residual_norm, is_enabled_for<soundstorm, 1>}};
 }
 
 }  // namespace velt::graph_compiler

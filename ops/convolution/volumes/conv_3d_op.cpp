@@ -42,12 +42,12 @@ SupportedUnits conv_3d::supported_target_units() const {
 int conv_3d::finalize_kernel(TargetUnit unit) {
   // this back end allocates its scratch memory itself
   if (choose_back_end(*this, unit) == product_back_end::intel64) return 0;
-  if (has_dynamic_images()) return bind_scratch(*this, dynamic_scratch_size), 0;
+  if (has_dynamic_images()) return create_or_resize_scratch(*this, dynamic_scratch_size), 0;
   const auto bytes = conv_3d_scratch_bytes(make_record(), transposed, choose_back_end(*this, unit), target_of(*this),
                                            view_of(*input("input")), view_of(*input("weights")),
                                            view_of(*output("output")));
   if (!bytes || *bytes > uint64_t(INT64_MAX)) return reject(*this, error, "the convolution is too large");
-  return bind_scratch(*this, int64_t(*bytes)), 0;
+  return create_or_resize_scratch(*this, int64_t(*bytes)), 0;
 }
 
 velt_graph_conv3d_params conv_3d::make_record() const {

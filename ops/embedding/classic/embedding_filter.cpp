@@ -30,15 +30,15 @@ const embedding_filter& to_embedding_filter(const filter_record& filter) {
   return static_cast<const embedding_filter&>(filter);
 }
 
-// Returns the row of an index. Negative indices count from the end of the table. Values of uint64 that look negative
-// are larger than any row.
+// Returns the row of an index. Negative indices count from the end of the table. Values of type uint64 that would be
+// negative as int64 are larger than any row.
 int64_t to_row_index(const embedding_filter& filter, int64_t index) {
   if (index >= 0) return index;
   if (filter.indices.data_type == VELTDataTypeUInt64) return std::numeric_limits<int64_t>::max();
   return index + static_cast<int64_t>(filter.row_count());
 }
 
-int apply(const filter_record& record, const filter_call& call) {
+int apply_embedding(const filter_record& record, const filter_call& call) {
   const embedding_filter& filter = to_embedding_filter(record);
   if (!call.in) return report_failure_with_errno("VELT Embedding: in must not be NULL.");
   const row_reader reader(filter);
@@ -49,16 +49,17 @@ int apply(const filter_record& record, const filter_call& call) {
   };
   return for_each_output_row(filter, call, prefetch, [&, padding = filter.padding_index](int64_t index, void* out) {
     const int64_t row = to_row_index(filter, index);
-    if (row == padding) return reader.clear(out);
-    if (static_cast<uint64_t>(row) < count) return reader.read(static_cast<size_t>(row), out);
+    if (row == padding) return reader.clear_output_row(out);
+    if (static_cast<uint64_t>(row) < count) return reader.copy_row_to_output(static_cast<size_t>(row), out);
     return report_failure_when_dumping<index_out_of_range>(
         "VELT Embedding Apply: Input value %lld is out of range [0, %zu)\n", static_cast<long long>(row), count);
   });
 }
 
-// Returns the first of the dimensions that correspond to the indices in a gradient of the output, or nullopt if the
-// gradient has another shape. Rows of one element may omit their dimension.
-std::optional<size_t> find_index_dimensions(const embedding_filter& filter, const view& delta) {
+// Returns the first dimension of `delta` that belongs to the indices, or nullopt if the shape is wrong. `delta` is the
+// gradient of the output: it has the dimensions of a row, and then those of the indices. Rows with a single element may
+// omit their dimension.
+std::optional<size_t> find_first_index_dimension(const embedding_filter& filter, const view& delta) {
   const view& indices = filter.indices;
   const size_t rank = filter.row_rank();
   const bool omits_row_dimension = rank == 1 && filter.table.size[0] == 1 && delta.rank == indices.rank;
@@ -69,21 +70,21 @@ std::optional<size_t> find_index_dimensions(const embedding_filter& filter, cons
   return first;
 }
 
-// Adds gradients to the sums of rows. If both are fp32 rows in memory, additions are collected, and a kernel executes
-// several at a time.
-class gradient_adder {
+// Adds gradients to the sums of their rows. If the sums are contiguous fp32 rows, collects up to 64 additions, which a
+// kernel executes together.
+class row_gradient_adder {
  public:
-  gradient_adder(const view& sums, const view& delta, const embedding_filter& filter)
-      : copy_(sums, delta, filter, get_copy_terms(delta, true)) {
+  row_gradient_adder(const view& sums, const view& delta, const embedding_filter& filter)
+      : copy_(sums, delta, filter, get_copy_options(delta, true)) {
     const size_t type = row_element_types::index_of(delta.data_type);
     if (sums.data_type == VELTDataTypeFloat32 && type < row_element_types::size && copy_.row_length())
       add_ = for_this_processor(row_sum_table).add_rows[type];
   }
-  gradient_adder(const gradient_adder&) = delete;
+  row_gradient_adder(const row_gradient_adder&) = delete;
 
   void operator()(void* sum, const void* gradient, float factor) {
     if (!add_) return factor == 1 ? copy_(sum, gradient) : copy_(sum, gradient, factor);
-    __builtin_prefetch(sum, 1);                  // sums can be anywhere in memory, so they are prefetched
+    __builtin_prefetch(sum, 1);                  // the sums may be anywhere in memory
     pending_rows_[count_++] = {static_cast<float*>(sum), gradient, factor};
     if (count_ == std::size(pending_rows_)) flush();
   }
@@ -99,35 +100,35 @@ class gradient_adder {
   size_t count_ = 0;
 };
 
-// Accumulates the gradients of a call in the gradient of the table. Throws if memory is exhausted.
-class backward_pass {
+// Computes the gradient of the embedding table from the gradients of a batch. Functions throw if memory is exhausted.
+class table_gradient_computation {
  public:
-  // `index_strides` has the strides of the output's gradient that correspond to the indices.
-  backward_pass(const embedding_filter& filter, const filter_call& call, const view& delta,
-                const ptrdiff_t* index_strides, size_t delta_stride, const view& weights)
+  // `index_strides` has the strides of `delta` along the dimensions of the indices.
+  table_gradient_computation(const embedding_filter& filter, const filter_call& call, const view& delta,
+                             const ptrdiff_t* index_strides, size_t delta_stride, const view& weights)
       : filter_(filter), call_(call), delta_(delta), index_strides_(index_strides), delta_stride_(delta_stride),
         weights_(weights), result_rows_(weights), occurrence_counts_(filter.scales_by_frequency ? row_count_ : 0, 0,
                                                                      filter_allocator<int32_t>(filter.parameters)),
         buffer_numbers_(element_bytes(weights.data_type) == 2 && is_floating(weights.data_type) ? row_count_ : 0, 0,
                         occurrence_counts_.get_allocator()),
         buffered_rows_(occurrence_counts_.get_allocator()),
-        class_numbers_(total_index_count() > max_fp32_terms && is_floating(weights.data_type) ? class_count : 0, 0,
-                       occurrence_counts_.get_allocator()),
-        added_counts_(occurrence_counts_.get_allocator()) {}
+        row_class_numbers_(total_index_count() > max_fp32_terms && is_floating(weights.data_type) ? row_class_count : 0,
+                           0, occurrence_counts_.get_allocator()),
+        added_gradient_counts_(occurrence_counts_.get_allocator()) {}
 
-  int run(bool accumulates) {
-    if (!scan_indices()) return -1;
+  int compute(bool accumulates) {
+    if (!validate_and_count_indices()) return -1;
     view sums = weights_;
     const size_t row_length = make_fp32_rows(sums, filter_.row_rank());
     filter_vector<float> buffer(buffered_rows_.size() * row_length, 0, occurrence_counts_.get_allocator());
-    frequent_rows frequent(added_counts_.empty() ? 0 : total_index_count(), row_length, filter_.parameters);
+    frequent_rows frequent(added_gradient_counts_.empty() ? 0 : total_index_count(), row_length, filter_.parameters);
 
     if (!accumulates) canonical_zero_fill(weights_, weights_.data);
     if (buffer_numbers_.empty())
       return add_gradients(weights_, frequent, [&](size_t row) { return result_rows_[row]; });
     const auto buffered_row = [&](size_t number) { return buffer.data() + number * row_length; };
-    const row_copy load_row(sums, weights_, filter_, get_copy_terms(weights_)),
-        store_row(weights_, sums, filter_, get_copy_terms(sums));
+    const row_copy load_row(sums, weights_, filter_, get_copy_options(weights_)),
+        store_row(weights_, sums, filter_, get_copy_options(sums));
     for (size_t n = 0; n < buffered_rows_.size(); ++n) load_row(buffered_row(n), result_rows_[buffered_rows_[n]]);
     add_gradients(sums, frequent, [&](size_t row) { return buffered_row(buffer_numbers_[row] - 1); });
     for (size_t n = 0; n < buffered_rows_.size(); ++n) store_row(result_rows_[buffered_rows_[n]], buffered_row(n));
@@ -137,7 +138,8 @@ class backward_pass {
  private:
   size_t total_index_count() const { return call_.batch_size * element_count(filter_.indices); }
 
-  // Calls f(row, offset of its gradient) for each index except the padding index.
+  // Calls f(row, offset) for each index except the padding index. `offset` is that of the gradient that belongs to the
+  // index.
   template <class F> void for_each_index(const F& f) const {
     for (size_t batch_item = 0; batch_item < call_.batch_size; ++batch_item)
       for_each_position(
@@ -150,49 +152,50 @@ class backward_pass {
           });
   }
 
-  // Validates all indices before anything is written, and counts them as far as needed.
-  bool scan_indices() {
+  // Checks all indices before anything is written. Also counts how often rows occur, and assigns buffers to rows.
+  // Returns false after logging an error.
+  bool validate_and_count_indices() {
     std::optional<size_t> invalid_row;
-    const auto scan = [&, counters = occurrence_counts_.data(), has_numbers = !buffer_numbers_.empty(),
-                       class_counts = class_numbers_.data()](size_t row, auto) {
+    const auto count_index = [&, counters = occurrence_counts_.data(), has_numbers = !buffer_numbers_.empty(),
+                              class_counts = row_class_numbers_.data()](size_t row, auto) {
       if (row >= row_count_) return void(invalid_row = invalid_row.value_or(row));
       if (counters) ++counters[row];
-      if (has_numbers) assign_number(row);
-      if (class_counts) ++class_counts[row % class_count];
+      if (has_numbers) assign_buffer(row);
+      if (class_counts) ++class_counts[row % row_class_count];
     };
-    for_each_index(scan);
+    for_each_index(count_index);
     if (invalid_row)
       return report_failure_with_errno<false>("VELT Embedding ApplyBackward: Input value %zu out of range",
                                               *invalid_row);
     uint32_t frequent_classes = 0;
-    for (uint32_t& count : class_numbers_) count = count > max_fp32_terms ? ++frequent_classes : 0;
+    for (uint32_t& count : row_class_numbers_) count = count > max_fp32_terms ? ++frequent_classes : 0;
     if (frequent_classes == 0) return true;
-    added_counts_.resize(frequent_classes * rows_per_class_);
+    added_gradient_counts_.resize(frequent_classes * rows_per_class_);
     if (buffer_numbers_.empty() && !are_contiguous(weights_, {0, filter_.row_rank()})) {
       buffer_numbers_.resize(row_count_);
-      for_each_index([&](size_t row, auto) { assign_number(row); });
+      for_each_index([&](size_t row, auto) { assign_buffer(row); });
     }
     return true;
   }
-  void assign_number(size_t row) {
+  void assign_buffer(size_t row) {
     if (buffer_numbers_[row] == 0) buffered_rows_.push_back(row), buffer_numbers_[row] = buffered_rows_.size();
   }
 
   template <class FindSum> int add_gradients(const view& sums, frequent_rows& frequent, const FindSum& find_sum) {
-    gradient_adder add(sums, delta_, filter_);
+    row_gradient_adder add(sums, delta_, filter_);
     const auto* const gradients = static_cast<const std::byte*>(delta_.data);
     const auto bytes = static_cast<ptrdiff_t>(element_bytes(delta_.data_type));
-    const bool has_frequent = !added_counts_.empty();
-    for_each_index(
-        [&, counters = occurrence_counts_.data(), added_counts = added_counts_.data()](size_t row, ptrdiff_t offset) {
-          void* const sum = find_sum(row);
-          add(sum, gradients + offset * bytes, counters ? 1 / static_cast<float>(counters[row]) : 1);
-          if (!has_frequent) return;
-          const size_t class_number = class_numbers_[row % class_count];
-          if (class_number != 0 &&
-              ++added_counts[(class_number - 1) * rows_per_class_ + row / class_count] % max_fp32_terms == 0)
-            add.flush(), frequent.flush_sums(static_cast<float*>(sum));
-        });
+    const bool has_frequent = !added_gradient_counts_.empty();
+    for_each_index([&, counters = occurrence_counts_.data(), added_counts = added_gradient_counts_.data()](
+                       size_t row, ptrdiff_t offset) {
+      void* const sum = find_sum(row);
+      add(sum, gradients + offset * bytes, counters ? 1 / static_cast<float>(counters[row]) : 1);
+      if (!has_frequent) return;
+      const size_t class_number = row_class_numbers_[row % row_class_count];
+      if (class_number != 0 &&
+          ++added_counts[(class_number - 1) * rows_per_class_ + row / row_class_count] % max_fp32_terms == 0)
+        add.flush(), frequent.flush_sums(static_cast<float*>(sum));
+    });
     add.flush();
     frequent.finish();
     return 0;
@@ -206,43 +209,45 @@ class backward_pass {
   const view& weights_;
   const table_rows result_rows_;
   const size_t row_count_ = filter_.row_count();
-  filter_vector<int32_t> occurrence_counts_;     // of each row, if gradients are scaled; 32 bits, to stay in the cache
-  // Sums of 16-bit values would stop growing, so the gradients of each distinct row are added in an fp32 buffer.
-  // Strided rows are buffered, too, if some rows occur very often. `buffer_numbers_` has the number of each row's
-  // buffer, from 1 on, and `buffered_rows_` the rows in the order of their buffers.
+  filter_vector<int32_t> occurrence_counts_;     // for each row, if gradients are scaled; 32 bits save cache
+  // Sums of 16-bit values would stop growing, so the gradients of a row are added in an fp32 buffer. If some rows occur
+  // very often, strided rows also need buffers. `buffer_numbers_` has the number of each row's buffer, counted from 1,
+  // or 0 if the row has none. `buffered_rows_` has the row of each buffer.
   filter_vector<size_t> buffer_numbers_, buffered_rows_;
-  // Rows that occur more than `max_fp32_terms` times need partial sums. Counting the occurrences of all rows would take
-  // too much memory for huge tables. So rows are divided into classes by their lowest bits, and only rows of classes
-  // with that many indices are counted. `class_numbers_` first has the number of indices in each class, and then the
-  // number of each class that is counted, from 1 on, or 0.
-  static constexpr size_t class_count = 0x1000;
-  const size_t rows_per_class_ = row_count_ / class_count + 1;
-  filter_vector<uint32_t> class_numbers_, added_counts_;
+  // Rows that occur more than `max_fp32_terms` times need partial sums. But for a huge table, it would take too much
+  // memory to count the occurrences of every row. So the rows are divided into classes by their lowest bits, and
+  // occurrences are only counted in classes with more than `max_fp32_terms` indices. `row_class_numbers_` first has the
+  // number of indices in each class. Later, it numbers the classes with counted rows from 1 on, and is 0 for all other
+  // classes.
+  static constexpr size_t row_class_count = 0x1000;
+  const size_t rows_per_class_ = row_count_ / row_class_count + 1;
+  filter_vector<uint32_t> row_class_numbers_, added_gradient_counts_;
 };
 
-int backward(const filter_record& record, const filter_call& call, const filter_gradients& g) {
+int backpropagate_embedding(const filter_record& record, const filter_call& call, const filter_gradients& gradients) {
   const embedding_filter& filter = to_embedding_filter(record);
   if (!call.in) return report_failure_with_errno("VELT Embedding: in must not be NULL.");
-  if (g.in_delta) return report_failure_with_errno("VELT Embedding: in_delta must be NULL.");
-  if (!g.weights_delta || !g.weights_delta->data)
+  if (gradients.in_delta) return report_failure_with_errno("VELT Embedding: in_delta must be NULL.");
+  if (!gradients.weights_delta || !gradients.weights_delta->data)
     return report_failure_with_errno(
         "VELT Embedding: backward pass requires weights_delta and weights_delta->data to be non-NULL.");
-  if (g.bias_delta) return report_failure_with_errno("VELT Embedding: bias_delta must be NULL.");
+  if (gradients.bias_delta) return report_failure_with_errno("VELT Embedding: bias_delta must be NULL.");
   view weights, delta;
-  if (ndarray_to_canonical(*g.weights_delta, weights) != 0 || weights.rank != filter.table.rank ||
+  if (ndarray_to_canonical(*gradients.weights_delta, weights) != 0 || weights.rank != filter.table.rank ||
       !std::equal(weights.size, weights.size + weights.rank, filter.table.size))
     return report_failure_with_errno(
         "VELT Embedding ApplyBackward: weights_delta must have the same shape as layer_params->dictionary");
-  const auto first =
-      ndarray_to_canonical(*g.out_delta, delta) == 0 ? find_index_dimensions(filter, delta) : std::nullopt;
-  if (!first)
+  const auto first_index_dimension =
+      ndarray_to_canonical(*gradients.out_delta, delta) == 0 ? find_first_index_dimension(filter, delta) : std::nullopt;
+  if (!first_index_dimension)
     return report_failure_with_errno(
         "VELT Embedding ApplyBackward: out_delta must have the same shape as layer_params->o_desc");
   if (!element_conversion(delta.data_type, weights.data_type))
     return report_failure_with_errno("VELT Embedding ApplyBackward: Unsupported data type");
   try {
-    return backward_pass(filter, call, delta, delta.stride + *first, g.out_delta_stride, weights)
-        .run(is_accumulated_gradient(g.weights_delta));
+    return table_gradient_computation(filter, call, delta, delta.stride + *first_index_dimension,
+                                      gradients.out_delta_stride, weights)
+        .compute(is_accumulated_gradient(gradients.weights_delta));
   } catch (const std::exception&) {              // memory is exhausted, or a size is too large
     return -1;
   }
@@ -251,7 +256,7 @@ int backward(const filter_record& record, const filter_call& call, const filter_
 }  // namespace
 
 const filter_family embedding_family = {
-    .apply = apply, .backward = backward, .destroy = free_filter<embedding_filter>,
+    .apply = apply_embedding, .backward = backpropagate_embedding, .destroy = free_filter<embedding_filter>,
     .log_call = [](const filter_record&, const filter_call&, const char* about) {
       log_dump_line("VELT EMBEDDING ", "", about, nullptr);
     }};

@@ -1,4 +1,4 @@
-// The embedding layer: looks up rows of an embedding table, and accumulates their gradients.
+// The embedding layer. It looks up the rows of an embedding table, and computes the gradient of the table.
 #pragma once
 
 #include "foundation/filter.h"
@@ -8,8 +8,8 @@
 
 namespace velt {
 
-// The last dimension of the table is the number of rows. The output has the dimensions of a row, followed by those of
-// the indices.
+// The last dimension of the table counts its rows. The output has the dimensions of a row, followed by those of the
+// indices.
 struct embedding_filter : filter_record {
   view table, indices, output;
   int64_t padding_index;
@@ -23,7 +23,7 @@ struct embedding_filter : filter_record {
 
 extern const filter_family embedding_family;
 
-// Returns null after a message if the parameters are invalid.
+// Creates a filter. Returns null after logging an error if the parameters are invalid.
 embedding_filter* create_embedding_filter(const embedding_layer_parameters& layer, const filter_parameters* parameters);
 
 }  // namespace velt

@@ -50,7 +50,7 @@ bool are_contiguous(const view& tensor, range dimensions, size_t first_stride) {
   return true;
 }
 
-// Combines the absolute values of a row's elements, in order.
+// Combines the absolute values of all elements in a row: result = combine(result, |x|), beginning with 0.
 template <class F>
 static float reduce_row(const view& table, const loop_nest<1>& row_nest, const void* row, const F& combine) {
   float result = 0;
@@ -79,9 +79,9 @@ float row_reader::compute_norm(const void* row) const {
 
 row_reader::row_reader(const embedding_filter& filter)
     : filter_(filter), rows_(filter.table),
-      copy_(filter.output, filter.table, filter, get_copy_terms(filter.table)) {
+      copy_(filter.output, filter.table, filter, get_copy_options(filter.table)) {
   if (filter.max_item_norm == 0) return;
-  write_back_.emplace(filter.table, filter.output, filter, get_copy_terms(filter.output));
+  write_back_.emplace(filter.table, filter.output, filter, get_copy_options(filter.output));
   view row = filter.table;
   row.rank = filter.row_rank();
   row_nest_ = canonical_split_contiguous(row);
@@ -93,17 +93,17 @@ row_reader::row_reader(const embedding_filter& filter)
   max_safe_squares_ = max_norm * max_norm / (1 + rounding);
 }
 
-int row_reader::clear(void* out) const {
+int row_reader::clear_output_row(void* out) const {
   view row = filter_.output;
   row.rank = filter_.row_rank();
   canonical_zero_fill(row, out);
   return 0;
 }
 
-int row_reader::read_clipped(void* row, void* out) const {
+int row_reader::copy_clipped_row(void* row, void* out) const {
   const float norm = compute_norm(row);
   if (!(norm > filter_.max_item_norm)) return copy_(out, row), 0;
-  // Scaling integers by a factor below 1 would turn most of them into 0.
+  // A factor below 1 would turn most integers into 0, so clipped rows can't be stored as integers.
   if (!is_floating(filter_.output.data_type))
     return report_failure("VELT Embedding: Only floating-point outputs can take items that are shortened.");
   copy_(out, row, filter_.max_item_norm / norm);

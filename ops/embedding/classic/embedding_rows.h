@@ -1,4 +1,5 @@
-// Functions for both kinds of embedding layers: they load the parameters, iterate over indices, and copy rows.
+// Functions that embedding layers and sparse embedding layers share: they load the parameters, iterate over indices,
+// and copy rows.
 #pragma once
 
 #include "foundation/element.h"
@@ -14,15 +15,15 @@ namespace velt {
 
 bool is_index_type(VELTDataType type);
 
-// Validates the parameters, and stores all of them except the layer's type and its filter parameters. Returns false
-// after a message that begins with `message_prefix`.
+// Checks the parameters of a layer, and stores them in `filter`, except for its type and its `parameters`. Returns
+// false after logging an error that begins with `message_prefix`.
 bool load_embedding(const embedding_layer_parameters& layer, const char* message_prefix, embedding_filter& filter);
 
-// Whether some dimensions of a tensor are contiguous to each other, with the first one as the innermost and
-// `first_stride` as its stride.
+// Whether the elements along a range of dimensions are contiguous. The first of these dimensions must be the innermost
+// one, with the stride `first_stride`.
 bool are_contiguous(const view& tensor, range dimensions, size_t first_stride = 1);
 
-// Changes the view to contiguous fp32 rows. Returns their length.
+// Changes a view so that its rows are contiguous and fp32. Returns the length of a row.
 inline size_t make_fp32_rows(view& rows, size_t row_rank) {
   rows.data_type = VELTDataTypeFloat32;
   size_t length = 1;
@@ -30,23 +31,23 @@ inline size_t make_fp32_rows(view& rows, size_t row_rank) {
   return length;
 }
 
-// Copies rows between two tensors whose first dimensions are those of a row.
+// Copies rows between two tensors. Both must begin with the dimensions of a row.
 class row_copy {
  public:
-  row_copy(const view& out, const view& in, const embedding_filter& filter, const copy_options& terms)
-      : in_type_(in.data_type), out_type_(out.data_type), terms_(terms), conversion_(in_type_, out_type_, terms) {
+  row_copy(const view& out, const view& in, const embedding_filter& filter, const copy_options& options)
+      : in_type_(in.data_type), out_type_(out.data_type), options_(options), conversion_(in_type_, out_type_, options) {
     copy_axis axes[max_rank];
     for (size_t k = 0; k < filter.row_rank(); ++k) axes[k] = {filter.table.size[k], out.stride[k], in.stride[k]};
     nest_ = plan_copy({axes, filter.row_rank()});
   }
-  // Returns the number of elements if rows are contiguous in both tensors, and otherwise 0.
+  // Returns the number of elements in a row, or 0 if rows aren't contiguous in both tensors.
   size_t row_length() const { return nest_.rank == 0 ? nest_.run_length : 0; }
   void operator()(void* out, const void* in) const { run(out, in, conversion_); }
-  // Also multiplies the row by a factor.
+  // Copies a row, and multiplies it by a factor.
   void operator()(void* out, const void* in, float factor) const {
-    copy_options terms = terms_;
-    terms.factor = factor;
-    run(out, in, element_conversion(in_type_, out_type_, terms));
+    copy_options options = options_;
+    options.factor = factor;
+    run(out, in, element_conversion(in_type_, out_type_, options));
   }
 
  private:
@@ -57,17 +58,17 @@ class row_copy {
   }
 
   VELTDataType in_type_, out_type_;
-  copy_options terms_;
+  copy_options options_;
   loop_nest<2> nest_;
   element_conversion conversion_;
 };
 
-inline copy_options get_copy_terms(const view& in, bool accumulates = false) {
+inline copy_options get_copy_options(const view& in, bool accumulates = false) {
   return {{in.data_scale, in.data_bias}, 1, accumulates};
 }
 
-// Calls f(index, offset) for each index, with the first dimension as the innermost loop. `offset` is the offset of the
-// index's position in a tensor with the given strides. Since rows can be anywhere in memory, cache misses take most of
+// Calls f(index, offset) for each index. `offset` is the offset of the index's position in a tensor with the given
+// strides. The first dimension is the innermost loop. Since rows may be anywhere in memory, cache misses take most of
 // the time. So prefetch(index) is called 8 indices ahead.
 constexpr auto no_prefetch = [](int64_t) {};
 template <class F, class Prefetch = decltype(no_prefetch)>
@@ -90,16 +91,16 @@ void for_each_position(const view& indices, const void* data, const ptrdiff_t* s
   });
 }
 
-// Prefetches up to 512 bytes. The hardware prefetcher continues from there.
+// Prefetches up to 512 bytes. The hardware prefetcher then loads the data after them.
 inline void prefetch_memory(const void* data, size_t bytes) {
   constexpr uintptr_t cache_line = 64, max_bytes = 8 * cache_line;
   const auto first = reinterpret_cast<uintptr_t>(data), end = first + std::min(bytes, max_bytes);
   for (uintptr_t address = first & -cache_line; address < end; address += cache_line)
     __builtin_prefetch(reinterpret_cast<const void*>(address));
-  asm volatile("");              // keeps the compiler from removing calls, since the function has no visible effect
+  asm volatile("");              // The function has no visible effect, so the compiler could remove calls without this.
 }
 
-// The rows of an embedding table, or of its gradient.
+// Locates the rows of an embedding table, or of its gradient.
 class table_rows {
  public:
   explicit table_rows(const view& table)
@@ -113,38 +114,38 @@ class table_rows {
   ptrdiff_t row_bytes_;
 };
 
-// Copies rows of the table to the output.
+// Copies rows of the table to the output. Scales rows down if their norm exceeds the maximum.
 class row_reader {
  public:
   explicit row_reader(const embedding_filter& filter);
   void prefetch(size_t index) const { rows_.prefetch(index); }
-  int clear(void* out) const;                    // returns 0
-  // Copies a row. If its norm is larger than the maximum, the row is scaled down, also in the table. Returns 0, or -1
-  // after a message if it would have to be scaled and the output has integers.
-  int read(size_t index, void* out) const {
+  int clear_output_row(void* out) const;         // always returns 0
+  // Copies a row to the output. If its norm exceeds the maximum, scales the row down first, also in the table. Returns
+  // 0, or -1 after logging an error if a row has to be scaled, but the output has integers.
+  int copy_row_to_output(size_t index, void* out) const {
     void* const row = rows_[index];
     if (write_back_ && !(dot_product_ && dot_product_(row, row, row_nest_.run_length) < max_safe_squares_))
-      return read_clipped(row, out);
+      return copy_clipped_row(row, out);
     copy_(out, row);
     return 0;
   }
 
  private:
   float compute_norm(const void* row) const;
-  int read_clipped(void* row, void* out) const;
+  int copy_clipped_row(void* row, void* out) const;
 
   const embedding_filter& filter_;
   const table_rows rows_;
   const row_copy copy_;
-  std::optional<row_copy> write_back_;           // if there is a maximum norm
-  loop_nest<1> row_nest_;                        // of the elements in a row
-  // Most rows have a clearly smaller norm than the maximum. For these, a dot product is accurate enough in any order of
-  // additions, so the fastest kernel checks them first.
+  std::optional<row_copy> write_back_;           // only used if there is a maximum norm
+  loop_nest<1> row_nest_;                        // loops over the elements of a row
+  // Most rows have a much smaller norm than the maximum. To recognise these, a dot product is accurate enough, whatever
+  // the order of its additions. So the fastest kernel checks each row first.
   dot_product_kernel dot_product_ = nullptr;     // null if rows don't allow this check
-  float max_safe_squares_ = 0;                   // rows with a smaller sum of squares need no exact norm
+  float max_safe_squares_ = 0;                   // rows with a smaller sum of squares aren't clipped
 };
 
-// Calls f(index, output row) for each index of a batch. Stops if f returns a value other than 0, and returns this
+// Calls f(index, output row) for each index of a batch. Stops when f returns a value other than 0, and returns this
 // value.
 template <class Prefetch, class F>
 int for_each_output_row(const embedding_filter& filter, const filter_call& call, const Prefetch& prefetch, const F& f) {

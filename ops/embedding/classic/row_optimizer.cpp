@@ -11,18 +11,18 @@
 namespace velt {
 namespace {
 
-// The function has been validated when the layer was created.
+// Returns the optimizer of a function, which was checked when the layer was created.
 const optimizer_function& get_optimizer(uint32_t function) { return *find_optimizer_function(function); }
 
-// Whether all values are +0. A -0 doesn't count, since the next step may change its sign.
-bool are_zero(const float* x, size_t n) {
+// Whether all values are +0. The next step may change the sign of a -0, so -0 doesn't count.
+bool are_positive_zeros(const float* x, size_t n) {
   return std::all_of(x, x + n, [](float value) { return std::bit_cast<uint32_t>(value) == 0; });
 }
 bool are_finite(const float* x, size_t n) {
   return std::all_of(x, x + n, [](float value) { return std::isfinite(value); });
 }
 
-// Applies the decay of Adam's moments in `step_count` steps without gradients.
+// Multiplies moments of Adam by `beta` for each of `step_count` steps without gradients.
 void decay_moments(float* moments, size_t n, float beta, uint64_t step_count) {
   for (size_t done = 0, count; done < n; done += count) {
     count = std::min<size_t>(n - done, 16);
@@ -33,7 +33,8 @@ void decay_moments(float* moments, size_t n, float beta, uint64_t step_count) {
       std::copy_n(current, 16, old);
       for (uint64_t i = 0; i < k; ++i)
         for (float& moment : current) moment *= beta;
-      if (std::equal(current, current + 16, old)) break;                   // all are 0, or too small to shrink further
+      // all are 0, or so small that rounding keeps them
+      if (std::equal(current, current + 16, old)) break;
     }
     std::copy_n(current, count, moments + done);
   }
@@ -48,7 +49,7 @@ row_step::row_step(uint32_t function, const void* fields, uint64_t step_number, 
     f.time_step = static_cast<float>(step_number);
     if (scales_epsilon) f.epsilon *= std::sqrt(1 - std::pow(f.beta2, f.time_step));
   }
-  is_valid_ = rule_.prepare() == 0;
+  is_valid_ = rule_.validate_and_prepare() == 0;
 }
 
 void row_step::operator()(size_t n, float* row, const float* gradient, float* accumulators) const {
@@ -65,7 +66,7 @@ row_optimizer::row_optimizer(uint32_t function, const void* fields, bool scales_
     : function_(function), scales_epsilon_(scales_epsilon), memory_(memory),
       accumulator_count_(count_accumulators(fields)) {
   std::memcpy(first_fields_, fields, fields_size());
-  update_rest_step(0, fields);
+  update_first_stable_step(0, fields);
 }
 
 row_optimizer::~row_optimizer() {
@@ -82,7 +83,7 @@ size_t row_optimizer::fields_size() const {
                                                                  : sizeof(optimizer_adam_fields);
 }
 
-bool row_optimizer::reserve(size_t change_count) {
+bool row_optimizer::reserve_changes(size_t change_count) {
   if (change_count <= capacity_) return true;
   const auto bytes = checked_mul(change_count, fields_size());
   void* const new_steps = bytes ? filter_realloc(&memory_, change_steps_, change_count * sizeof(uint64_t)) : nullptr;
@@ -95,70 +96,72 @@ bool row_optimizer::reserve(size_t change_count) {
   return true;
 }
 
-void row_optimizer::add_change(uint64_t steps_before, const void* fields) {
-  // Changes that would take effect later are replaced by this one.
+void row_optimizer::add_field_change(uint64_t steps_before, const void* fields) {
+  // This change also replaces earlier changes that would only take effect after it.
   for (size_t i = change_count_; i > 0 && change_steps_[i - 1] > steps_before; --i) change_steps_[i - 1] = steps_before;
   change_steps_[change_count_] = steps_before;
   std::memmove(changed_fields_ + change_count_ * fields_size(), fields, fields_size());
   ++change_count_;
-  update_rest_step(steps_before, fields);
+  update_first_stable_step(steps_before, fields);
 }
 
 // The arguments may point to the current changes.
-void row_optimizer::restore(size_t change_count, const uint64_t* steps, const void* fields) {
+void row_optimizer::restore_field_changes(size_t change_count, const uint64_t* steps, const void* fields) {
   for (auto& cached : cached_steps_) cached.reset();
   change_count_ = 0;
-  rest_step_ = decay_.first_step = never;
-  update_rest_step(0, first_fields_);
+  first_stable_step_ = moment_decay_.first_step = never;
+  update_first_stable_step(0, first_fields_);
   while (change_count_ < change_count)
-    add_change(steps[change_count_], static_cast<const std::byte*>(fields) + change_count_ * fields_size());
+    add_field_change(steps[change_count_], static_cast<const std::byte*>(fields) + change_count_ * fields_size());
 }
 
-// Determines whether rows with accumulators of 0 stay unchanged in steps without gradients, by a step on four test
-// weights. What such a step adds is 0 or proportional to the weight, so if these weights don't change, no weight does.
-void row_optimizer::update_rest_step(uint64_t steps_before, const void* fields) {
+// Finds out from when on steps without gradients don't change rows whose accumulators are 0. For this, applies a step
+// to four test weights. Such a step adds 0 or a value proportional to the weight, so if it doesn't change the test
+// weights, it doesn't change any weight.
+void row_optimizer::update_first_stable_step(uint64_t steps_before, const void* fields) {
   using limits = std::numeric_limits<float>;
   constexpr float test_weights[] = {limits::denorm_min(), -limits::denorm_min(), 1, limits::max()}, zeros[4] = {};
   float row[4], accumulators[12] = {};
   std::copy_n(test_weights, 4, row);
   const row_step step(function_, fields, steps_before + 1, scales_epsilon_);
   step(4, row, zeros, accumulators);
-  rest_step_ = std::equal(row, row + 4, test_weights) && are_zero(accumulators, 12) ? std::min(rest_step_, steps_before)
-                                                                                   : never;
+  first_stable_step_ = std::equal(row, row + 4, test_weights) && are_positive_zeros(accumulators, 12)
+                           ? std::min(first_stable_step_, steps_before)
+                           : never;
   if (get_optimizer(function_).family == optimizer_family::adam)
-    update_decay(steps_before, fields, step.is_valid() && rest_step_ != never);
+    update_decay(steps_before, fields, step.is_valid() && first_stable_step_ != never);
 }
 
-void row_optimizer::update_decay(uint64_t steps_before, const void* fields, bool leaves_zeros) {
+void row_optimizer::update_decay(uint64_t steps_before, const void* fields, bool keeps_untrained_rows) {
   optimizer_adam_fields f;
   std::memcpy(&f, fields, sizeof f);
   const bool moves_weights = get_optimizer(function_).decoupled_decay && f.regularization_scale != 0;
-  if (!leaves_zeros || moves_weights || !(f.epsilon > 1e-18f))
-    decay_.first_step = never;
-  else if (decay_.first_step == never || f.beta1 != decay_.beta1 || f.beta2 != decay_.beta2 ||
-           f.epsilon != decay_.epsilon)
-    decay_ = {steps_before, f.beta1, f.beta2, f.epsilon, std::abs(f.learning_rate)};
+  if (!keeps_untrained_rows || moves_weights || !(f.epsilon > 1e-18f))
+    moment_decay_.first_step = never;
+  else if (moment_decay_.first_step == never || f.beta1 != moment_decay_.beta1 || f.beta2 != moment_decay_.beta2 ||
+           f.epsilon != moment_decay_.epsilon)
+    moment_decay_ = {steps_before, f.beta1, f.beta2, f.epsilon, std::abs(f.learning_rate)};
   else
-    decay_.max_rate = std::max(decay_.max_rate, std::abs(f.learning_rate));
+    moment_decay_.max_rate = std::max(moment_decay_.max_rate, std::abs(f.learning_rate));
 }
 
-// Whether no step of Adam up to `end_step` changes a row without gradients. A step adds rate * m / (sqrt(v) + epsilon).
-// m shrinks, and sqrt(v) shrinks by no more than the factor beta2 per step, even with rounding errors. Adding less than
-// 2^-27 of a weight doesn't change it.
+// Whether a row without gradients stays unchanged in all steps of Adam up to `end_step`. A step adds rate * m /
+// (sqrt(v) + epsilon). m shrinks, and sqrt(v) shrinks at most by the factor beta2 per step, even with rounding errors.
+// If less than 2^-27 of a weight is added, the weight doesn't change.
 bool row_optimizer::is_unchanged_by_decay(uint64_t first_step, uint64_t end_step, size_t n, const float* row,
                                           const float* moments) const {
-  if (first_step < decay_.first_step || !are_finite(row, n)) return false;
-  const double rate =
-                   0x1p27 * decay_.max_rate / (1 - std::pow(double{decay_.beta1}, static_cast<double>(first_step + 1))),
-               min_decay = std::pow(double{decay_.beta2}, static_cast<double>(end_step - first_step));
+  if (first_step < moment_decay_.first_step || !are_finite(row, n)) return false;
+  const double max_change_factor = 0x1p27 * moment_decay_.max_rate /
+                                   (1 - std::pow(double{moment_decay_.beta1}, static_cast<double>(first_step + 1))),
+               min_divisor_decay = std::pow(double{moment_decay_.beta2}, static_cast<double>(end_step - first_step));
   for (size_t i = 0; i < n; ++i) {
-    const double min_divisor = std::sqrt(moments[n + i]) * min_decay + decay_.epsilon;
-    if (!(std::abs(moments[i]) * rate <= std::abs(row[i]) * min_divisor)) return false;
+    const double min_divisor = std::sqrt(moments[n + i]) * min_divisor_decay + moment_decay_.epsilon;
+    if (!(std::abs(moments[i]) * max_change_factor <= std::abs(row[i]) * min_divisor)) return false;
   }
   return true;
 }
 
-row_optimizer::fields_in_effect row_optimizer::find_fields(uint64_t steps_before) const {
+row_optimizer::active_fields row_optimizer::find_active_fields(uint64_t steps_before) const {
   const auto i =
       static_cast<size_t>(std::upper_bound(change_steps_, change_steps_ + change_count_, steps_before) - change_steps_);
   return {i == 0 ? first_fields_ : changed_fields_ + (i - 1) * fields_size(),
@@ -166,7 +169,8 @@ row_optimizer::fields_in_effect row_optimizer::find_fields(uint64_t steps_before
 }
 
 row_step row_optimizer::make_step(uint64_t steps_before, const void* fields) const {
-  return row_step(function_, fields ? fields : find_fields(steps_before).fields, steps_before + 1, scales_epsilon_);
+  return row_step(function_, fields ? fields : find_active_fields(steps_before).fields, steps_before + 1,
+                  scales_epsilon_);
 }
 
 const row_step& row_optimizer::get_cached_step(uint64_t steps_before) {
@@ -178,21 +182,23 @@ const row_step& row_optimizer::get_cached_step(uint64_t steps_before) {
 
 void row_optimizer::apply_missed_steps(uint64_t first_step, uint64_t end_step, size_t row_length, float* row,
                                        float* accumulators, const float* zeros, float* old_values) {
-  constexpr uint64_t steps_between_checks = 32;  // how often to check whether further steps would change the row
+  constexpr uint64_t steps_between_checks = 32;  // steps after which to check again if the row still changes
   const size_t accumulator_floats = accumulator_count_ * row_length;
   while (first_step < end_step) {
-    const uint64_t fields_end = find_fields(first_step).end_step;
+    const uint64_t fields_end = find_active_fields(first_step).end_step;
     std::copy_n(row, row_length, old_values);
     std::copy_n(accumulators, accumulator_floats, old_values + row_length);
     get_cached_step(first_step++)(row_length, row, zeros, accumulators);
-    // Most rows have never been trained, and no step changes them. Others come to rest: if a step doesn't change a row,
-    // later steps with the same fields don't change it, either. Adam is an exception, because its steps depend on their
-    // number.
-    if (first_step >= rest_step_ && are_zero(accumulators, accumulator_floats) && are_finite(row, row_length)) return;
+    // Most rows have never been trained, and no step without a gradient changes them. Trained rows may stop changing:
+    // if a step doesn't change a row, later steps with the same fields don't change it, either. This isn't true for
+    // Adam, whose steps depend on their number.
+    if (first_step >= first_stable_step_ && are_positive_zeros(accumulators, accumulator_floats) &&
+        are_finite(row, row_length))
+      return;
     if (end_step - first_step > steps_between_checks &&
         is_unchanged_by_decay(first_step, end_step, row_length, row, accumulators)) {
-      decay_moments(accumulators, row_length, decay_.beta1, end_step - first_step - 1);
-      decay_moments(accumulators + row_length, row_length, decay_.beta2, end_step - first_step - 1);
+      decay_moments(accumulators, row_length, moment_decay_.beta1, end_step - first_step - 1);
+      decay_moments(accumulators + row_length, row_length, moment_decay_.beta2, end_step - first_step - 1);
       first_step = end_step - 1;                 // the last step may change the sign of zeros
     }
     if (get_optimizer(function_).family != optimizer_family::adam && std::equal(row, row + row_length, old_values) &&

@@ -1,5 +1,5 @@
-// The optimizer of a sparse embedding layer. It updates single rows, and knows which fields applied at each step. So a
-// row without gradients can skip some steps, and catch up on them later with the same result.
+// The optimizer of a sparse embedding layer. It updates single rows, and remembers which parameters were valid at each
+// step. So a row without gradients can miss some steps, and catch up on them later with the same result.
 #pragma once
 
 #include "foundation/memory.h"
@@ -10,11 +10,11 @@
 
 namespace velt {
 
-// One step of the optimizer, for any number of rows. Steps are numbered from 1. If a field is out of range, a message
-// is logged, and the step doesn't change anything.
+// One step of the optimizer, which can be applied to any number of rows. Steps are numbered from 1. If a parameter of
+// the optimizer is out of range, the constructor logs an error, and the step doesn't change anything.
 class row_step {
  public:
-  // `scales_epsilon`: multiplies Adam's epsilon by sqrt(1 - beta2^step_number).
+  // If `scales_epsilon` is set, Adam's epsilon is multiplied by sqrt(1 - beta2^step_number).
   row_step(uint32_t function, const void* fields, uint64_t step_number, bool scales_epsilon);
   bool is_valid() const { return is_valid_; }
   void operator()(size_t n, float* row, const float* gradient, float* accumulators) const;
@@ -32,37 +32,38 @@ class row_optimizer {
   row_optimizer(const row_optimizer&) = delete;
 
   size_t accumulator_count() const { return accumulator_count_; }
-  // Whether the rows have enough accumulators for an optimizer with these fields.
+  // Whether rows have enough accumulators for an optimizer with these fields.
   bool has_enough_accumulators(const void* fields) const { return count_accumulators(fields) <= accumulator_count_; }
 
-  // The fields can change between steps: change i takes effect after change_steps()[i] steps.
+  // The fields, which are the parameters of the optimizer, may change between steps. Change i takes effect after
+  // change_steps()[i] steps.
   size_t change_count() const { return change_count_; }
   const uint64_t* change_steps() const { return change_steps_; }
   const std::byte* changed_fields() const { return changed_fields_; }
   size_t fields_size() const;
-  bool reserve(size_t change_count);             // returns false after a message if memory is exhausted; then nothing
-                                                 // has changed
-  bool reserve_one_more() {
-    return reserve(change_count_ < capacity_ ? capacity_ : capacity_ == 0 ? 10 : 2 * capacity_);
+  // Returns false after logging an error if memory is exhausted. In this case, nothing has changed.
+  bool reserve_changes(size_t change_count);
+  bool reserve_one_more_change() {
+    return reserve_changes(change_count_ < capacity_ ? capacity_ : capacity_ == 0 ? 10 : 2 * capacity_);
   }
-  void add_change(uint64_t steps_before, const void* fields);                // capacity must have been reserved
-  // replaces all changes; capacity must have been reserved
-  void restore(size_t change_count, const uint64_t* steps, const void* fields);
+  void add_field_change(uint64_t steps_before, const void* fields);          // needs reserved capacity
+  // Replaces all changes. The capacity must have been reserved.
+  void restore_field_changes(size_t change_count, const uint64_t* steps, const void* fields);
 
-  // Returns the step that follows after `steps_before` steps. It uses the fields that apply there, unless others are
-  // given.
+  // Returns the step that follows after `steps_before` steps. It uses the fields that are valid at this step, unless
+  // `fields` isn't null.
   row_step make_step(uint64_t steps_before, const void* fields = nullptr) const;
-  // Applies the steps without gradients from `first_step` to `end_step` - 1 to a row. `zeros` has the length of a row.
-  // `old_values` is a scratch buffer with the length of a row and its accumulators.
+  // Applies the steps `first_step` to `end_step` - 1 to a row that has no gradients in them. `zeros` must have the
+  // length of a row. `old_values` is a scratch buffer for a row and its accumulators.
   void apply_missed_steps(uint64_t first_step, uint64_t end_step, size_t row_length, float* row, float* accumulators,
                           const float* zeros, float* old_values);
 
  private:
   size_t count_accumulators(const void* fields) const;
-  struct fields_in_effect { const void* fields; uint64_t end_step; };
-  fields_in_effect find_fields(uint64_t steps_before) const;
-  void update_rest_step(uint64_t steps_before, const void* fields);  // Called with the newest fields.
-  void update_decay(uint64_t steps_before, const void* fields, bool leaves_zeros);
+  struct active_fields { const void* fields; uint64_t end_step; };
+  active_fields find_active_fields(uint64_t steps_before) const;
+  void update_first_stable_step(uint64_t steps_before, const void* fields);  // called with the newest fields
+  void update_decay(uint64_t steps_before, const void* fields, bool keeps_untrained_rows);
   bool is_unchanged_by_decay(uint64_t first_step, uint64_t end_step, size_t n, const float* row,
                              const float* moments) const;
   const row_step& get_cached_step(uint64_t steps_before);
@@ -76,14 +77,14 @@ class row_optimizer {
   uint64_t* change_steps_ = nullptr;
   std::byte* changed_fields_ = nullptr;
   static constexpr uint64_t never = ~uint64_t{0};
-  uint64_t rest_step_ = never;                   // after this number of steps, steps without gradients don't change
-                                                 // rows whose accumulators are 0
-  // From `first_step` on, steps of Adam without gradients only change rows by their moments. `max_rate` is the largest
-  // learning rate since then.
-  struct { uint64_t first_step = never; float beta1, beta2, epsilon, max_rate; } decay_;
+  // From this step on, steps without gradients don't change rows whose accumulators are 0.
+  uint64_t first_stable_step_ = never;
+  // From `first_step` on, steps of Adam without gradients only change rows because of their moments. `max_rate` is the
+  // maximum learning rate since then.
+  struct { uint64_t first_step = never; float beta1, beta2, epsilon, max_rate; } moment_decay_;
   struct cached_step { uint64_t steps_before; row_step step; };
-  std::array<std::optional<cached_step>, 1024> cached_steps_;  // direct-mapped by step number, since most rows have
-                                                               // missed some of the latest steps
+  // Indexed by the step number modulo the size. Most rows have missed some of the latest steps, so these are cached.
+  std::array<std::optional<cached_step>, 1024> cached_steps_;
 };
 
 }  // namespace velt

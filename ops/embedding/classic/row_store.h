@@ -1,6 +1,6 @@
-// The optimizer's state for the rows of an embedding table: the accumulators of each row, and the number of steps that
-// have been applied to the row. A sparse store is a hash table with some of the rows. A dense store has a slot for
-// every row.
+// The state of the optimizer for the rows of an embedding table. For each row, it has the accumulators, and the number
+// of steps that have been applied to the row. A sparse store is a hash table with some of the rows. A dense store has a
+// slot for every row.
 #pragma once
 
 #include "foundation/memory.h"
@@ -10,7 +10,7 @@
 
 namespace velt {
 
-// An allocator for containers that uses the functions in a layer's parameters.
+// An allocator for containers. It calls the allocation functions in the parameters of a layer.
 template <class T> struct filter_allocator {
   using value_type = T;
   const filter_parameters* parameters;
@@ -27,22 +27,22 @@ template <class T> struct filter_allocator {
 template <class T> using filter_vector = std::vector<T, filter_allocator<T>>;
 
 struct row_store_plan {
-  size_t row_count = 0, floats_per_row = 0;      // rows of the embedding table; accumulator elements of a row
-  size_t initial_capacity = 0, max_sparse_rows = 0;  // the hash table's capacity at first; stores with more than
-                                                     // `max_sparse_rows` rows are dense
+  size_t row_count = 0, floats_per_row = 0;      // rows of the table; floats in the accumulators of a row
+  // Initial capacity of the hash table. A store for more than `max_sparse_rows` rows is dense.
+  size_t initial_capacity = 0, max_sparse_rows = 0;
   float buckets_per_row = 0;
 };
 
-// Functions that add rows throw if memory is exhausted. Then nothing has changed.
+// The functions that add rows throw if memory is exhausted. In this case, nothing has changed.
 class row_store {
  public:
-  struct entry { uint64_t row, last_step, next; };  // `next`: the next entry in the same bucket, counted from 1, or 0
+  struct entry { uint64_t row, last_step, next; };  // `next`: next entry of the bucket, counted from 1; 0: none
 
-  // `initial_step` steps have been applied to rows that aren't in the store yet. Their accumulators are 0.
+  // Rows that aren't in the store yet have accumulators of 0, and `initial_step` steps have been applied to them.
   row_store(const filter_parameters& memory, const row_store_plan& plan, uint64_t initial_step = 0)
       : row_store(memory, plan, plan.initial_capacity, plan.initial_capacity >= plan.max_sparse_rows, initial_step) {}
 
-  size_t find_or_add_slot(size_t row);           // adds the row if it isn't in the store
+  size_t find_or_add_slot(size_t row);           // adds the row if the store doesn't have it
   uint64_t& last_step(size_t slot) { return is_dense() ? last_steps_[slot] : entries_[slot].last_step; }
   float* values(size_t slot) { return values_.data() + slot * plan_.floats_per_row; }
 
@@ -64,8 +64,8 @@ class row_store {
   size_t capacity_;
   uint64_t initial_step_;
   filter_vector<entry> entries_;
-  filter_vector<uint64_t> buckets_, last_steps_;  // the first entry of each bucket; for a dense store, the last step of
-                                                  // each row
+  // `buckets_` has the first entry of each bucket. `last_steps_` has the last step of each row in a dense store.
+  filter_vector<uint64_t> buckets_, last_steps_;
   filter_vector<float> values_;
 };
 

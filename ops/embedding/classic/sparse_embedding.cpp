@@ -14,18 +14,18 @@ size_t count_row_floats(const embedding_filter& embedding) {
   return checked_element_count(row).value_or(~size_t{0});
 }
 
-size_t scale_count(size_t n, float factor) {
+size_t scale_row_count(size_t n, float factor) {
   const float scaled = static_cast<float>(n) * factor;
   return scaled >= 1 ? static_cast<size_t>(std::min(scaled, 0x1p60f)) : 0;
 }
 
-row_store_plan plan_store(const embedding_filter& embedding, size_t accumulators,
-                          const sparse_embedding_filter_parameters& parameters) {
+row_store_plan make_store_plan(const embedding_filter& embedding, size_t accumulators,
+                               const sparse_embedding_filter_parameters& parameters) {
   const auto floats_per_row = checked_mul(count_row_floats(embedding), accumulators);
   if (!floats_per_row) throw std::bad_alloc();
   const size_t row_count = embedding.row_count();
   return {row_count, *floats_per_row, parameters.initial_capacity ? parameters.initial_capacity : 16,
-          scale_count(row_count, parameters.dense_fraction),
+          scale_row_count(row_count, parameters.dense_fraction),
           parameters.bucket_ratio == 0 ? 0.5f : parameters.bucket_ratio};
 }
 
@@ -39,7 +39,7 @@ sparse_embedding_filter::sparse_embedding_filter(const embedding_filter& embeddi
     : embedding_filter(embedding),
       memory{parameters.base, parameters.reallocate},
       optimizer(function, fields, parameters.epsilon_mode == 1, memory),
-      store_plan(plan_store(embedding, optimizer.accumulator_count(), parameters)),
+      store_plan(make_store_plan(embedding, optimizer.accumulator_count(), parameters)),
       store(memory, store_plan),
       zeros(count_row_floats(embedding), 0.0f, filter_allocator<float>(memory)),
       old_values(zeros.size() + store_plan.floats_per_row, 0.0f, zeros.get_allocator()),
@@ -90,7 +90,7 @@ void sparse_embedding_filter::apply_missed_steps(size_t index, size_t slot, uint
 
 namespace {
 
-// Forward calls apply the lazy updates of the rows that they read, so the layer can't be constant.
+// Forward calls update the rows that they read, so they need a layer that isn't constant.
 sparse_embedding_filter& to_sparse_embedding(const filter_record& filter) {
   return const_cast<sparse_embedding_filter&>(static_cast<const sparse_embedding_filter&>(filter));
 }
@@ -110,19 +110,19 @@ int apply_sparse_embedding(const filter_record& record, const filter_call& call)
   try {
     return for_each_output_row(filter, call, prefetch, [&](int64_t index, void* out) {
       const auto row = static_cast<size_t>(index);
-      if (index == filter.padding_index) return reader.clear(out);
+      if (index == filter.padding_index) return reader.clear_output_row(out);
       if (row >= filter.row_count())
         return report_failure_with_errno("VELT Sparse Embedding Apply: Input value %zu is out of range [0, %zu)\n", row,
                                          filter.row_count());
       if (has_lazy_updates) filter.apply_lazy_updates(row);
-      return reader.read(row, out);
+      return reader.copy_row_to_output(row, out);
     });
   } catch (const std::exception&) {
     return -1;
   }
 }
 
-void destroy(filter_record* record) {
+void destroy_sparse_embedding(filter_record* record) {
   if (!record) return;
   auto* const filter = static_cast<sparse_embedding_filter*>(record);
   const filter_parameters parameters = filter->parameters;
@@ -133,6 +133,6 @@ void destroy(filter_record* record) {
 
 }  // namespace
 
-const filter_family sparse_embedding_family = {.apply = apply_sparse_embedding, .destroy = destroy};
+const filter_family sparse_embedding_family = {.apply = apply_sparse_embedding, .destroy = destroy_sparse_embedding};
 
 }  // namespace velt

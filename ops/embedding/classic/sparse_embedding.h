@@ -1,4 +1,5 @@
-// The sparse embedding layer, whose table is trained row by row.
+// The sparse embedding layer. An optimizer step only updates the rows that have gradients. All other rows are updated
+// later, when they are read.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -9,13 +10,13 @@
 namespace velt {
 
 struct sparse_embedding_filter : embedding_filter {
-  growing_filter_parameters memory;              // allocates the memory of all members below
+  growing_filter_parameters memory;              // allocation functions for all members below
   row_optimizer optimizer;
   row_store_plan store_plan;
   row_store store;
-  filter_vector<float> zeros, old_values;        // arguments of row_optimizer::apply_missed_steps
+  filter_vector<float> zeros, old_values;        // arguments of `row_optimizer::apply_missed_steps`
   uint64_t step_count = 0;
-  bool skips_lazy_updates, is_detached = false;  // detached: the table is trained further without the layer
+  bool skips_lazy_updates, is_detached = false;  // detached: the table is now trained without the layer
 
   // Throws if memory is exhausted.
   sparse_embedding_filter(const embedding_filter& embedding, uint32_t function, const void* fields,
@@ -25,16 +26,16 @@ struct sparse_embedding_filter : embedding_filter {
   float* row_ptr(size_t index) const {
     return static_cast<float*>(table.data) + static_cast<ptrdiff_t>(index) * table.stride[row_rank()];
   }
-  // Applies all steps that a row has missed. Throws if the store can't grow; then the row is unchanged.
+  // Applies all steps that a row has missed. Throws if the store can't grow. In this case, the row is unchanged.
   void apply_lazy_updates(size_t index);
-  // Applies the missed steps before `end_step` to a row, which has this slot in the store.
+  // Applies the steps before `end_step` that a row has missed. `slot` is the slot of the row in the store.
   void apply_missed_steps(size_t index, size_t slot, uint64_t end_step) noexcept;
   bool has_lazy_updates() const { return !skips_lazy_updates && step_count != 0; }
 };
 
 extern const filter_family sparse_embedding_family;
 
-// Implementations of the public functions.
+// Implement the public functions for sparse embedding layers.
 sparse_embedding_filter* create_sparse_embedding(const embedding_layer_parameters& layer, uint32_t function,
                                                  const void* fields,
                                                  const sparse_embedding_filter_parameters* parameters);
@@ -44,7 +45,7 @@ int sparse_embedding_backward(const sparse_embedding_filter& filter, const filte
 int sparse_embedding_optimizer_step(sparse_embedding_filter& filter, const sparse_tensor& dictionary_delta,
                                     const void* new_fields);
 
-// Return false after a message.
+// Return false after logging an error.
 bool sparse_embedding_get_representation(sparse_embedding_filter& filter, uint64_t accumulators, sparse_tensor* out,
                                          uint64_t* time_step, uint64_t* change_count, const uint64_t** change_steps,
                                          const void** changed_fields);

@@ -1,4 +1,4 @@
-// Saves and restores the training state of a sparse embedding layer, and writes it to dense tensors.
+// Saves and restores the training state of a sparse embedding layer, and copies it to dense tensors.
 #include "foundation/layout.h"
 #include "foundation/message.h"
 #include "ops/data_movement/arrange.h"
@@ -10,8 +10,8 @@
 namespace velt {
 namespace {
 
-template <class... T> bool log_call_error(const char* call, format_for<T...> format, T... values) {
-  return log_error("VELT %s: %s", call, format.to_text(values...).c_str());
+template <class... T> bool log_call_error(const char* function_name, format_for<T...> format, T... values) {
+  return log_error("VELT %s: %s", function_name, format.to_text(values...).c_str());
 }
 
 }  // namespace
@@ -20,9 +20,10 @@ template <class... T> bool log_call_error(const char* call, format_for<T...> for
 
 namespace {
 
-// Applies the lazy updates of all rows in the store. Without accumulators, the caller doesn't learn which rows these
-// are, and the restored layer considers all rows up to date. So they are applied to all rows of the table.
-bool update_stored_rows(sparse_embedding_filter& filter) {
+// Applies the missed steps of all rows in the store. Without accumulators, the caller doesn't learn which rows are in
+// the store, and the restored layer assumes that all rows are up to date. So in this case, all rows of the table are
+// updated.
+bool apply_all_lazy_updates(sparse_embedding_filter& filter) {
   row_store& store = filter.store;
   try {
     if (filter.optimizer.accumulator_count() == 0)
@@ -40,27 +41,29 @@ bool update_stored_rows(sparse_embedding_filter& filter) {
 bool sparse_embedding_get_representation(sparse_embedding_filter& filter, uint64_t accumulators, sparse_tensor* out,
                                          uint64_t* time_step, uint64_t* change_count, const uint64_t** change_steps,
                                          const void** changed_fields) {
-  constexpr const char* call = "Sparse Embedding Get Representation";
+  constexpr const char* function_name = "Sparse Embedding Get Representation";
   const row_optimizer& optimizer = filter.optimizer;
   row_store& store = filter.store;
-  if (filter.is_detached) return log_call_error(call, "Filter is no longer valid");
+  if (filter.is_detached) return log_call_error(function_name, "Filter is no longer valid");
   if (accumulators != optimizer.accumulator_count())
-    return log_call_error(call, "Unexpected value for num_accumulators=%zu (expected %zu)", size_t{accumulators},
-                          optimizer.accumulator_count());
-  if (!time_step || (accumulators != 0 && !out)) return log_call_error(call, "There is no place for the results");
-  if (!filter.skips_lazy_updates && !update_stored_rows(filter)) return false;
+    return log_call_error(function_name, "Unexpected value for num_accumulators=%zu (expected %zu)",
+                          size_t{accumulators}, optimizer.accumulator_count());
+  if (!time_step || (accumulators != 0 && !out))
+    return log_call_error(function_name, "There is no place for the results");
+  if (!filter.skips_lazy_updates && !apply_all_lazy_updates(filter)) return false;
 
   *time_step = filter.step_count;
   if (change_count) {
     *change_count = optimizer.change_count();
     if (!change_steps)
-      return log_call_error(call, "num_opt_field_changes!=NULL but opt_field_changes_indices is NULL");
+      return log_call_error(function_name, "num_opt_field_changes!=NULL but opt_field_changes_indices is NULL");
     *change_steps = optimizer.change_steps();
-    if (!changed_fields) return log_call_error(call, "num_opt_field_changes!=NULL but opt_field_changes is NULL");
+    if (!changed_fields)
+      return log_call_error(function_name, "num_opt_field_changes!=NULL but opt_field_changes is NULL");
     *changed_fields = optimizer.changed_fields();
   } else if (optimizer.change_count() != 0) {
     return log_call_error(
-        call, "num_opt_field_changes=NULL, but optimization fields of filter have previosuly been updated");
+        function_name, "num_opt_field_changes=NULL, but optimization fields of filter have previosuly been updated");
   }
 
   sparse_tensor tensor{};
@@ -113,7 +116,7 @@ bool check_values(const sparse_embedding_filter& filter, std::span<const sparse_
          log_values_error("Dictionary items must be contiguous");
 }
 
-// Returns the row of an entry. If there are no indices, entry i belongs to row i.
+// Returns the row that an entry belongs to. If there are no indices, entry i belongs to row i.
 size_t get_row_index(const sparse_tensor& values, size_t entry) {
   size_t row = entry;
   if (values.indices.data)
@@ -124,9 +127,9 @@ size_t get_row_index(const sparse_tensor& values, size_t entry) {
   return row;
 }
 
-// Fills an empty store. Returns false after a message if a row doesn't exist.
-bool load_rows(const sparse_embedding_filter& filter, std::span<const sparse_tensor> values, uint64_t time_step,
-               row_store& store) {
+// Fills an empty store with accumulators. Returns false after logging an error if a row doesn't exist.
+bool load_accumulators(const sparse_embedding_filter& filter, std::span<const sparse_tensor> values, uint64_t time_step,
+                       row_store& store) {
   for (size_t j = 0; j < values[0].count; ++j) {
     const size_t row = get_row_index(values[0], j);
     if (row >= filter.row_count())
@@ -136,7 +139,7 @@ bool load_rows(const sparse_embedding_filter& filter, std::span<const sparse_ten
   for (size_t i = 0; i < values.size(); ++i) {
     view in;
     ndarray_to_canonical(values[i].values, in);
-    const row_copy copy(filter.table, in, filter, get_copy_terms(in));
+    const row_copy copy(filter.table, in, filter, get_copy_options(in));
     for (size_t j = 0; j < values[0].count; ++j)
       copy(store.values(store.find_or_add_slot(get_row_index(values[0], j))) + i * filter.row_length(),
            element_ptr(in, j * values[i].values_stride));
@@ -144,7 +147,7 @@ bool load_rows(const sparse_embedding_filter& filter, std::span<const sparse_ten
   return true;
 }
 
-bool check_changes(const row_optimizer& optimizer, const field_changes& changes) {
+bool check_field_changes(const row_optimizer& optimizer, const field_changes& changes) {
   if (changes.count != 0 && (!changes.steps || !changes.fields))
     return log_values_error("Changes of the optimizer's fields need their steps and fields");
   for (size_t i = 0; i < changes.count; ++i)
@@ -164,16 +167,16 @@ bool sparse_embedding_set_representation(sparse_embedding_filter& filter, uint64
     return log_values_error("Expected %zu accumulators", optimizer.accumulator_count());
   if (accumulators != 0 && !values) return log_values_error("values must not be NULL");
   const std::span<const sparse_tensor> tensors(values, accumulators);
-  if ((!tensors.empty() && !check_values(filter, tensors)) || !check_changes(optimizer, changes)) return false;
+  if ((!tensors.empty() && !check_values(filter, tensors)) || !check_field_changes(optimizer, changes)) return false;
   try {
     row_store store(filter.memory, filter.store_plan, tensors.empty() ? time_step : 0);
-    if (!tensors.empty() && !load_rows(filter, tensors, time_step, store)) return false;
-    if (!optimizer.reserve(changes.count)) return false;
+    if (!tensors.empty() && !load_accumulators(filter, tensors, time_step, store)) return false;
+    if (!optimizer.reserve_changes(changes.count)) return false;
     filter.store.swap(store);
   } catch (const std::exception&) {
     return false;
   }
-  optimizer.restore(changes.count, changes.steps, changes.fields);
+  optimizer.restore_field_changes(changes.count, changes.steps, changes.fields);
   filter.step_count = time_step;
   return true;
 }
@@ -184,33 +187,33 @@ namespace {
 
 bool check_accumulator(const sparse_embedding_filter& filter, const VELTNDArrayDescriptor* descriptor, size_t i,
                        view& out) {
-  constexpr const char* call = "Sparse Embedding Get Dense";
-  if (!descriptor || !descriptor->data) return log_call_error(call, "accumulator[%zu] is NULL", i);
+  constexpr const char* function_name = "Sparse Embedding Get Dense";
+  if (!descriptor || !descriptor->data) return log_call_error(function_name, "accumulator[%zu] is NULL", i);
   const size_t rank = filter.row_rank();
   const view& dictionary = filter.table;
   if (ndarray_to_canonical(*descriptor, out) != 0 || out.rank != rank + 1)
-    return log_call_error(call, "Unexpected number of dimensions for accumulator[%zu]", i);
+    return log_call_error(function_name, "Unexpected number of dimensions for accumulator[%zu]", i);
   if (out.data_type != VELTDataTypeFloat32)
-    return log_call_error(call, "Unsupported data type for accumulator[%zu]", i);
-  if (!have_same_sizes(out, dictionary)) return log_call_error(call, "Unexpected shape for accumulator[%zu]", i);
+    return log_call_error(function_name, "Unsupported data type for accumulator[%zu]", i);
+  if (!have_same_sizes(out, dictionary)) return log_call_error(function_name, "Unexpected shape for accumulator[%zu]", i);
   return are_contiguous(out, {0, rank}) ||
-         log_call_error(call, "accumulator[%zu] must be contiguous in dictionary item dimensions", i);
+         log_call_error(function_name, "accumulator[%zu] must be contiguous in dictionary item dimensions", i);
 }
 
 }  // namespace
 
 bool sparse_embedding_get_dense(sparse_embedding_filter& filter, const VELTNDArrayDescriptor* dictionary,
                                 uint64_t accumulators, const VELTNDArrayDescriptor* const* tensors) {
-  constexpr const char* call = "Sparse Embedding Get Dense";
-  if (filter.is_detached) return log_call_error(call, "Filter is no longer valid");
+  constexpr const char* function_name = "Sparse Embedding Get Dense";
+  if (filter.is_detached) return log_call_error(function_name, "Filter is no longer valid");
   try {
-    filter.store.grow_to_all_rows();             // before the layer is detached, since this may fail
+    filter.store.grow_to_all_rows();             // do this before the layer is detached, since it may fail
   } catch (const std::exception&) {
     return false;
   }
   if (accumulators != 0 && accumulators != filter.optimizer.accumulator_count())
-    return log_call_error(call, "Unexpected value for num_accumulators=%zu (expected %zu)", size_t{accumulators},
-                          filter.optimizer.accumulator_count());
+    return log_call_error(function_name, "Unexpected value for num_accumulators=%zu (expected %zu)",
+                          size_t{accumulators}, filter.optimizer.accumulator_count());
   view out[3];
   for (size_t i = 0; i < accumulators; ++i)
     if (!check_accumulator(filter, tensors ? tensors[i] : nullptr, i, out[i])) return false;
@@ -229,7 +232,7 @@ bool sparse_embedding_get_dense(sparse_embedding_filter& filter, const VELTNDArr
   if (dictionary && !is_own_table && dictionary->data && ndarray_to_canonical(*dictionary, copy) == 0 &&
       have_same_sizes(copy, filter.table) && element_conversion(filter.table.data_type, copy.data_type))
     run_copy(*plan_copy(copy, filter.table), 0, copy.data, filter.table.data,
-             element_conversion(filter.table.data_type, copy.data_type, get_copy_terms(filter.table)));
+             element_conversion(filter.table.data_type, copy.data_type, get_copy_options(filter.table)));
   return true;
 }
 

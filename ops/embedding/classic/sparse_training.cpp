@@ -1,4 +1,4 @@
-// Sparse gradients of an embedding table, and optimizer steps with such gradients.
+// Computes sparse gradients of an embedding table, and executes optimizer steps with such gradients.
 #include "foundation/layout.h"
 #include "foundation/message.h"
 #include "ops/embedding/classic/embedding_rows.h"
@@ -14,22 +14,22 @@ namespace {
 
 // --- Gradients -----------------------------------------------------------------------------------------------
 
-// Whether the entries of a tensor can be accessed.
+// Whether a tensor has indices and values.
 bool has_data(const sparse_tensor& tensor) { return tensor.indices.data && tensor.values.data; }
 
-// A hash table from the distinct indices of a call to their entries in the gradient. Its size depends on the number of
-// indices, not on the embedding table.
-class index_map {
+// A hash table that maps the distinct indices of a call to their entries in the sparse gradient. Its size depends on
+// the number of indices, not on that of the table's rows.
+class gradient_entry_map {
  public:
-  struct slot { uint64_t key, entry, count; };
+  struct slot { uint64_t key, entry, gradient_count; };
 
-  index_map(const filter_parameters& parameters, size_t index_count)
+  gradient_entry_map(const filter_parameters& parameters, size_t index_count)
       : mask_(std::bit_ceil(2 * index_count + 1) - 1), memory_(parameters, mask_ + 1, sizeof(slot)) {
     if (memory_.data) std::fill_n(slots(), mask_ + 1, slot{});
   }
   explicit operator bool() const { return memory_.data; }
 
-  // A new slot has a count of 0.
+  // Returns the slot of an index. A new slot has a gradient count of 0.
   slot& find_or_add(uint64_t index) const {
     const uint64_t key = index + 1;
     size_t i = (key * 0x9e3779b97f4a7c15u) >> 32 & mask_;
@@ -45,7 +45,7 @@ class index_map {
   const call_scratch memory_;
 };
 
-// stands for the largest value of any index type, which marks unused entries
+// marks unused entries; stored as the maximum of the index type
 constexpr int64_t no_index = std::numeric_limits<int64_t>::max();
 
 void store_index(const sparse_tensor& gradient, size_t entry, int64_t index) {
@@ -56,8 +56,8 @@ void store_index(const sparse_tensor& gradient, size_t entry, int64_t index) {
   });
 }
 
-// Whether no row has the largest value of the index type as its index.
-bool has_unused_value(VELTDataType type, size_t row_count) {
+// Whether the maximum of the index type can mark unused entries, because it isn't the index of a row.
+bool can_mark_unused_entries(VELTDataType type, size_t row_count) {
   bool result = false;
   with_type(type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::integral<T>) result = row_count <= static_cast<uint64_t>(std::numeric_limits<T>::max());
@@ -71,7 +71,7 @@ struct gradient_arguments {
   view out_delta, values;
   size_t out_delta_stride, index_count;
   sparse_tensor& gradient;
-  bool is_in_place;                              // the gradient's values alias `out_delta`
+  bool is_in_place;                              // the values of the gradient are stored in `out_delta`
 
   size_t total_index_count() const { return call.batch_size * index_count; }
   void* entry_ptr(size_t entry) const { return element_ptr(values, entry * gradient.values_stride); }
@@ -102,7 +102,7 @@ bool check_shapes(gradient_arguments& g, const VELTNDArrayDescriptor& out_delta)
   return element_conversion(g.out_delta.data_type, g.values.data_type) || log_backward_error("Unsupported data type");
 }
 
-bool check_in_place(const gradient_arguments& g) {
+bool check_in_place_layout(const gradient_arguments& g) {
   const sparse_tensor& gradient = g.gradient;
   if (gradient.indices.data == g.call.in) {
     if (gradient.count != g.total_index_count())
@@ -122,7 +122,7 @@ bool check_in_place(const gradient_arguments& g) {
   if (g.out_delta_stride != g.index_count * gradient.values_stride || g.values.data_type != g.out_delta.data_type ||
       !are_contiguous(g.out_delta, {g.filter.row_rank(), g.out_delta.rank}, gradient.values_stride))
     return log_backward_error("For in-place values, out_delta must be contiguous in its indexing dimensions");
-  return has_unused_value(gradient.indices.data_type, g.filter.row_count()) ||
+  return can_mark_unused_entries(gradient.indices.data_type, g.filter.row_count()) ||
          log_backward_error("For in-place values, the type of the indices must have a value that is no row");
 }
 
@@ -150,61 +150,62 @@ bool check_indices(const gradient_arguments& g) {
 }
 
 // Adds gradients to the entries of their rows. If gradients are scaled by frequency, an entry holds the mean of its
-// gradients. From `max_fp32_terms` gradients on, it holds their sum, which `finish` divides.
-class entry_sums {
+// gradients. From `max_fp32_terms` gradients on, it holds their sum, which `finish` divides by their number.
+class entry_gradient_sums {
  public:
   // Throws if memory is exhausted.
-  explicit entry_sums(const gradient_arguments& g)
+  explicit entry_gradient_sums(const gradient_arguments& g)
       : g_(g), in_(g.is_in_place ? g.values : g.out_delta),
-        add_(g.values, in_, g.filter, get_copy_terms(in_, true)),
-        scale_(g.values, g.values, g.filter, get_copy_terms(g.values)),
+        add_row_(g.values, in_, g.filter, get_copy_options(in_, true)),
+        scale_row_(g.values, g.values, g.filter, get_copy_options(g.values)),
         frequent_(g.total_index_count(), element_count(g.values), g.filter.parameters) {}
 
-  // Adds a gradient to an entry that already has one.
-  void add(index_map::slot& slot, const void* row) {
+  // Adds a gradient to an entry that already has at least one.
+  void add(gradient_entry_map::slot& slot, const void* row) {
     void* const sum = g_.entry_ptr(slot.entry);
-    if (is_mean(slot.count)) {
-      const float new_weight = 1 / static_cast<float>(slot.count + 1),
-                  old_weight = static_cast<float>(slot.count) * new_weight;
-      scale_(sum, sum, old_weight);
-      add_(sum, row, new_weight);
+    if (holds_mean(slot.gradient_count)) {
+      const float new_weight = 1 / static_cast<float>(slot.gradient_count + 1),
+                  old_weight = static_cast<float>(slot.gradient_count) * new_weight;
+      scale_row_(sum, sum, old_weight);
+      add_row_(sum, row, new_weight);
     } else {
-      add_(sum, row);
+      add_row_(sum, row);
     }
-    if (++slot.count % max_fp32_terms != 0) return;
-    if (is_mean(slot.count - 1)) scale_(sum, sum, static_cast<float>(slot.count));
+    if (++slot.gradient_count % max_fp32_terms != 0) return;
+    if (holds_mean(slot.gradient_count - 1)) scale_row_(sum, sum, static_cast<float>(slot.gradient_count));
     frequent_.flush_sums(static_cast<float*>(sum));
   }
-  void finish(const index_map& entries) const {
+  void finish(const gradient_entry_map& entries) const {
     frequent_.finish();
     if (frequent_.empty() || !g_.filter.scales_by_frequency) return;
-    for (const index_map::slot& slot : entries.all_slots())
-      if (slot.count >= max_fp32_terms) {
+    for (const gradient_entry_map::slot& slot : entries.all_slots())
+      if (slot.gradient_count >= max_fp32_terms) {
         void* const sum = g_.entry_ptr(slot.entry);
-        scale_(sum, sum, 1 / static_cast<float>(slot.count));
+        scale_row_(sum, sum, 1 / static_cast<float>(slot.gradient_count));
       }
   }
 
  private:
-  // Whether an entry with this number of gradients holds their mean.
-  bool is_mean(uint64_t count) const { return g_.filter.scales_by_frequency && count < max_fp32_terms; }
+  // Whether an entry with `count` gradients holds their mean.
+  bool holds_mean(uint64_t count) const { return g_.filter.scales_by_frequency && count < max_fp32_terms; }
 
   const gradient_arguments& g_;
   const view& in_;
-  const row_copy add_, scale_;
+  const row_copy add_row_, scale_row_;
   frequent_rows frequent_;
 };
 
 // Assigns an entry to each distinct row, and calls process(slot, gradient) for each index except the padding index.
-// Returns the number of entries. If the gradient is computed in place, there is an entry for each index: the first one
-// of a row belongs to the row, and the others are marked as unused.
-template <class F> size_t assign_entries(const gradient_arguments& g, const index_map& entries, const F& process) {
+// Returns the number of entries. If the gradient is computed in place, there is an entry for each index: the first
+// entry of a row belongs to this row, and later ones are marked as unused.
+template <class F>
+size_t assign_entries(const gradient_arguments& g, const gradient_entry_map& entries, const F& process) {
   size_t entry_count = 0;
   for_each_gradient(g, [&](int64_t index, const void* row) {
     bool is_new = false;
     if (index != g.filter.padding_index) {
-      index_map::slot& slot = entries.find_or_add(static_cast<uint64_t>(index));
-      is_new = slot.count == 0;
+      gradient_entry_map::slot& slot = entries.find_or_add(static_cast<uint64_t>(index));
+      is_new = slot.gradient_count == 0;
       if (is_new) slot.entry = entry_count;
       process(slot, row);
     }
@@ -215,22 +216,23 @@ template <class F> size_t assign_entries(const gradient_arguments& g, const inde
   return entry_count;
 }
 
-// For fp32 values in contiguous rows, as optimizers need them. Adds the gradients in place.
-size_t sum_fp32_gradients(const gradient_arguments& g, const index_map& entries) {
-  const row_copy store(g.values, g.out_delta, g.filter, get_copy_terms(g.out_delta));
-  entry_sums sums(g);
-  const size_t entry_count = assign_entries(g, entries, [&](index_map::slot& slot, const void* row) {
-    if (slot.count > 0) return sums.add(slot, row);
-    slot.count = 1;
+// Computes a sparse gradient with fp32 values in contiguous rows, as optimizers need it. Adds the gradients directly in
+// their entries.
+size_t sum_fp32_gradients(const gradient_arguments& g, const gradient_entry_map& entries) {
+  const row_copy store(g.values, g.out_delta, g.filter, get_copy_options(g.out_delta));
+  entry_gradient_sums sums(g);
+  const size_t entry_count = assign_entries(g, entries, [&](gradient_entry_map::slot& slot, const void* row) {
+    if (slot.gradient_count > 0) return sums.add(slot, row);
+    slot.gradient_count = 1;
     if (!g.is_in_place) store(g.entry_ptr(slot.entry), row);
   });
   sums.finish(entries);
   return entry_count;
 }
 
-// For values of any type. Sums of 16-bit values would stop growing, so the gradients of each row are added in an fp32
-// buffer, row after row.
-size_t sum_and_round_gradients(const gradient_arguments& g, const index_map& entries) {
+// Computes a sparse gradient with values of any type. Sums of 16-bit values would stop growing. So the gradients are
+// sorted by their entries, and those of an entry are added in an fp32 buffer.
+size_t sum_and_round_gradients(const gradient_arguments& g, const gradient_entry_map& entries) {
   using entry_gradient = std::pair<size_t, const void*>;   // an entry, and a gradient to add to it
   filter_vector<entry_gradient> gradients(filter_allocator<entry_gradient>(g.filter.parameters));
   gradients.reserve(g.total_index_count());
@@ -238,20 +240,20 @@ size_t sum_and_round_gradients(const gradient_arguments& g, const index_map& ent
   const size_t row_length = make_fp32_rows(row, row.rank);
   filter_vector<float> sums(row_length, 0, gradients.get_allocator());
   filter_vector<double> totals(row_length, 0, gradients.get_allocator());
-  const size_t entry_count = assign_entries(g, entries, [&](index_map::slot& slot, const void* row) {
-    ++slot.count, gradients.emplace_back(slot.entry, row);
+  const size_t entry_count = assign_entries(g, entries, [&](gradient_entry_map::slot& slot, const void* row) {
+    ++slot.gradient_count, gradients.emplace_back(slot.entry, row);
   });
   std::ranges::sort(gradients);
 
   const view& in = g.is_in_place ? g.values : g.out_delta;
-  const row_copy add(row, in, g.filter, get_copy_terms(in, true)), store_sum(g.values, row, g.filter, {}),
-      store(g.values, g.out_delta, g.filter, get_copy_terms(g.out_delta));
+  const row_copy add(row, in, g.filter, get_copy_options(in, true)), store_sum(g.values, row, g.filter, {}),
+      store(g.values, g.out_delta, g.filter, get_copy_options(g.out_delta));
   const auto add_gradients = [&](range gradient_range) {
     for (size_t i = gradient_range.begin; i < gradient_range.end; ++i) add(sums.data(), gradients[i].second);
   };
   for (size_t i = 0, end = 0; i < gradients.size(); i = end) {
     while (end < gradients.size() && gradients[end].first == gradients[i].first) ++end;
-    if (end - i == 1) {                          // a single gradient is copied unchanged
+    if (end - i == 1) {                          // a single gradient is copied without rounding
       if (!g.is_in_place) store(g.entry_ptr(gradients[i].first), gradients[i].second);
       continue;
     }
@@ -275,8 +277,8 @@ int sparse_embedding_backward(const sparse_embedding_filter& filter, const filte
   if (!call.in) return report_failure_with_errno("VELT Embedding: in must not be NULL.");
   gradient_arguments g = {filter, call, {}, {}, out_delta_stride, element_count(filter.indices), dictionary_delta,
                      dictionary_delta.values.data == out_delta.data};
-  if (!check_shapes(g, out_delta) || !check_in_place(g) || !check_indices(g)) return -1;
-  const index_map entries(filter.parameters, g.total_index_count());
+  if (!check_shapes(g, out_delta) || !check_in_place_layout(g) || !check_indices(g)) return -1;
+  const gradient_entry_map entries(filter.parameters, g.total_index_count());
   if (!entries) return -1;
   try {
     const bool has_float_rows =
@@ -288,7 +290,7 @@ int sparse_embedding_backward(const sparse_embedding_filter& filter, const filte
   }
 }
 
-// --- Steps ---------------------------------------------------------------------------------------------------
+// --- Optimizer steps -----------------------------------------------------------------------------------------
 
 namespace {
 
@@ -313,8 +315,9 @@ bool check_new_fields(const row_optimizer& optimizer, const void* fields) {
          log_step_error("The new fields need more accumulators than the filter was made with");
 }
 
-// Calls f(row, gradient) for each entry whose index is in the table.
-template <class F> void for_each_row(const sparse_embedding_filter& filter, const sparse_tensor& gradient, const F& f) {
+// Calls f(row, gradient) for each entry of a sparse gradient whose index is in the table.
+template <class F>
+void for_each_entry_in_table(const sparse_embedding_filter& filter, const sparse_tensor& gradient, const F& f) {
   with_type(gradient.indices.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::integral<T>)
       for (size_t j = 0; j < gradient.count; ++j) {
@@ -325,8 +328,8 @@ template <class F> void for_each_row(const sparse_embedding_filter& filter, cons
   });
 }
 
-// Processes each entry after eight further ones have been pushed, so that its prefetched memory has arrived. Keeps the
-// order.
+// A queue that processes an entry after eight more entries have been pushed. This gives the memory that was prefetched
+// for the entry time to arrive. The order of entries is kept.
 template <class Entry, class Process> class delayed_queue {
  public:
   explicit delayed_queue(const Process& process) : process_(process) {}
@@ -355,18 +358,18 @@ int sparse_embedding_optimizer_step(sparse_embedding_filter& filter, const spars
   if (!check_step_gradient(filter, gradient) || (new_fields && !check_new_fields(filter.optimizer, new_fields)))
     return -1;
 
-  // Everything that can fail comes before the first change. Adding a row to the store doesn't change the row.
+  // Do everything that can fail before the first change. Adding a row to the store doesn't change the row.
   const row_step step = filter.optimizer.make_step(filter.step_count, new_fields);
-  if (!step.is_valid() || (new_fields && !filter.optimizer.reserve_one_more())) return -1;
+  if (!step.is_valid() || (new_fields && !filter.optimizer.reserve_one_more_change())) return -1;
   try {
-    for_each_row(filter, gradient, [&](size_t row, const float*) { filter.store.find_or_add_slot(row); });
+    for_each_entry_in_table(filter, gradient, [&](size_t row, const float*) { filter.store.find_or_add_slot(row); });
   } catch (const std::exception&) {
     return -1;
   }
 
-  if (new_fields) filter.optimizer.add_change(filter.step_count, new_fields);
-  // Rows that this layer hasn't read since their last update first catch up on the missed steps. An example are
-  // gradients from another copy of the model.
+  if (new_fields) filter.optimizer.add_field_change(filter.step_count, new_fields);
+  // Rows may have missed steps, if the layer hasn't read them since. This happens if the gradients come from another
+  // copy of the model. Such rows catch up first.
   const bool has_lazy_updates = filter.has_lazy_updates();
   ++filter.step_count;
   struct training_entry { size_t row, slot; const float* gradient; };
@@ -377,7 +380,7 @@ int sparse_embedding_optimizer_step(sparse_embedding_filter& filter, const spars
   };
   delayed_queue<training_entry, decltype(train_row)> queue(train_row);
   const table_rows rows(filter.table);
-  for_each_row(filter, gradient, [&](size_t row, const float* values) {
+  for_each_entry_in_table(filter, gradient, [&](size_t row, const float* values) {
     const size_t slot = filter.store.find_or_add_slot(row);
     rows.prefetch(row);
     prefetch_memory(filter.store.values(slot), filter.store_plan.floats_per_row * sizeof(float));

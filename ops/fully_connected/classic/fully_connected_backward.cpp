@@ -20,10 +20,12 @@ namespace {
 
 using descriptor = VELTNDArrayDescriptor;
 
-bool is_gradient_type(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16; }
+bool is_supported_gradient_type(VELTDataType type) {
+  return type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16;
+}
 
-// Whether the buffer of a gradient holds a row of n elements. True if the descriptor has no sizes, because the layer
-// determines them then.
+// Whether the buffer of a gradient can hold a row of n elements. Returns true for a descriptor without sizes, because
+// the layer then determines them.
 bool can_hold_row(const descriptor& delta, size_t n) {
   if (delta.size[0] == 0 || n == 0) return true;
   if (delta.layout == VELTDataLayoutVector) return delta.size[0] >= n;
@@ -31,8 +33,8 @@ bool can_hold_row(const descriptor& delta, size_t n) {
   return last && *last < ndarray_data_size(delta) / element_bytes(delta.data_type);
 }
 
-// Returns a view of contiguous rows at `data`, with the size and type of `rows`.
-view packed_like(const view& rows, void* data) {
+// Returns a view of `data` with the size and type of `rows`, but with contiguous rows.
+view make_packed_view(const view& rows, void* data) {
   view packed = rows;
   packed.stride[0] = 1;
   packed.stride[1] = static_cast<ptrdiff_t>(rows.size[0]);
@@ -40,15 +42,15 @@ view packed_like(const view& rows, void* data) {
   return packed;
 }
 
-// Whether the strides of a weight gradient are valid for a layout that states inputs and neurons in the opposite order.
-// Elements must not overlap or exceed the buffer. If the stated order would make elements overlap, it can't be meant,
-// and the buffer isn't checked.
-bool has_valid_transposed_strides(const view& dw) {
+// Whether the strides of a weight gradient are valid if its layout lists inputs and neurons in the opposite order.
+// Elements must not overlap or exceed the buffer. The check for the buffer is skipped if elements would overlap in the
+// order of the layout, because the caller can't mean this order then.
+bool are_transposed_strides_valid(const view& dw) {
   const size_t inputs = dw.size[0], neurons = dw.size[1];
   const auto input_stride = static_cast<size_t>(dw.stride[0]), neuron_stride = static_cast<size_t>(dw.stride[1]);
-  const auto is_overlapping = [&](size_t k_stride, size_t n_stride) {
-    const size_t common_divisor = std::gcd(k_stride, n_stride);
-    return n_stride / common_divisor < inputs && k_stride / common_divisor < neurons;
+  const auto is_overlapping = [&](size_t inner_stride, size_t outer_stride) {
+    const size_t common_divisor = std::gcd(inner_stride, outer_stride);
+    return outer_stride / common_divisor < inputs && inner_stride / common_divisor < neurons;
   };
   const bool exceeds_buffer =
       (inputs > neurons && input_stride > neuron_stride) || (inputs < neurons && input_stride < neuron_stride);
@@ -56,28 +58,31 @@ bool has_valid_transposed_strides(const view& dw) {
          (!exceeds_buffer || is_overlapping(neuron_stride, input_stride));
 }
 
-matrix as_matrix(const view& rows) { return matrix(rows, rows.stride[0], rows.stride[1]); }
+matrix make_matrix(const view& rows) { return matrix(rows, rows.stride[0], rows.stride[1]); }
 
-// Computes result = dy * the derivative of the activation at y. Returns false if the derivative needs more than y.
-bool apply_derivative(const VELTActivation& activation, const view& y, const view& dy, const view& result) {
+// Computes result = dy * f'(y) for an activation f with the output y. Returns false if the derivative also depends on
+// the input of the activation.
+bool multiply_by_activation_derivative(const VELTActivation& activation, const view& y, const view& dy,
+                                       const view& result) {
   if (activation_backward_needs_input(activation, false)) return false;
   const size_t n = dy.size[0];
-  std::vector<float> outputs(round_up(n, 8)), deltas(outputs.size());
-  for (size_t r = 0; r < dy.size[1]; ++r) {
-    read_column(as_matrix(y), 0, r, n, outputs.data());
-    read_column(as_matrix(dy), 0, r, n, deltas.data());
+  std::vector<float> outputs(round_up(n, 8)), output_deltas(outputs.size());
+  for (size_t row = 0; row < dy.size[1]; ++row) {
+    read_column(make_matrix(y), 0, row, n, outputs.data());
+    read_column(make_matrix(dy), 0, row, n, output_deltas.data());
     activation_backward_operands operands;
     operands.out = outputs.data();
-    operands.out_delta = deltas.data();
+    operands.out_delta = output_deltas.data();
     operands.in_delta_type = result.data_type;
-    operands.in_delta = element_ptr(result, r * n);
+    operands.in_delta = element_ptr(result, row * n);
     apply_activation_backward(activation, operands, n);
   }
   return true;
 }
 
-// Copies rows, or adds them to the target. If the target has a single row, it gets the sum of all source rows.
-int accumulate_rows(const view& source, const view& target, bool accumulate, size_t threads) {
+// Copies the rows of `source` to `target`, or adds them to `target` if `accumulate` is set. If `target` has a single
+// row, it receives the sum of all source rows.
+int copy_or_accumulate_rows(const view& source, const view& target, bool accumulate, size_t threads) {
   static constexpr float one = 1;
   contraction_params params;
   params.out_type = target.data_type, params.a_type = source.data_type, params.b_type = VELTDataTypeFloat32;
@@ -88,14 +93,14 @@ int accumulate_rows(const view& source, const view& target, bool accumulate, siz
   return contract(std::move(params), target.data, source.data, &one, threads);
 }
 
-// Computes gradients from dy, after the arguments have been checked.
-class backward_pass {
+// Computes the gradients of the input, weights and bias from dy, the gradient of the output.
+class gradient_computation {
  public:
-  backward_pass(const fully_connected_filter& filter, size_t rows, const view& dy)
+  gradient_computation(const fully_connected_filter& filter, size_t rows, const view& dy)
       : filter_(filter), rows_(rows), dy_(dy) {}
 
-  int compute_input_delta(const strided_descriptor& delta) const {
-    descriptor d = *delta.descriptor;
+  int compute_input_delta(const batched_descriptor& requested_delta) const {
+    descriptor d = *requested_delta.item_descriptor;
     flatten_chw_descriptor(d);
     if (d.layout == VELTDataLayoutImageCHW)
       return report_failure<1>("VELT Fully Connected Backward: input delta VELTDataLayoutImageCHW isn't supported");
@@ -103,63 +108,68 @@ class backward_pass {
       return report_failure<1>("VELT Fully Connected Backward: failed to compute input delta");
     ndarray_fill_default_strides(d);
     d.size[0] = filter_.layer.i_desc.size[0];
-    const view dx = batch_view(d, d.data, rows_, delta.stride == 0 ? d.size[0] * d.stride[0] : delta.stride);
-    const view w = transposed(weights_view(filter_.layer.w_desc));
-    const auto multiply = [&](const view& target) {
+    const view dx = make_batch_view(
+        d, d.data, rows_, requested_delta.batch_stride == 0 ? d.size[0] * d.stride[0] : requested_delta.batch_stride);
+    const view w = transposed(make_weights_view(filter_.layer.w_desc));
+    const auto multiply_by_weights = [&](const view& target) {
       return fully_connected(dy_, w, {}, target, {}, filter_.parameters.thread_count) == 0
                  ? 0
                  : report_failure<1>("VELT Fully Connected Backward: failed to compute input delta");
     };
-    if (!is_accumulated_gradient(&d)) return multiply(dx);
+    if (!is_accumulated_gradient(&d)) return multiply_by_weights(dx);
     const call_scratch scratch(filter_.parameters, checked_mul(rows_, d.size[0]), element_bytes(d.data_type));
     if (!scratch.data)
       return report_failure("VELT Fully Connected Backward: failed to allocate input delta scratch buffer");
-    const view product = packed_like(dx, scratch.data);
-    const int status = multiply(product);
-    return status ? status : accumulate_rows(product, dx, true, filter_.parameters.thread_count);
+    const view product = make_packed_view(dx, scratch.data);
+    const int status = multiply_by_weights(product);
+    return status ? status : copy_or_accumulate_rows(product, dx, true, filter_.parameters.thread_count);
   }
 
-  int compute_weights_delta(const descriptor& delta, const void* x, size_t x_stride) const {
+  int compute_weights_delta(const descriptor& requested_delta, const void* x, size_t x_stride) const {
     if (!x)
       return report_failure<1>(
           "VELT Fully Connected Backward: user requested weights delta but didn't supply original inputs");
     const size_t inputs = filter_.layer.i_desc.size[0], outputs = filter_.layer.o_desc.size[0];
-    const bool is_column_major = delta.layout == VELTDataLayoutColumnMajorMatrix,
-               is_last_major = delta.layout == VELTDataLayout2DLastMajor,
-               has_array_layout = is_last_major || delta.layout == VELTDataLayout2DFirstMajor;
-    if (!is_column_major && !has_array_layout && delta.layout != VELTDataLayoutRowMajorMatrix)
+    const bool is_column_major = requested_delta.layout == VELTDataLayoutColumnMajorMatrix,
+               is_last_major = requested_delta.layout == VELTDataLayout2DLastMajor,
+               has_array_layout = is_last_major || requested_delta.layout == VELTDataLayout2DFirstMajor;
+    if (!is_column_major && !has_array_layout && requested_delta.layout != VELTDataLayoutRowMajorMatrix)
       return report_failure<1>("VELT Fully Connected Backward: unsupported weights delta layout");
-    if (delta.size[0] != (is_column_major ? outputs : inputs) || delta.size[1] != (is_column_major ? inputs : outputs))
+    if (requested_delta.size[0] != (is_column_major ? outputs : inputs) ||
+        requested_delta.size[1] != (is_column_major ? inputs : outputs))
       return report_failure<1>("VELT Fully Connected Backward: weights sizes doesn't match weights delta sizes");
     const bool has_contiguous_neurons = is_column_major || is_last_major;
-    const size_t default_stride = (has_contiguous_neurons ? outputs : inputs) * std::max<size_t>(delta.stride[0], 1);
-    view dw = batch_view(delta, delta.data, outputs, delta.stride[1] != 0 ? delta.stride[1] : default_stride);
+    const size_t default_stride =
+        (has_contiguous_neurons ? outputs : inputs) * std::max<size_t>(requested_delta.stride[0], 1);
+    view dw = make_batch_view(requested_delta, requested_delta.data, outputs,
+                              requested_delta.stride[1] != 0 ? requested_delta.stride[1] : default_stride);
     dw.size[0] = inputs;
     if (has_contiguous_neurons) std::swap(dw.stride[0], dw.stride[1]);
-    if (has_array_layout && !has_valid_transposed_strides(dw))
+    if (has_array_layout && !are_transposed_strides_valid(dw))
       return report_failure<1>("VELT Fully Connected Backward: unsupported weights delta layout");
-    const view in = batch_view(filter_.layer.i_desc, x, rows_, x_stride);
-    return fully_connected_weight_gradient(in, dy_, dw, is_accumulated_gradient(&delta),
+    const view in = make_batch_view(filter_.layer.i_desc, x, rows_, x_stride);
+    return fully_connected_weight_gradient(in, dy_, dw, is_accumulated_gradient(&requested_delta),
                                            filter_.parameters.thread_count) == 0
                ? 0
                : report_failure<1>("VELT Fully Connected Backward: failed to compute weights delta");
   }
 
-  // The gradient has as many elements as the bias. Both descriptors may leave out their size.
+  // Computes the gradient of the bias, with as many elements as the bias. Both descriptors may leave out their size.
   int compute_bias_delta(descriptor delta) const {
-    const descriptor& b = filter_.layer.bias;
+    const descriptor& bias = filter_.layer.bias;
     flatten_bias(delta);
-    size_t n = b.size[0] != 0 ? b.size[0] : b.data ? dy_.size[0] : delta.size[0];
-    if (delta.size[0] != 0) n = std::min(n, delta.size[0]);
-    if (!b.data && is_accumulated_gradient(&delta)) {
+    size_t bias_size = bias.size[0] != 0 ? bias.size[0] : bias.data ? dy_.size[0] : delta.size[0];
+    if (delta.size[0] != 0) bias_size = std::min(bias_size, delta.size[0]);
+    if (!bias.data && is_accumulated_gradient(&delta)) {
       if (get_global_config().parameter_dumps)
         report_failure("VELT Fully Connected Backward: no bias, bias delta ignored");
       return 0;
     }
-    view db = batch_view(delta, delta.data, 1, 0), dy = dy_;
-    db.size[0] = b.data ? std::min(n, dy.size[0]) : n;
-    if (!b.data) dy.size[1] = 0;                     // without a bias, the gradient is 0
-    return accumulate_rows(dy, db, is_accumulated_gradient(&delta), filter_.parameters.thread_count);
+    view bias_delta_view = make_batch_view(delta, delta.data, 1, 0), out_delta_view = dy_;
+    bias_delta_view.size[0] = bias.data ? std::min(bias_size, out_delta_view.size[0]) : bias_size;
+    if (!bias.data) out_delta_view.size[1] = 0;      // without a bias, the gradient is 0
+    return copy_or_accumulate_rows(out_delta_view, bias_delta_view, is_accumulated_gradient(&delta),
+                                   filter_.parameters.thread_count);
   }
 
  private:
@@ -171,29 +181,31 @@ class backward_pass {
 }  // namespace
 
 int fully_connected_apply_backward(const fully_connected_filter* filter, size_t batch_count, const void* x,
-                                   size_t x_stride, const void* y, size_t y_stride, strided_descriptor out_delta,
-                                   const fully_connected_gradients& requested) {
+                                   size_t x_stride, const void* y, size_t y_stride, batched_descriptor out_delta,
+                                   const fully_connected_gradients& gradients) {
   if (!filter) return 0;
-  if (!out_delta.descriptor) return report_failure("VELT Fully Connected Backward: output delta is NULL");
-  if (!is_gradient_type(out_delta.descriptor->data_type))
+  if (!out_delta.item_descriptor) return report_failure("VELT Fully Connected Backward: output delta is NULL");
+  if (!is_supported_gradient_type(out_delta.item_descriptor->data_type))
     return report_failure("VELT Fully Connected Backward: only float32 or bfloat16 output delta are supported");
-  const struct { const descriptor* delta; const char* message; } requests[] = {
-      {requested.in_delta.descriptor, "VELT Fully Connected Backward: input delta only support float32 or bfloat16"},
-      {requested.weights_delta, "VELT Fully Connected Backward: weights delta only support float32 or bfloat16"},
-      {requested.bias_delta, "VELT Fully Connected Backward: bias delta only support float32 or bfloat16"}};
+  const struct { const descriptor* delta; const char* message;
+  } requests[] = {
+      {gradients.in_delta.item_descriptor,
+       "VELT Fully Connected Backward: input delta only support float32 or bfloat16"},
+      {gradients.weights_delta, "VELT Fully Connected Backward: weights delta only support float32 or bfloat16"},
+      {gradients.bias_delta, "VELT Fully Connected Backward: bias delta only support float32 or bfloat16"}};
   for (const auto& [delta, message] : requests) {
-    if (delta && !is_gradient_type(delta->data_type)) return report_failure(message);
+    if (delta && !is_supported_gradient_type(delta->data_type)) return report_failure(message);
     if (delta && !delta->data) return report_failure("VELT Fully Connected Backward: data of a gradient is NULL");
   }
   if (std::ranges::none_of(requests, [](const auto& request) { return request.delta != nullptr; })) return 0;
   const auto is_sparse = [](const descriptor& w) { return w.layout == VELTDataLayoutFullyConnectedSparse; };
-  if (is_sparse(filter->layer.w_desc) || (requested.weights_delta && is_sparse(*requested.weights_delta)))
+  if (is_sparse(filter->layer.w_desc) || (gradients.weights_delta && is_sparse(*gradients.weights_delta)))
     return report_failure(
         "VELT Fully Connected Backward: operation is currently unsupported.  We only support sparse weights for "
         "inference.");
 
   const fully_connected_layer_parameters& layer = filter->layer;
-  descriptor d = *out_delta.descriptor;
+  descriptor d = *out_delta.item_descriptor;
   flatten_chw_descriptor(d);
   if (d.layout == VELTDataLayoutImageCHW)
     return report_failure("VELT Fully Connected Backward: output delta VELTDataLayoutImageCHW isn't supported");
@@ -204,26 +216,28 @@ int fully_connected_apply_backward(const fully_connected_filter* filter, size_t 
   const auto row_stride = [](size_t stride, const descriptor& rows) {
     return stride == 0 ? rows.size[0] * std::max<size_t>(rows.stride[0], 1) : stride;
   };
-  view dy = batch_view(d, d.data, batch_count, row_stride(out_delta.stride, d));
+  view dy = make_batch_view(d, d.data, batch_count, row_stride(out_delta.batch_stride, d));
 
-  std::optional<call_scratch> activation_delta;
+  std::optional<call_scratch> activation_delta_buffer;
   if (layer.activation.function != VELTActivationFunctionIdentity) {
-    activation_delta.emplace(filter->parameters, checked_mul(batch_count, d.size[0]), element_bytes(d.data_type));
-    if (!activation_delta->data && batch_count > 0)
+    activation_delta_buffer.emplace(filter->parameters, checked_mul(batch_count, d.size[0]),
+                                    element_bytes(d.data_type));
+    if (!activation_delta_buffer->data && batch_count > 0)
       return report_failure("VELT Fully Connected Backward: failed to allocate output delta scratch buffer");
-    const view activation_input_delta = packed_like(dy, activation_delta->data);
-    if (!y || !apply_derivative(with_rounded_bounds(layer.activation, layer.o_desc),
-                                batch_view(layer.o_desc, y, batch_count, row_stride(y_stride, layer.o_desc)), dy,
-                                activation_input_delta))
+    const view activation_input_delta = make_packed_view(dy, activation_delta_buffer->data);
+    if (!y || !multiply_by_activation_derivative(
+                  with_rounded_bounds(layer.activation, layer.o_desc),
+                  make_batch_view(layer.o_desc, y, batch_count, row_stride(y_stride, layer.o_desc)), dy,
+                  activation_input_delta))
       return report_failure<1>("VELT Fully Connected Backward: apply activation backward failed");
     dy = activation_input_delta;
   }
-  const backward_pass pass(*filter, batch_count, dy);
+  const gradient_computation pass(*filter, batch_count, dy);
   int status = 0;
-  if (requested.in_delta.descriptor) status = pass.compute_input_delta(requested.in_delta);
-  if (status == 0 && requested.weights_delta)
-    status = pass.compute_weights_delta(*requested.weights_delta, x, row_stride(x_stride, layer.i_desc));
-  if (status == 0 && requested.bias_delta) status = pass.compute_bias_delta(*requested.bias_delta);
+  if (gradients.in_delta.item_descriptor) status = pass.compute_input_delta(gradients.in_delta);
+  if (status == 0 && gradients.weights_delta)
+    status = pass.compute_weights_delta(*gradients.weights_delta, x, row_stride(x_stride, layer.i_desc));
+  if (status == 0 && gradients.bias_delta) status = pass.compute_bias_delta(*gradients.bias_delta);
   return status;
 }
 

@@ -5,41 +5,43 @@
 namespace velt {
 namespace {
 
-const fully_connected_filter& as_layer(const filter_record& filter) {
+const fully_connected_filter& as_fully_connected(const filter_record& filter) {
   return static_cast<const fully_connected_filter&>(filter);
 }
 
-int apply(const filter_record& filter, const filter_call& call) {
+int apply_fully_connected_filter(const filter_record& filter, const filter_call& call) {
   if (!call.in) return report_failure("VELT Fully Connected: input pointer is NULL");
-  return fully_connected_filter_apply_batch(as_layer(filter), call.batch_size, call.in, call.in_stride, call.out,
-                                            call.out_stride);
+  return fully_connected_filter_apply_batch(as_fully_connected(filter), call.batch_size, call.in, call.in_stride,
+                                            call.out, call.out_stride);
 }
 
-int backward(const filter_record& filter, const filter_call& call, const filter_gradients& gradients) {
+int backpropagate_fully_connected_filter(const filter_record& filter, const filter_call& call,
+                                         const filter_gradients& gradients) {
   return fully_connected_apply_backward(
-      &as_layer(filter), call.batch_size, call.in, call.in_stride, call.out, call.out_stride,
+      &as_fully_connected(filter), call.batch_size, call.in, call.in_stride, call.out, call.out_stride,
       {gradients.out_delta, gradients.out_delta_stride},
       {{gradients.in_delta, gradients.in_delta_stride}, gradients.weights_delta, gradients.bias_delta});
 }
 
-void dump(const filter_record& filter, const filter_call&, const char* call_description) {
-  const fully_connected_layer_parameters& layer = as_layer(filter).layer;
-  const auto name = [](const VELTNDArrayDescriptor& d) { return element_name(d.data_type).data(); };
+void dump_fully_connected_filter(const filter_record& filter, const filter_call&, const char* call_description) {
+  const fully_connected_layer_parameters& layer = as_fully_connected(filter).layer;
+  const auto type_name = [](const VELTNDArrayDescriptor& d) { return element_name(d.data_type).data(); };
   details_text details("-I %zu -O %zu ", layer.i_desc.size[0], layer.o_desc.size[0]);
   if (layer.activation.function != 0) details.append("-A %u ", static_cast<uint32_t>(layer.activation.function));
-  details.append("-ID %s -OD %s -WD %s%s", name(layer.i_desc), name(layer.o_desc), name(layer.w_desc),
+  details.append("-ID %s -OD %s -WD %s%s", type_name(layer.i_desc), type_name(layer.o_desc), type_name(layer.w_desc),
                  describe_bias(layer.bias).c_str());
   if (layer.w_desc.layout == VELTDataLayoutColumnMajorMatrix) details.append(" -trans");
   if (const size_t offset = reinterpret_cast<uintptr_t>(layer.w_desc.data) % 128) details.append(" -WO %zu", offset);
-  log_dump_line("VELT FULLY CONNECTED PARAMETERS: ", details.c_str(), call_description, &as_layer(filter).parameters);
+  log_dump_line("VELT FULLY CONNECTED PARAMETERS: ", details.c_str(), call_description,
+                &as_fully_connected(filter).parameters);
 }
 
-void summarize(const filter_record& filter, text<200>& summary) {
+void summarize_fully_connected_filter(const filter_record& filter, text<200>& summary) {
   if (filter.type == filter_type::tiny_fully_connected) {
     summary.append("<No summary info id %u>", static_cast<uint32_t>(filter.type));
     return;
   }
-  const fully_connected_layer_parameters& layer = as_layer(filter).layer;
+  const fully_connected_layer_parameters& layer = as_fully_connected(filter).layer;
   summary.append("I: %zu O: %zu TYPE: %s %s %s TRANS: %c", layer.i_desc.size[0], layer.o_desc.size[0],
                  element_name(layer.i_desc.data_type).data(), element_name(layer.w_desc.data_type).data(),
                  element_name(layer.o_desc.data_type).data(),
@@ -49,10 +51,10 @@ void summarize(const filter_record& filter, text<200>& summary) {
 }  // namespace
 
 const filter_family fully_connected_family = {
-    .apply = apply,
-    .backward = backward,
+    .apply = apply_fully_connected_filter,
+    .backward = backpropagate_fully_connected_filter,
     .destroy = [](filter_record* f) { fully_connected_filter_destroy(static_cast<fully_connected_filter*>(f)); },
-    .log_call = dump,
-    .append_summary = summarize};
+    .log_call = dump_fully_connected_filter,
+    .append_summary = summarize_fully_connected_filter};
 
 }  // namespace velt

@@ -31,8 +31,8 @@ constexpr const char *failed_allocation = "VELT Fully Connected Create: allocati
 
 // --- Checks -----------------------------------------------------------------------------------------
 
-// Sets missing strides and scales to their defaults. Rejects overlapping rows.
-bool check_strides(descriptor& d, size_t rank) {
+// Sets missing strides and scales to their defaults. Returns false after logging an error if rows overlap.
+bool complete_and_check_strides(descriptor& d, size_t rank) {
   if (d.stride[0] == 0) d.stride[0] = 1;
   if (d.data_scale == 0) d.data_scale = 1;
   if (rank < 2) return true;
@@ -42,7 +42,7 @@ bool check_strides(descriptor& d, size_t rank) {
          report_failure<false>("VELT Fully Connected Init VELTNDArrayDescriptor: stride[1] is too small");
 }
 
-bool check_vector(descriptor& d, size_t batch_count, const char* name) {
+bool normalize_vector_descriptor(descriptor& d, size_t batch_count, const char* name) {
   if (d.layout == VELTDataLayoutImageCHW) {
     flatten_chw_descriptor(d);
     if (d.layout == VELTDataLayoutImageCHW)
@@ -53,17 +53,17 @@ bool check_vector(descriptor& d, size_t batch_count, const char* name) {
   if (d.layout != VELTDataLayoutVector)
     return report_failure<false>("VELT Fully Connected Init: %s descriptor isn't set properly", name);
   if (batch_count != 0) d.size[1] = batch_count;
-  return check_strides(d, d.size[1] < 2 ? 1 : 2) ||
+  return complete_and_check_strides(d, d.size[1] < 2 ? 1 : 2) ||
          report_failure<false>("VELT Fully Connected Init: %s descriptor failed validation", name);
 }
 
-// Compares the batch sizes of input and output. 0 means that the call determines it.
-bool check_row_counts(size_t in_rows, size_t out_rows) {
+// Whether input and output have the same batch size. A size of 0 matches any other, because the call determines it.
+bool check_batch_sizes(size_t in_rows, size_t out_rows) {
   return in_rows == 0 || out_rows == 0 || in_rows == out_rows ||
          report_failure<false>("VELT Fully Connected Init: input has %zu rows, but output has %zu", in_rows, out_rows);
 }
 
-bool check_bias(layer_parameters& layer) {
+bool normalize_bias_descriptor(layer_parameters& layer) {
   descriptor& bias = layer.bias;
   if (bias.data && !has_element_access(bias)) return report_failure<false>(wrong_bias_type);
   flatten_bias(bias);
@@ -74,13 +74,14 @@ bool check_bias(layer_parameters& layer) {
   return true;
 }
 
-// Sparse blocks are checked later. `check_types` rejects other opaque weights.
-bool check_weights(layer_parameters& layer) {
+// Checks the weights, and sets missing fields to their defaults. Sparse weights are checked later. `check_data_types`
+// rejects all other opaque layouts.
+bool normalize_weights_descriptor(layer_parameters& layer) {
   descriptor& w = layer.w_desc;
   const size_t inputs = layer.i_desc.size[0], outputs = layer.o_desc.size[0];
   if (w.layout == 0) w.layout = VELTDataLayoutRowMajorMatrix;
   constexpr VELTDataLayout opaque = 1889390821;
-  if (w.layout == VELTDataLayoutFullyConnectedSparse || w.layout == opaque) return check_bias(layer);
+  if (w.layout == VELTDataLayoutFullyConnectedSparse || w.layout == opaque) return normalize_bias_descriptor(layer);
   const bool is_row_major = w.layout == VELTDataLayoutRowMajorMatrix;
   if (!is_row_major && w.layout != VELTDataLayoutColumnMajorMatrix)
     return report_failure<false>("VELT Fully Connected Init: weights descriptor isn't set properly");
@@ -89,17 +90,19 @@ bool check_weights(layer_parameters& layer) {
       return report_failure<false>(
           "VELT Fully Connected Init: weights descriptor %s major size[%zu] doesn't match %s vector size",
           is_row_major ? "row" : "column", k, is_input_size ? "input" : "output");
-  if (!check_strides(w, 2))
+  if (!complete_and_check_strides(w, 2))
     return report_failure<false>("VELT Fully Connected Init: weights descriptor failed validation");
   if (!w.data) return report_failure<false>("VELT Fully Connected: Pointer to weight data must be non-NULL");
   if (is_indexed(w.data_type) && !w.table_data)
     return report_failure<false>("VELT Fully Connected Init: missing data table for indexed data type");
-  return check_bias(layer);
+  return normalize_bias_descriptor(layer);
 }
 
-// Returns the type that weights are computed in: int8 for signed integers of 1, 2 or 4 bits, and for unsigned ones if
-// the input is int8; and the type of the palette for indices.
-VELTDataType compute_type_of(const descriptor& weights, VELTDataType input_type) {
+// Returns the type in which weights are multiplied:
+// - for palette indices, the type of the palette;
+// - int8 for signed integers of 1, 2 or 4 bits, and for unsigned ones if the input is int8;
+// - otherwise the type of the weights.
+VELTDataType choose_weight_compute_type(const descriptor& weights, VELTDataType input_type) {
   const VELTDataType type = weights.data_type;
   if (is_indexed(type)) return weights.table_data_type;
   const element_info* element = find_element_info(type);
@@ -109,14 +112,14 @@ VELTDataType compute_type_of(const descriptor& weights, VELTDataType input_type)
   return type;
 }
 
-bool is_addressable(uint64_t inputs, uint64_t outputs, uint64_t bits) {
+bool are_sizes_addressable(uint64_t inputs, uint64_t outputs, uint64_t bits) {
   const auto elements = checked_mul(outputs, inputs);
   const auto size = checked_mul(elements, bits);
   return size && checked_add(*size, uint64_t{7}) && checked_mul(outputs, uint64_t{32}) && checked_mul(inputs, bits) &&
          checked_mul(outputs, bits);
 }
 
-bool check_types(const layer_parameters& layer) {
+bool check_data_types(const layer_parameters& layer) {
   const auto is_valid = [](descriptor vector) {
     vector.size[1] = 0;
     return validate_ndarray_descriptor(vector) == 0;
@@ -137,22 +140,22 @@ bool check_types(const layer_parameters& layer) {
       (layer.bias.data || layer.activation.function != VELTActivationFunctionIdentity))
     return report_failure<false>(
         "VELT Fully Connected: Float16 output isn't supported with bias or activation function");
-  const VELTDataType weight_type = compute_type_of(w, x.data_type);
+  const VELTDataType weight_type = choose_weight_compute_type(w, x.data_type);
   if ((!is_floating(x.data_type) && x.data_type != VELTDataTypeInt8 && x.data_type != VELTDataTypeInt16) ||
-      !is_readable(weights_view(w)))
+      !is_readable(make_weights_view(w)))
     return report_failure<false>(
         "VELT Fully Connected: Input/Weight data types supported in this version: "
         "Float32, Float16, BFloat16, Int8, Int16");
   if (weight_type != x.data_type && !is_floating(weight_type) && !is_floating(x.data_type))
     return report_failure<false>("VELT Fully Connected: Data type of weights and input should match");
-  if (!is_addressable(x.size[0], y.size[0], element_bits(w.data_type)))
+  if (!are_sizes_addressable(x.size[0], y.size[0], element_bits(w.data_type)))
     return report_failure<false>("VELT Fully Connected: size computation wraparound -I %zu -O %zu\n", x.size[0],
                                  y.size[0]);
   return true;
 }
 
-// Whether this is a small fp32 layer without bias and activation, which calls its kernel directly.
-bool is_tiny(const layer_parameters& layer, size_t rows) {
+// Whether a special kernel can compute the layer. It is for small fp32 layers without bias and activation.
+bool can_use_tiny_kernel(const layer_parameters& layer, size_t rows) {
   const descriptor &x = layer.i_desc, &w = layer.w_desc, &y = layer.o_desc;
   const bool is_contiguous_fp32 =
       x.data_type == VELTDataTypeFloat32 && w.data_type == VELTDataTypeFloat32 && y.data_type == VELTDataTypeFloat32 &&
@@ -168,94 +171,95 @@ std::span<const std::byte> find_sparse_weights(const descriptor& w) {
   return w.layout == VELTDataLayoutFullyConnectedSparse ? encoded_weights_span(w.data) : std::span<const std::byte>{};
 }
 
-// Checks a description, and converts it to the form that the filter stores. With a batch count of 0, descriptors keep
-// their own.
-bool check_operands(layer_parameters& layer, size_t batch_count) {
-  return check_vector(layer.i_desc, batch_count, "input") &&
-         check_vector(layer.o_desc, batch_count, "output") && check_weights(layer) &&
-         check_row_counts(layer.i_desc.size[1], layer.o_desc.size[1]);
+// Checks the descriptors of a layer, and converts them to the form that the filter stores. If `batch_count` is 0, the
+// batch size stays as the descriptors state it.
+bool normalize_descriptors(layer_parameters& layer, size_t batch_count) {
+  return normalize_vector_descriptor(layer.i_desc, batch_count, "input") &&
+         normalize_vector_descriptor(layer.o_desc, batch_count, "output") && normalize_weights_descriptor(layer) &&
+         check_batch_sizes(layer.i_desc.size[1], layer.o_desc.size[1]);
 }
 
-// Whether any kernel supports the layer. Logs an error if not.
-bool check_support(const layer_parameters& layer) {
+// Returns whether a kernel supports the layer. Logs an error if there is none.
+bool check_kernel_support(const layer_parameters& layer) {
   if (!is_layer_activation(layer.activation.function))
     return report_failure<false>("VELT Fully Connected Init: unsupported activation function");
   if (are_valid_encoded_weights(find_sparse_weights(layer.w_desc), layer.i_desc.size[0], layer.o_desc.size[0]))
     return true;
   const bool is_strided = layer.i_desc.stride[0] > 1 || layer.w_desc.stride[0] > 1 || layer.o_desc.stride[0] > 1 ||
                           (layer.bias.data && layer.bias.stride[0] > 1);
-  if (is_strided && get_global_config().parameter_dumps)       // supported, but not by the tiny kernels
+  if (is_strided && get_global_config().parameter_dumps)       // only a warning: other kernels support strides
     report_failure<false>(
         "VELT Fully Connected Choose: inputs, weights, outputs and bias must be contigeous in memory "
         "(stride[0] <= 1)");
-  return is_tiny(layer, layer.i_desc.size[1]) || check_types(layer) ||
+  return can_use_tiny_kernel(layer, layer.i_desc.size[1]) || check_data_types(layer) ||
          report_failure<false>("VELT Fully Connected Init: failed to create context");
 }
 
 // --- Sparse weights ---------------------------------------------------------------------------------
 
-// Sparse weights that were converted from dense ones. Frees them unless a filter takes them over.
-struct converted_weights {
+// Sparse weights that were encoded from dense ones. The destructor frees them, unless a filter has taken them over.
+struct sparsified_weights {
   const filter_parameters& parameters;
   void* data = nullptr;
 
-  ~converted_weights() { filter_free(&parameters, data); }
+  ~sparsified_weights() { filter_free(&parameters, data); }
 
-  // Converts dense weights to sparse ones, unless that doesn't pay.
-  void sparsify(layer_parameters& layer) {
+  // Encodes dense weights as sparse ones if this makes the layer faster.
+  void try_sparsify(layer_parameters& layer) {
     if (!get_global_config().auto_sparsify || layer.w_desc.layout == VELTDataLayoutFullyConnectedSparse) return;
     const descriptor &x = layer.i_desc, &y = layer.o_desc;
     log_when_dumping(text<128>("VELT Fully Connected: attempting to convert %zu x %zu x %zu to Sparse", x.size[1],
                                x.size[0], y.size[0]).c_str());
-    descriptor block{};
-    if (sparsify_weights(&layer.w_desc, &block,
+    descriptor encoded_descriptor{};
+    if (sparsify_weights(&layer.w_desc, &encoded_descriptor,
                          {.batch_size = x.size[1], .parameters = &parameters, .is_trial = true}) != 0)
       return;
-    layer.w_desc = block;
-    data = block.data;
+    layer.w_desc = encoded_descriptor;
+    data = encoded_descriptor.data;
   }
 };
 
 // --- Copies of weights and bias ---------------------------------------------------------------------
 
-uint64_t table_size(const descriptor& d) {
+uint64_t palette_bytes(const descriptor& d) {
   return is_indexed(d.data_type) && d.table_data
              ? (uint64_t{1} << element_bits(d.data_type)) * element_bytes(d.table_data_type)
              : 0;
 }
 
-struct copy_sizes {
-  uint64_t weights = 0, bias = 0;
-  explicit copy_sizes(const layer_parameters& layer) : weights(ndarray_data_size(layer.w_desc)) {
-    // ndarray_data_size ignores the stride of a vector.
+struct copied_operand_sizes {
+  uint64_t weight_bytes = 0, bias_bytes = 0;
+  explicit copied_operand_sizes(const layer_parameters& layer) : weight_bytes(ndarray_data_size(layer.w_desc)) {
+    // `ndarray_data_size` ignores the stride of a vector.
     const descriptor& b = layer.bias;
     if (b.data && layer.o_desc.size[0] > 0)
-      bias = ((layer.o_desc.size[0] - 1) * b.stride[0] + 1) * element_bytes(b.data_type);
+      bias_bytes = ((layer.o_desc.size[0] - 1) * b.stride[0] + 1) * element_bytes(b.data_type);
   }
-  uint64_t total_size(const layer_parameters& layer) const {
-    return align_up(weights, uint64_t{128}) + align_up(table_size(layer.w_desc), uint64_t{64}) +
-           align_up(bias, uint64_t{64});
+  uint64_t total_bytes(const layer_parameters& layer) const {
+    return align_up(weight_bytes, uint64_t{128}) + align_up(palette_bytes(layer.w_desc), uint64_t{64}) +
+           align_up(bias_bytes, uint64_t{64});
   }
 };
 
-void copy_operands(layer_parameters& layer, const copy_sizes& sizes, std::byte* buffer) {
-  const auto copy = [&](auto*& data, uint64_t bytes, uint64_t alignment) {
+void copy_operands_to_buffer(layer_parameters& layer, const copied_operand_sizes& sizes, std::byte* buffer) {
+  const auto copy_to_buffer = [&](auto*& data, uint64_t bytes, uint64_t alignment) {
     if (bytes == 0) return;
     data = std::memcpy(buffer, data, bytes);
     buffer += align_up(bytes, alignment);
   };
-  copy(layer.w_desc.data, sizes.weights, 128);
-  copy(layer.w_desc.table_data, table_size(layer.w_desc), 64);
-  copy(layer.bias.data, sizes.bias, 64);
+  copy_to_buffer(layer.w_desc.data, sizes.weight_bytes, 128);
+  copy_to_buffer(layer.w_desc.table_data, palette_bytes(layer.w_desc), 64);
+  copy_to_buffer(layer.bias.data, sizes.bias_bytes, 64);
 }
 
-bool reads_weights_in_place(const filter_parameters& parameters) {
+bool uses_caller_memory(const filter_parameters& parameters) {
   return (parameters.flags & VELTFlagsUseClientPtr) && !std::getenv("SOLVANE_DB267B4233C11");
 }
 
 // --- Execution --------------------------------------------------------------------------------------
 
-void apply_tiny(const layer_parameters& layer, size_t rows, const void* x, size_t x_stride, void* y, size_t y_stride) {
+void apply_tiny_layer(const layer_parameters& layer, size_t rows, const void* x, size_t x_stride, void* y,
+                      size_t y_stride) {
   const descriptor& w = layer.w_desc;
   const bool is_row_major = w.layout == VELTDataLayoutRowMajorMatrix || w.stride[1] == 1;
   const fully_connected_kernels& kernels = for_this_processor(fully_connected_table);
@@ -270,26 +274,27 @@ void apply_tiny(const layer_parameters& layer, size_t rows, const void* x, size_
                                                                           .y_stride = y_stride});
 }
 
-// Claims scratch memory of the size that callers have measured. It is no longer used: column-major weights once needed
-// a transposed copy and 7 more bytes, except in tiny layers.
-class scratch_claim {
+// Claims scratch memory from the caller's arena. Callers have measured these sizes, so they must not change, although
+// the layer no longer uses this memory. Column-major weights once needed a transposed copy and 7 more bytes, except in
+// tiny layers.
+class scoped_scratch_claim {
  public:
-  scratch_claim(const stored_filter_parameters& parameters, const layer_parameters& layer, size_t rows,
-                bool use_tiny_kernel) {
+  scoped_scratch_claim(const stored_filter_parameters& parameters, const layer_parameters& layer, size_t rows,
+                       bool use_tiny_kernel) {
     if (!(parameters.flags & VELTFlagsPreallocatedMemory) || parameters.memory_count < 2) return;
     arena_ = parameters.memory + 1;
     const descriptor& w = layer.w_desc;
-    if (w.layout == VELTDataLayoutFullyConnectedSparse) size_ = sparse_scratch_size(layer, rows);
+    if (w.layout == VELTDataLayoutFullyConnectedSparse) size_ = sparse_layer_scratch_size(layer, rows);
     if (w.layout == VELTDataLayoutColumnMajorMatrix && !use_tiny_kernel)
       size_ = align_up((w.size[0] * w.size[1] * element_bits(w.data_type) + 7) / 8 + 7, uint64_t{4096});
     memory_ = prealloc_claim_scratch(size_, *arena_);
   }
-  ~scratch_claim() {
+  ~scoped_scratch_claim() {
     if (memory_) prealloc_release_scratch(*arena_, memory_, size_);
   }
-  scratch_claim(const scratch_claim&) = delete;
-  bool only_measures() const { return arena_ && arena_->measure_only; }
-  bool failed() const { return size_ != 0 && !memory_ && !only_measures(); }
+  scoped_scratch_claim(const scoped_scratch_claim&) = delete;
+  bool is_measuring() const { return arena_ && arena_->measure_only; }
+  bool has_failed() const { return size_ != 0 && !memory_ && !is_measuring(); }
 
  private:
   prealloc_arena* arena_ = nullptr;
@@ -297,32 +302,34 @@ class scratch_claim {
   void* memory_ = nullptr;
 };
 
-int apply(const layer_parameters& layer, const stored_filter_parameters& parameters, bool use_tiny_kernel, size_t rows,
-          const void* x, size_t x_stride, void* y, size_t y_stride) {
-  const std::span sparse_block = find_sparse_weights(layer.w_desc);
-  if (rows == 0 && sparse_block.empty()) return 0;
-  const scratch_claim scratch(parameters, layer, rows, use_tiny_kernel);
-  if (scratch.only_measures()) return 0;
-  if (scratch.failed()) return -1;
+int apply_layer(const layer_parameters& layer, const stored_filter_parameters& parameters, bool use_tiny_kernel,
+                size_t rows, const void* x, size_t x_stride, void* y, size_t y_stride) {
+  const std::span encoded_weights = find_sparse_weights(layer.w_desc);
+  if (rows == 0 && encoded_weights.empty()) return 0;
+  const scoped_scratch_claim scratch(parameters, layer, rows, use_tiny_kernel);
+  if (scratch.is_measuring()) return 0;
+  if (scratch.has_failed()) return -1;
   if (use_tiny_kernel) {
-    apply_tiny(layer, rows, x, x_stride, y, y_stride);
+    apply_tiny_layer(layer, rows, x, x_stride, y, y_stride);
     return 0;
   }
-  const view in = batch_view(layer.i_desc, x, rows, x_stride), out = batch_view(layer.o_desc, y, rows, y_stride),
-             bias = batch_view(layer.bias, layer.bias.data, 1, 0);
-  if (!sparse_block.empty()) {
-    const int status = sparse_fully_connected(in, sparse_block, bias, out, layer.activation,
+  const view in = make_batch_view(layer.i_desc, x, rows, x_stride),
+             out = make_batch_view(layer.o_desc, y, rows, y_stride),
+             bias = make_batch_view(layer.bias, layer.bias.data, 1, 0);
+  if (!encoded_weights.empty()) {
+    const int status = sparse_fully_connected(in, encoded_weights, bias, out, layer.activation,
                                               accumulates_in_16_bits(parameters), parameters.thread_count);
     if (status != 0) report_failure("VELT Fully Connected Apply: failed to apply filter");
     return status;
   }
-  return fully_connected(in, weights_view(layer.w_desc), bias, out, layer.activation, parameters.thread_count);
+  return fully_connected(in, make_weights_view(layer.w_desc), bias, out, layer.activation, parameters.thread_count);
 }
 
 }  // namespace
 
 void flatten_chw_descriptor(descriptor& d) {
-  // Images with a size of 0 are rejected later. As a vector, they would get their size from the layer.
+  // Images with a size of 0 must stay images, which are rejected later. As vectors, they would get their size from the
+  // layer.
   if (d.layout != VELTDataLayoutImageCHW || std::count(d.size, d.size + 3, size_t{0}) > 0) return;
   size_t vector_dimension = 0;
   for (size_t k = 1; k < 3; ++k)
@@ -342,7 +349,7 @@ void flatten_bias(descriptor& bias) {
   if (rank < 2 || bias.size[0] == 0) return;
   descriptor d = bias;
   if (d.layout == 0) d.layout = VELTDataLayout8DLastMajor;
-  std::replace(d.size, d.size + rank, size_t{0}, size_t{1});             // sizes that were left out
+  std::replace(d.size, d.size + rank, size_t{0}, size_t{1});             // 0 stands for a size that was left out
   view bias_view;
   if (ndarray_to_last_major(d, bias_view) != 0) return;
   loop_nest<1> nest;
@@ -355,7 +362,7 @@ void flatten_bias(descriptor& bias) {
   bias.stride[0] = static_cast<size_t>(nest.stride[0][0]);
 }
 
-view batch_view(const descriptor& d, const void* data, size_t rows, size_t stride) {
+view make_batch_view(const descriptor& d, const void* data, size_t rows, size_t stride) {
   view v;
   v.rank = 2;
   v.size[0] = d.size[0];
@@ -371,8 +378,8 @@ view batch_view(const descriptor& d, const void* data, size_t rows, size_t strid
   return v;
 }
 
-view weights_view(const descriptor& w) {
-  const view v = batch_view(w, w.data, w.size[1], w.stride[1]);
+view make_weights_view(const descriptor& w) {
+  const view v = make_batch_view(w, w.data, w.size[1], w.stride[1]);
   return w.layout == VELTDataLayoutColumnMajorMatrix ? transposed(v) : v;
 }
 
@@ -383,49 +390,49 @@ fully_connected_filter* fully_connected_filter_create(const layer_parameters& de
   const bool is_preallocated = filter.parameters.flags & VELTFlagsPreallocatedMemory;
   if (is_preallocated && filter.parameters.memory_count == 0) return report_failure<nullptr>(failed_allocation);
   layer_parameters& layer = filter.layer;
-  converted_weights converted{filter.parameters};
+  sparsified_weights sparsified{filter.parameters};
   const auto is_supported = [&] {
-    if (!check_operands(layer, is_preallocated ? 0 : batch_count)) return false;
-    converted.sparsify(layer);
-    return check_support(layer);
+    if (!normalize_descriptors(layer, is_preallocated ? 0 : batch_count)) return false;
+    sparsified.try_sparsify(layer);
+    return check_kernel_support(layer);
   };
   if (!is_supported()) return report_failure<nullptr>("VELT Fully Connected Create: failed to create layer context");
-  const bool use_tiny_kernel = is_tiny(layer, layer.i_desc.size[1]);
+  const bool use_tiny_kernel = can_use_tiny_kernel(layer, layer.i_desc.size[1]);
   if (use_tiny_kernel) filter.type = filter_type::tiny_fully_connected;
 
-  const copy_sizes sizes(layer);
-  const bool has_copies = !reads_weights_in_place(filter.parameters);
-  // If the descriptor of a sparse block states a wrong size, the block can only be read in place.
-  if (has_copies && sizes.weights == 0 && layer.w_desc.layout == VELTDataLayoutFullyConnectedSparse)
+  const copied_operand_sizes copied_sizes(layer);
+  const bool copies_operands = !uses_caller_memory(filter.parameters);
+  // If the descriptor of sparse weights states a wrong size, they can't be copied, only read in place.
+  if (copies_operands && copied_sizes.weight_bytes == 0 && layer.w_desc.layout == VELTDataLayoutFullyConnectedSparse)
     return report_failure<nullptr>("VELT Fully Connected Create: failed to create layer context");
-  const uint64_t copy_size = has_copies ? sizes.total_size(layer) : 0,
+  const uint64_t copy_size = copies_operands ? copied_sizes.total_bytes(layer) : 0,
                  filter_size = sizeof filter + alignof(fully_connected_filter);
-  const auto allocate = [&](uint64_t bytes) {
+  const auto allocate_bytes = [&](uint64_t bytes) {
     return static_cast<std::byte*>(is_preallocated ? prealloc_claim_persistent(bytes, *filter.parameters.memory)
                                                    : filter_alloc(&filter.parameters, bytes));
   };
-  // Callers have measured their arenas, so the claims must not change: one for tiny layers, and two for others, the
-  // first of which has full pages.
-  std::byte* memory = nullptr;
+  // Callers have measured their arenas, so the number and size of these allocations must not change. A tiny layer makes
+  // one. All other layers make two, and the first one has full pages.
+  std::byte* copy_memory = nullptr;
   if (is_preallocated && !use_tiny_kernel) {
-    memory = allocate(align_up(copy_size + filter_size, uint64_t{4096}));
-    filter.memory = allocate(filter_size);
+    copy_memory = allocate_bytes(align_up(copy_size + filter_size, uint64_t{4096}));
+    filter.memory = allocate_bytes(filter_size);
   } else {
-    filter.memory = memory = allocate(copy_size + filter_size);
+    filter.memory = copy_memory = allocate_bytes(copy_size + filter_size);
   }
   if (is_preallocated && filter.parameters.memory->measure_only) return nullptr;
-  if (!memory || !filter.memory) return report_failure<nullptr>(failed_allocation);
-  if (has_copies) copy_operands(layer, sizes, memory);
-  else filter.owned_weights = std::exchange(converted.data, nullptr);
-  const auto address = reinterpret_cast<uintptr_t>(filter.memory == memory ? memory + copy_size : filter.memory);
+  if (!copy_memory || !filter.memory) return report_failure<nullptr>(failed_allocation);
+  if (copies_operands) copy_operands_to_buffer(layer, copied_sizes, copy_memory);
+  else filter.owned_weights = std::exchange(sparsified.data, nullptr);
+  const auto address =
+      reinterpret_cast<uintptr_t>(filter.memory == copy_memory ? copy_memory + copy_size : filter.memory);
   return new (reinterpret_cast<void*>(align_up(address, uintptr_t{alignof(fully_connected_filter)})))
       fully_connected_filter(filter);
 }
 
 void fully_connected_filter_destroy(fully_connected_filter* filter) {
   if (!filter) return;
-  const filter_parameters parameters = filter->parameters;       // a copy, since the filter's own parameters are freed
-                                                                 // with it
+  const filter_parameters parameters = filter->parameters;       // a copy: freeing the filter frees its parameters
   filter_free(&parameters, filter->owned_weights);
   if (parameters.flags & VELTFlagsPreallocatedMemory) return;
   filter_free(&parameters, filter->memory);
@@ -438,29 +445,29 @@ int fully_connected_filter_apply_batch(const fully_connected_filter& filter, siz
   in.size[1] = out.size[1] = rows;
   in.stride[1] = x_stride;
   out.stride[1] = y_stride;
-  // Rows of the input may overlap, rows of the output may not.
+  // Rows of the input may overlap, but rows of the output may not.
   const size_t rank = rows < 2 ? 1 : 2;
-  if (x_stride == 0) check_strides(in, rank);
-  if (!check_strides(out, rank)) return -1;
+  if (x_stride == 0) complete_and_check_strides(in, rank);
+  if (!complete_and_check_strides(out, rank)) return -1;
   const bool is_tiny_filter = filter.type == filter_type::tiny_fully_connected;
-  const bool use_tiny_kernel =
-      is_tiny_filter ? rows <= 4096 && (rows == 1 || rows * in.size[0] * out.size[0] <= 4096) : is_tiny(layer, rows);
-  return apply(layer, filter.parameters, use_tiny_kernel, rows, x, in.stride[1], y, out.stride[1]);
+  const bool use_tiny_kernel = is_tiny_filter ? rows <= 4096 && (rows == 1 || rows * in.size[0] * out.size[0] <= 4096)
+                                              : can_use_tiny_kernel(layer, rows);
+  return apply_layer(layer, filter.parameters, use_tiny_kernel, rows, x, in.stride[1], y, out.stride[1]);
 }
 
 int fully_connected_direct_apply(const layer_parameters& description, const filter_parameters* parameters) {
   if (!description.i_desc.data) return report_failure("VELT Fully Connected Direct Apply: input pointer is NULL");
   if (!description.o_desc.data) return report_failure("VELT Fully Connected Direct Apply: output pointer is NULL");
   layer_parameters layer = description;
-  if (!check_operands(layer, 0) || !check_support(layer))
+  if (!normalize_descriptors(layer, 0) || !check_kernel_support(layer))
     return report_failure("VELT Fully Connected Direct Apply: failed to create layer context");
-  // The descriptor of an image can't state a batch size: it is one row.
-  const auto row_count = [](const descriptor& original, const descriptor& checked) {
+  // The descriptor of an image can't state a batch size, so it always stands for one row.
+  const auto stated_row_count = [](const descriptor& original, const descriptor& checked) {
     return original.layout == VELTDataLayoutImageCHW ? 1 : checked.size[1];
   };
-  const size_t rows = row_count(description.i_desc, layer.i_desc);
-  if (!check_row_counts(rows, row_count(description.o_desc, layer.o_desc)) ||
-      !check_strides(layer.o_desc, rows < 2 ? 1 : 2))
+  const size_t rows = stated_row_count(description.i_desc, layer.i_desc);
+  if (!check_batch_sizes(rows, stated_row_count(description.o_desc, layer.o_desc)) ||
+      !complete_and_check_strides(layer.o_desc, rows < 2 ? 1 : 2))
     return report_failure("VELT Fully Connected Direct Apply: failed to create layer context");
   const stored_filter_parameters kept_parameters = copy_filter_parameters(parameters);
   if (get_global_config().parameter_dumps) {
@@ -468,8 +475,8 @@ int fully_connected_direct_apply(const layer_parameters& description, const filt
     const filter_call call{rows, layer.i_desc.data, layer.i_desc.stride[1], layer.o_desc.data, layer.o_desc.stride[1]};
     fully_connected_family.log_call(filter, call, describe_call(call, {}, {.direct = true}).c_str());
   }
-  return apply(layer, kept_parameters, is_tiny(layer, rows), rows, layer.i_desc.data, layer.i_desc.stride[1],
-               layer.o_desc.data, layer.o_desc.stride[1]);
+  return apply_layer(layer, kept_parameters, can_use_tiny_kernel(layer, rows), rows, layer.i_desc.data,
+                     layer.i_desc.stride[1], layer.o_desc.data, layer.o_desc.stride[1]);
 }
 
 fully_connected_filter* fully_connected_layer_from_legacy(const vector_descriptor& input,

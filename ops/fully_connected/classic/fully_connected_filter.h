@@ -1,5 +1,5 @@
-// The classic fully connected layer: checks of its description, the filter, and its gradients. The kernels are in
-// kernels/fully_connected/.
+// The classic fully connected layer: checks of its descriptors, the filter, and the computation of gradients. The
+// kernels are in kernels/fully_connected/.
 #pragma once
 
 #include "foundation/filter.h"
@@ -10,20 +10,21 @@
 
 namespace velt {
 
-// A filter is immutable, so several threads may execute it at the same time.
+// A filter doesn't change after its creation, so several threads may apply it at the same time.
 struct fully_connected_filter : filter_record {
   stored_filter_parameters parameters;
-  // The checked description: images are vectors, and strides and scales are set. Data is a copy or owned by the caller.
+  // The layer after its check: images have become vectors, and strides and scales are set. Weights and bias are copies,
+  // or are owned by the caller.
   fully_connected_layer_parameters layer;
-  void* memory;                              // holds the filter and its copies of the data
-  // Sparse weights that were converted from the caller's dense ones, if they aren't copied into `memory`.
+  void* memory;                              // holds the filter and its copies of weights and bias
+  // Sparse weights that were encoded from the caller's dense ones, unless they were copied into `memory`.
   void* owned_weights = nullptr;
 };
 
 extern const filter_family fully_connected_family;
 
-// Return null after logging an error if the description is invalid. Also return null if the caller's arenas only
-// measure the required size.
+// Create a filter. Return null after logging an error if the layer is invalid. Also return null if the caller's arenas
+// are in the mode that only measures the required size.
 fully_connected_filter* fully_connected_filter_create(const fully_connected_layer_parameters& layer,
                                                       const filter_parameters* parameters, size_t batch_count);
 fully_connected_filter* fully_connected_layer_from_legacy(const vector_descriptor& input,
@@ -32,48 +33,53 @@ fully_connected_filter* fully_connected_layer_from_legacy(const vector_descripto
                                                           const filter_parameters* parameters);
 void fully_connected_filter_destroy(fully_connected_filter* filter);         // ignores null
 
-// Applies the layer to a batch. x_stride and y_stride are the distances of rows in elements; 0 means contiguous rows.
-// Returns 0, or -1 after logging an error.
+// Applies the layer to a batch. `x_stride` and `y_stride` are the distances between rows in elements; 0 means that rows
+// are contiguous. Returns 0, or -1 after logging an error.
 int fully_connected_filter_apply_batch(const fully_connected_filter& filter, size_t batch_count, const void* x,
                                        size_t x_stride, void* y, size_t y_stride);
 
-// Computes a layer without a filter, on the data of the descriptors. Reads the weights in place.
+// Applies a layer to the data of its descriptors, without creating a filter. Reads the weights in place.
 int fully_connected_direct_apply(const fully_connected_layer_parameters& layer, const filter_parameters* parameters);
 
-// A batched tensor of the backward pass. The stride is the distance of its rows in elements.
-struct strided_descriptor {
-  const VELTNDArrayDescriptor* descriptor = nullptr;
-  size_t stride = 0;
+// A tensor with a batch dimension, for the backward pass. `batch_stride` is the distance between rows in elements.
+struct batched_descriptor {
+  const VELTNDArrayDescriptor* item_descriptor = nullptr;
+  size_t batch_stride = 0;
 };
 
-// The gradients to compute from the gradient of the output; null for the others. x and y are the input and output of
-// the forward pass: x is needed for the gradient of the weights, y for that of an activation. If a descriptor has
-// VELTNDArrayFlagBackpropAccumulate, its gradient is added to the old content.
+// The gradients that `fully_connected_apply_backward` computes from `out_delta`, the gradient of the output. Null
+// pointers stand for gradients that aren't needed. If a descriptor has the flag VELTNDArrayFlagBackpropAccumulate, its
+// gradient is added to the old content.
+//
+// x and y are the input and output of the forward pass. The gradient of the weights needs x, and layers with an
+// activation need y.
 //
 // `fully_connected_apply_backward` returns
 // - 0 on success;
 // - -1 if arguments are rejected, after logging an error and without writing anything;
-// - 1 if a gradient fails, after logging an error. The gradients before it stay written.
+// - 1 if the computation of a gradient fails, after logging an error. Gradients that were computed before stay written.
 struct fully_connected_gradients {
-  strided_descriptor in_delta = {};
+  batched_descriptor in_delta = {};
   const VELTNDArrayDescriptor* weights_delta = nullptr;
   const VELTNDArrayDescriptor* bias_delta = nullptr;
 };
 int fully_connected_apply_backward(const fully_connected_filter* filter, size_t batch_count, const void* x,
-                                   size_t x_stride, const void* y, size_t y_stride, strided_descriptor out_delta,
+                                   size_t x_stride, const void* y, size_t y_stride, batched_descriptor out_delta,
                                    const fully_connected_gradients& gradients);
 
-// Converts an image of one row, one column or one pixel to a vector. Leaves all other descriptors unchanged.
+// Converts the descriptor of an image to that of a vector if the image is a single row, column or pixel. Leaves all
+// other descriptors unchanged.
 void flatten_chw_descriptor(VELTNDArrayDescriptor& descriptor);
 
-// Converts a bias of several dimensions, such as (1, O), to a vector if its values have a constant stride.
+// Converts a bias with several dimensions, such as (1, O), to a vector if its values have a constant stride.
 void flatten_bias(VELTNDArrayDescriptor& bias);
 
-// Returns the scratch size in bytes that a call with sparse weights claims from the caller's arenas.
-uint64_t sparse_scratch_size(const fully_connected_layer_parameters& layer, size_t rows);
+// Returns how many bytes of scratch memory a layer with sparse weights claims from the caller's arenas.
+uint64_t sparse_layer_scratch_size(const fully_connected_layer_parameters& layer, size_t rows);
 
-// Return the operands as views for the kernels: input (I, batch), weights (I, O), and output (O, batch).
-view batch_view(const VELTNDArrayDescriptor& descriptor, const void* data, size_t rows, size_t stride);
-view weights_view(const VELTNDArrayDescriptor& weights);
+// Return views of the operands for the kernels. Their dimensions are (inputs, batch) for the input, (outputs, batch)
+// for the output, and (inputs, outputs) for the weights.
+view make_batch_view(const VELTNDArrayDescriptor& descriptor, const void* data, size_t rows, size_t stride);
+view make_weights_view(const VELTNDArrayDescriptor& weights);
 
 }  // namespace velt

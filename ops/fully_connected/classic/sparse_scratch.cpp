@@ -1,6 +1,6 @@
-// Computes how much layers with sparse weights claim from the arenas of callers who provide their own memory. Callers
-// have measured and reserved these sizes, so they must not change, although the layer itself uses scratch buffers of
-// its threads.
+// The size of the scratch memory that layers with sparse weights claim from the arenas of callers. Callers have
+// measured and reserved these sizes, so they must not change. The layer itself doesn't use this memory, but scratch
+// buffers of its threads.
 #include "foundation/checked.h"
 #include "foundation/element.h"
 #include "kernels/sparse_weights/buffer.h"
@@ -12,67 +12,67 @@ namespace {
 
 constexpr VELTDataType fp16 = VELTDataTypeFloat16, fp32 = VELTDataTypeFloat32;
 
-constexpr uint64_t align(uint64_t size, uint64_t unit) { return align_up(size, unit); }
+constexpr uint64_t align_size(uint64_t size, uint64_t unit) { return align_up(size, unit); }
 
-struct layer_sizes {
+struct layer_dimensions {
   uint64_t inputs, outputs, rows;
-  VELTDataType input, output, bias;                  // bias: 0 if there is none
+  VELTDataType input, output, bias;                  // `bias` is 0 if there is none
   VELTActivationFunction activation;
 
   bool is_linear() const { return activation == VELTActivationFunctionIdentity; }
 };
 
-uint64_t vxa_scratch_size(const layer_sizes& l, uint64_t alignment) {
+uint64_t device_scratch_size(const layer_dimensions& l, uint64_t alignment) {
   const VELTDataType compute_type = l.output == fp16 && l.is_linear() ? fp16 : fp32;
-  uint64_t size = align(align(4 * l.inputs, 64), alignment);
-  if (l.output != compute_type) size += align(4 * l.outputs, alignment);
-  if (l.bias != 0 && l.bias != fp16) size += align(2 * l.outputs, alignment);
-  if (l.is_linear()) size += l.output != fp16 && l.output != fp32 ? align(2 * l.outputs, alignment) : 0;
-  else if (l.output != fp32) size += align(4 * l.outputs, alignment);
+  uint64_t size = align_size(align_size(4 * l.inputs, 64), alignment);
+  if (l.output != compute_type) size += align_size(4 * l.outputs, alignment);
+  if (l.bias != 0 && l.bias != fp16) size += align_size(2 * l.outputs, alignment);
+  if (l.is_linear()) size += l.output != fp16 && l.output != fp32 ? align_size(2 * l.outputs, alignment) : 0;
+  else if (l.output != fp32) size += align_size(4 * l.outputs, alignment);
   return (l.rows < 2 ? size : 2 * size) + alignment;
 }
 
-uint64_t single_row_scratch_size(const layer_sizes& l, bool is_fp32) {
-  const uint64_t row_count = l.rows < 2 ? 1 : 2;
+uint64_t single_row_scratch_size(const layer_dimensions& l, bool has_fp32_weights) {
+  const uint64_t buffered_rows = l.rows < 2 ? 1 : 2;
   const bool computes_fp16 = l.output == fp16 && (l.bias == 0 || l.bias == fp16 || l.bias == fp32) && l.is_linear();
-  const VELTDataType compute_type = !is_fp32 && computes_fp16 ? fp16 : fp32;
-  uint64_t size = l.output != compute_type ? row_count * align(4 * l.outputs, 16) : 0;
-  if (l.input != (is_fp32 ? fp32 : fp16))
-    size += is_fp32 ? align(4 * l.inputs, 64) : row_count * align(2 * l.inputs, 16);
+  const VELTDataType compute_type = !has_fp32_weights && computes_fp16 ? fp16 : fp32;
+  uint64_t size = l.output != compute_type ? buffered_rows * align_size(4 * l.outputs, 16) : 0;
+  if (l.input != (has_fp32_weights ? fp32 : fp16))
+    size += has_fp32_weights ? align_size(4 * l.inputs, 64) : buffered_rows * align_size(2 * l.inputs, 16);
   return size;
 }
 
-uint64_t batch_scratch_size(const layer_sizes& l, uint32_t id) {
-  if (id == 0x25CDCF10) {
-    const uint64_t bias_size = l.bias != 0 && l.bias != fp16 ? align(2 * l.outputs, 128) : 0;
+uint64_t batch_scratch_size(const layer_dimensions& l, uint32_t encoding_id) {
+  if (encoding_id == 0x25CDCF10) {
+    const uint64_t bias_size = l.bias != 0 && l.bias != fp16 ? align_size(2 * l.outputs, 128) : 0;
     const uint64_t output_size = l.output != fp16 ? 256 * l.outputs : l.outputs % 32 != 0 ? 4096 : 0;
-    return align(128 * l.inputs, 8192) + 127 + bias_size + output_size + 128;
+    return align_size(128 * l.inputs, 8192) + 127 + bias_size + output_size + 128;
   }
-  const uint64_t bias_size = l.bias != 0 && l.bias != fp32 ? align(4 * l.outputs, 128) : 0,
-                 input_size = align(256 * l.inputs, 16384) + 127;
+  const uint64_t bias_size = l.bias != 0 && l.bias != fp32 ? align_size(4 * l.outputs, 128) : 0,
+                 input_size = align_size(256 * l.inputs, 16384) + 127;
   const bool is_softmax =
       l.activation == VELTActivationFunctionSoftmax || l.activation == VELTActivationFunctionLogSoftmax;
-  const uint64_t output_size = l.output != fp32 ? (is_softmax ? align(256 * l.outputs, 8192) : 4096)
+  const uint64_t output_size = l.output != fp32 ? (is_softmax ? align_size(256 * l.outputs, 8192) : 4096)
                                                 : l.outputs % 16 != 0 ? 4096 : 0;
-  if (id == 0xDD778FBE) return input_size + output_size + bias_size + 128;
-  const uint64_t fp32_output_size = l.output != fp16 && l.output != fp32 ? align(l.outputs, 32) * l.rows * 4 : 0;
+  if (encoding_id == 0xDD778FBE) return input_size + output_size + bias_size + 128;
+  const uint64_t fp32_output_size = l.output != fp16 && l.output != fp32 ? align_size(l.outputs, 32) * l.rows * 4 : 0;
   return 2 * input_size + fp32_output_size + 2 * bias_size + output_size + 128;
 }
 
 }  // namespace
 
-uint64_t sparse_scratch_size(const fully_connected_layer_parameters& layer, size_t rows) {
-  const std::span<const std::byte> block = encoded_weights_span(layer.w_desc.data);
-  if (block.empty()) return 0;
-  const layer_sizes sizes{layer.i_desc.size[0], layer.o_desc.size[0], rows, layer.i_desc.data_type,
-                          layer.o_desc.data_type, layer.bias.data ? layer.bias.data_type : 0,
-                          layer.activation.function};
-  const uint32_t id = buffer_reader(block).id();
-  switch (id) {
-    case 0x0B30D0C8: case 0x74E57760: case 0xEDA2A0FD: return vxa_scratch_size(sizes, 128);
-    case 0x66DFF2E5: case 0x9F7728B9: return vxa_scratch_size(sizes, 256);
-    case 0x25CDCF10: case 0xDD778FBE: case 0xF28D7EEE: return batch_scratch_size(sizes, id);
-    default: return single_row_scratch_size(sizes, id == 0x1ACC1790);
+uint64_t sparse_layer_scratch_size(const fully_connected_layer_parameters& layer, size_t rows) {
+  const std::span<const std::byte> encoded_weights = encoded_weights_span(layer.w_desc.data);
+  if (encoded_weights.empty()) return 0;
+  const layer_dimensions sizes{layer.i_desc.size[0], layer.o_desc.size[0], rows, layer.i_desc.data_type,
+                               layer.o_desc.data_type, layer.bias.data ? layer.bias.data_type : 0,
+                               layer.activation.function};
+  const uint32_t encoding_id = buffer_reader(encoded_weights).id();
+  switch (encoding_id) {
+    case 0x0B30D0C8: case 0x74E57760: case 0xEDA2A0FD: return device_scratch_size(sizes, 128);
+    case 0x66DFF2E5: case 0x9F7728B9: return device_scratch_size(sizes, 256);
+    case 0x25CDCF10: case 0xDD778FBE: case 0xF28D7EEE: return batch_scratch_size(sizes, encoding_id);
+    default: return single_row_scratch_size(sizes, encoding_id == 0x1ACC1790);
   }
 }
 

@@ -9,26 +9,26 @@
 namespace velt {
 namespace {
 
-constexpr size_t none = ~size_t{0};
+constexpr size_t no_index = ~size_t{0};
 using operand_member = operand_axis contraction_index::*;
 
-template <class F> size_t find(const contraction_indices& indices, F&& is_match) {
+template <class F> size_t find_index(const contraction_indices& indices, F&& is_match) {
   const auto match = std::ranges::find_if(indices, is_match);
-  return match == indices.end() ? none : static_cast<size_t>(match - indices.begin());
+  return match == indices.end() ? no_index : static_cast<size_t>(match - indices.begin());
 }
 
-size_t find_contiguous(const contraction_indices& indices, operand_member x) {
-  return find(indices, [=](const contraction_index& index) { return (index.*x).stride == 1; });
+size_t find_contiguous_index(const contraction_indices& indices, operand_member x) {
+  return find_index(indices, [=](const contraction_index& index) { return (index.*x).stride == 1; });
 }
 
-template <class F> size_t find_largest(const contraction_indices& indices, F&& is_match) {
-  size_t best = none;
+template <class F> size_t find_largest_index(const contraction_indices& indices, F&& is_match) {
+  size_t best = no_index;
   for (size_t d = 0; d < indices.size(); ++d)
-    if (is_match(indices[d]) && (best == none || indices[d].size > indices[best].size)) best = d;
+    if (is_match(indices[d]) && (best == no_index || indices[d].size > indices[best].size)) best = d;
   return best;
 }
 
-contraction_params make_params(const contraction& c) {
+contraction_params make_contraction_params(const contraction& c) {
   contraction_params params;
   for (const contraction_index& index : c.output_indices)
     params.output_nest.add(index.size, {index.out_stride, index.a.stride, index.b.stride});
@@ -45,24 +45,24 @@ contraction_params make_params(const contraction& c) {
 
 // --- Workspace size -----------------------------------------------------------------------------------
 
-struct tiling { size_t m, n, count; };
+struct tiling { size_t m, n, tile_count; };
 
 constexpr size_t divide_up(size_t size, size_t divisor) { return size / divisor + (size % divisor != 0); }
 
-// Returns tiles with fewer results than a limit. If there would be fewer tiles than threads, returns more and smaller
-// ones.
+// Splits an m x n result into tiles below a maximum size. If this results in fewer tiles than threads, returns smaller
+// tiles, so that more threads have work.
 tiling choose_tiles(size_t m, size_t n, size_t batch_count, size_t threads) {
   tiling tiles{m, n, 1};
-  const size_t limit = m < 256 || n < 256 ? 8192 : 18432;
-  for (size_t m_splits = 1, n_splits = 1; tiles.m * tiles.n >= limit;)
+  const size_t max_tile_area = m < 256 || n < 256 ? 8192 : 18432;
+  for (size_t m_splits = 1, n_splits = 1; tiles.m * tiles.n >= max_tile_area;)
     if (tiles.m > tiles.n) tiles.m = divide_up(m, m_splits *= 2);
     else tiles.n = divide_up(n, n_splits *= 2);
-  tiles.count = divide_up(m, tiles.m) * divide_up(n, tiles.n);
-  if (batch_count * tiles.count >= threads) return tiles;
+  tiles.tile_count = divide_up(m, tiles.m) * divide_up(n, tiles.n);
+  if (batch_count * tiles.tile_count >= threads) return tiles;
 
   size_t m_splits = 1, n_splits = 1;
   tiles = {m, n, 1};
-  const auto split = [&](size_t size, size_t& splits, size_t other_splits, size_t& tile) {
+  const auto try_split = [&](size_t size, size_t& splits, size_t other_splits, size_t& tile) {
     if (size / (splits + 1) < 32 || (splits + 1) * other_splits > threads) return false;
     const size_t next_tile = divide_up(size, splits + 1);
     if (next_tile * (splits + 1) >= next_tile + size) return false;  // the last tile would be empty
@@ -70,11 +70,11 @@ tiling choose_tiles(size_t m, size_t n, size_t batch_count, size_t threads) {
     ++splits;
     return true;
   };
-  // Unsigned differences: a side below 32 counts as the longer one.
-  while ((tiles.n - 32 >= tiles.m - 32 && split(n, n_splits, m_splits, tiles.n)) ||
-         split(m, m_splits, n_splits, tiles.m) || split(n, n_splits, m_splits, tiles.n)) {}
+  // The differences are unsigned: for a side below 32, they wrap around, and this side counts as the longer one.
+  while ((tiles.n - 32 >= tiles.m - 32 && try_split(n, n_splits, m_splits, tiles.n)) ||
+         try_split(m, m_splits, n_splits, tiles.m) || try_split(n, n_splits, m_splits, tiles.n)) {}
   if (tiles.m * m_splits < m || tiles.n * n_splits < n) return {m, n, 1};
-  tiles.count = m_splits * n_splits;
+  tiles.tile_count = m_splits * n_splits;
   return tiles;
 }
 
@@ -84,52 +84,63 @@ std::optional<matmul_plan> plan_matmul(const contraction& c) {
   constexpr VELTDataType fp32 = VELTDataTypeFloat32;
   if (c.a_type != fp32 || c.b_type != fp32 || c.out_type != fp32) return std::nullopt;
   constexpr operand_member a = &contraction_index::a, b = &contraction_index::b;
-  const auto has_index = [&](operand_member x, size_t d) { return !(c.output_indices[d].*x).lacks_index(); };
-  const size_t row = find(c.output_indices, [](const contraction_index& index) { return index.out_stride == 1; });
-  if (row == none || has_index(a, row) == has_index(b, row)) return std::nullopt;
+  const auto operand_has_index = [&](operand_member x, size_t d) { return !(c.output_indices[d].*x).lacks_index(); };
+  const size_t row_index =
+      find_index(c.output_indices, [](const contraction_index& index) { return index.out_stride == 1; });
+  if (row_index == no_index || operand_has_index(a, row_index) == operand_has_index(b, row_index)) return std::nullopt;
 
-  // The first matrix contains the rows. It is contiguous along the rows, or along a summed dimension.
-  const operand_member first = has_index(a, row) ? a : b, second = has_index(a, row) ? b : a;
-  const size_t first_inner = find_contiguous(c.summed_indices, first),
-               second_inner = find_contiguous(c.summed_indices, second);
-  if (first_inner == none ? find_contiguous(c.output_indices, first) != row
-                          : (c.output_indices[row].*first).stride == 0)
+  // `first` is the operand with the row index. It must be contiguous along this index or along a summed one.
+  const operand_member first = operand_has_index(a, row_index) ? a : b,
+                       second = operand_has_index(a, row_index) ? b : a;
+  const size_t first_contiguous_sum = find_contiguous_index(c.summed_indices, first),
+               second_contiguous_sum = find_contiguous_index(c.summed_indices, second);
+  if (first_contiguous_sum == no_index ? find_contiguous_index(c.output_indices, first) != row_index
+                                       : (c.output_indices[row_index].*first).stride == 0)
     return std::nullopt;
-  if (first_inner != none && second_inner != none && first_inner != second_inner) return std::nullopt;
+  if (first_contiguous_sum != no_index && second_contiguous_sum != no_index &&
+      first_contiguous_sum != second_contiguous_sum)
+    return std::nullopt;
   const auto is_column = [&](const contraction_index& index) {
     return index.out_stride != 0 && (index.*second).stride != 0 && (index.*first).lacks_index();
   };
   const auto is_in_both = [](const contraction_index& index) { return index.a.stride != 0 && index.b.stride != 0; };
-  const size_t column =
-      second_inner == none ? find_contiguous(c.output_indices, second) : find_largest(c.output_indices, is_column);
-  const size_t inner = first_inner != none    ? first_inner
-                       : second_inner != none ? second_inner
-                                              : find_largest(c.summed_indices, is_in_both);
-  if (column == none || inner == none || has_index(first, column) || !has_index(second, column)) return std::nullopt;
-  if (c.output_indices[column].out_stride == 0) return std::nullopt;  // results would overwrite each other
+  const size_t column_index = second_contiguous_sum == no_index ? find_contiguous_index(c.output_indices, second)
+                                                                : find_largest_index(c.output_indices, is_column);
+  const size_t inner_index = first_contiguous_sum != no_index    ? first_contiguous_sum
+                             : second_contiguous_sum != no_index ? second_contiguous_sum
+                                                                 : find_largest_index(c.summed_indices, is_in_both);
+  if (column_index == no_index || inner_index == no_index || operand_has_index(first, column_index) ||
+      !operand_has_index(second, column_index))
+    return std::nullopt;
+  if (c.output_indices[column_index].out_stride == 0) return std::nullopt;  // results would overwrite each other
 
-  const size_t n = c.output_indices[column].size;
-  return matmul_plan{{row, column, inner, n == 1 && second_inner != none && c.alpha == 1 && !c.accumulate}, first == a,
-                     c.output_indices[row].size, n, c.summed_indices[inner].size, first_inner != none,
-                     second_inner == none};
+  const size_t n = c.output_indices[column_index].size;
+  return matmul_plan{{row_index, column_index, inner_index,
+                      n == 1 && second_contiguous_sum != no_index && c.alpha == 1 && !c.accumulate},
+                     first == a,
+                     c.output_indices[row_index].size,
+                     n,
+                     c.summed_indices[inner_index].size,
+                     first_contiguous_sum != no_index,
+                     second_contiguous_sum == no_index};
 }
 
-bool can_contract(VELTDataType a, VELTDataType b, VELTDataType out) {
+bool supports_contraction_types(VELTDataType a, VELTDataType b, VELTDataType out) {
   constexpr VELTDataType fp16 = VELTDataTypeFloat16, fp32 = VELTDataTypeFloat32, bf16 = VELTDataTypeBFloat16;
   const auto is_float = [](VELTDataType type) { return type == fp16 || type == fp32 || type == bf16; };
   if (!is_float(a) || !is_float(b) || !is_float(out)) return false;
-  const VELTDataType narrow_type = a == fp32 ? b : a;           // fp32 if both inputs are fp32
+  const VELTDataType narrow_type = a == fp32 ? b : a;           // the 16-bit type, if an input has one
   return (a == b || a == fp32 || b == fp32) && (out == fp32 || narrow_type == fp32 || out == narrow_type);
 }
 
 int run_contraction(const contraction& c, const std::optional<matmul_plan>& matmul, void* out, const void* a,
                     const void* b, size_t threads) {
-  contraction_params params = make_params(c);
+  contraction_params params = make_contraction_params(c);
   params.matrix_dims = matmul;
   return contract_or_multiply(params, out, a, b, threads);
 }
 
-uint64_t contraction_workspace(const contraction& c, const std::optional<matmul_plan>& matmul, size_t threads) {
+uint64_t contraction_workspace_size(const contraction& c, const std::optional<matmul_plan>& matmul, size_t threads) {
   const auto is_empty = [](const contraction_index& index) { return index.size == 0; };
   if (!matmul || matmul->is_fully_connected || std::ranges::any_of(c.summed_indices, is_empty) ||
       std::ranges::any_of(c.output_indices, is_empty))
@@ -141,31 +152,31 @@ uint64_t contraction_workspace(const contraction& c, const std::optional<matmul_
     if (d != matmul->row && d != matmul->column) batch_count *= c.output_indices[d].size;
   const bool is_untiled = threads == 1 || m * n * batch_count * depth <= 32767;
   const tiling tiles = is_untiled ? tiling{m, n, 1} : choose_tiles(m, n, batch_count, threads);
-  size_t tasks = 1, result_count = tiles.m * tiles.n;
+  size_t task_count = 1, result_count = tiles.m * tiles.n;
   for (size_t d = 0; d < c.output_indices.size() && !is_untiled; ++d) {
     if (d == matmul->row || d == matmul->column) continue;
     const contraction_index& index = c.output_indices[d];
     result_count *= index.size;
     if (index.out_stride == 0) continue;
-    if (tiles.count >= 2) tasks *= index.size;
-    else if (result_count >= 8192) tasks *= divide_up(index.size, divide_up(result_count, 4096));
+    if (tiles.tile_count >= 2) task_count *= index.size;
+    else if (result_count >= 8192) task_count *= divide_up(index.size, divide_up(result_count, 4096));
   }
   uint64_t max_size = 0;
   for (const size_t rows : {tiles.m, m % tiles.m})
     for (const size_t columns : {tiles.n, n % tiles.n}) {
-      const gemm_operand fp32{VELTDataTypeFloat32, 4, 4, 1};
+      const gemm_operand fp32_operand{VELTDataTypeFloat32, 4, 4, 1};
       uint64_t size = 0;
       if (rows != 0 && columns != 0)
         internal_gemm({.m = rows,
                        .n = columns,
                        .k = depth,
-                       .a = fp32,
-                       .b = fp32,
+                       .a = fp32_operand,
+                       .b = fp32_operand,
                        .c_type = VELTDataTypeFloat32,
                        .workspace_size = &size});
       max_size = std::max(max_size, size);
     }
-  return max_size * std::min(tiles.count * tasks, threads);
+  return max_size * std::min(tiles.tile_count * task_count, threads);
 }
 
 }  // namespace velt

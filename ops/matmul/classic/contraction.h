@@ -1,5 +1,5 @@
-// The contraction that a filter computes: its indices and their dimensions in the operands, its form as a matrix
-// product, and the workspace that callers have to provide.
+// Tensor contractions: how their indices iterate over the operands, their computation as matrix products, and the size
+// of the workspace that callers have to provide.
 #pragma once
 
 #include "foundation/memory.h"
@@ -11,50 +11,50 @@
 
 namespace velt {
 
-// The dimension of an operand that belongs to an index. The stride is 0 if the operand lacks the index or is broadcast
-// along it.
+// The iteration of an index over an operand. The stride is 0 if the operand lacks the index or is broadcast along it.
 struct operand_axis {
-  size_t size = 1;                           // of the loop; 1 if the operand lacks the index
+  size_t size = 1;                           // iterations; 1 if the operand lacks the index
   ptrdiff_t stride = 0;
-  int8_t dimension = -1;                     // of the operand; -1: none
+  int8_t dimension = -1;                     // number of the operand's dimension; -1 if there is none
   bool lacks_index() const { return stride == 0 && size == 1; }
-  size_t own_size() const { return stride == 0 ? 1 : size; }
+  size_t unbroadcast_size() const { return stride == 0 ? 1 : size; }
 };
 
 struct contraction_index {
   size_t size = 1;
-  ptrdiff_t out_stride = 0;                  // 0: all positions add to the same element
+  ptrdiff_t out_stride = 0;                  // 0: all positions are added to the same element
   operand_axis a, b;
 };
 using contraction_indices = dimension_list<contraction_index>;
 
 struct contraction {
-  contraction_indices output_indices;        // one for each dimension of the output, in this order
-  contraction_indices summed_indices;        // in the order of a's dimensions
+  contraction_indices output_indices;        // one for each dimension of the output, in the same order
+  contraction_indices summed_indices;        // indices that the output lacks, in the order of a's dimensions
   VELTDataType out_type = 0, a_type = 0, b_type = 0;
   float alpha = 1;
   bool accumulate = false;
   bool fp16_sums = false;
 };
 
-// An fp32 contraction as matrix products, one for each position of the other indices: out(row, column) = sum over inner
-// of first(row, inner) * second(inner, column).
+// An fp32 contraction as a batch of matrix products: out(row, column) = sum over inner of first(row, inner) *
+// second(inner, column). All other indices iterate over the batch.
 struct matmul_plan : matrix_dimensions {
   bool a_is_first = true;
-  size_t m = 0, n = 0, depth = 0;            // sizes of row, column and inner
+  size_t m = 0, n = 0, depth = 0;            // number of rows, columns, and terms of a sum
   bool first_transposed = false, second_transposed = false;
 };
 std::optional<matmul_plan> plan_matmul(const contraction& c);
 
-// Whether there is a kernel for these types. The output has to be fp32 or have the 16-bit type of the inputs.
-bool can_contract(VELTDataType a, VELTDataType b, VELTDataType out);
+// Whether there is a kernel for these types. Inputs may be fp32 and one 16-bit type. The output must be fp32 or have
+// the 16-bit type of the inputs.
+bool supports_contraction_types(VELTDataType a, VELTDataType b, VELTDataType out);
 
-// Returns 0, or -1 after logging an error.
+// Computes a contraction, as matrix products if `matmul` has a value. Returns 0, or -1 after logging an error.
 int run_contraction(const contraction& c, const std::optional<matmul_plan>& matmul, void* out, const void* a,
                     const void* b, size_t threads);
 
-// Returns the size in bytes of the workspace that callers have to provide, without its first 128 bytes. The workspace
-// isn't used, but callers have planned its size.
-uint64_t contraction_workspace(const contraction& c, const std::optional<matmul_plan>& matmul, size_t threads);
+// Returns the size in bytes of the workspace that callers have to provide, without its first 128 bytes. The library
+// doesn't use this workspace, but callers rely on its size.
+uint64_t contraction_workspace_size(const contraction& c, const std::optional<matmul_plan>& matmul, size_t threads);
 
 }  // namespace velt

@@ -9,14 +9,15 @@ const tensor_contraction_filter& as_contraction(const filter_record& filter) {
   return static_cast<const tensor_contraction_filter&>(filter);
 }
 
-int apply(const filter_record& filter, const filter_call& call) {
+int apply_contraction_filter(const filter_record& filter, const filter_call& call) {
   if (tensor_contraction_input_count(as_contraction(filter)) != 1)
     return report_failure("VELT Apply: Tensor Contraction filter expects more than one input");
   return tensor_contraction_apply(as_contraction(filter), call.batch_size, call.in, call.in_stride, nullptr, 0,
                                   call.out, call.out_stride);
 }
 
-int backward(const filter_record& filter, const filter_call& call, const filter_gradients& gradients) {
+int backpropagate_contraction_filter(const filter_record& filter, const filter_call& call,
+                                     const filter_gradients& gradients) {
   if (gradients.bias_delta) return report_failure("Tensor Contraction filter has no bias: bias_delta must be NULL.");
   if (tensor_contraction_input_count(as_contraction(filter)) != 1)
     return report_failure("Tensor Contraction filter expects more than one input");
@@ -28,15 +29,15 @@ int backward(const filter_record& filter, const filter_call& call, const filter_
       gradients.out_delta, gradients.out_delta_stride);
 }
 
-void append_sizes(details_text& line, const contraction_indices& indices) {
+void append_sizes(details_text& details, const contraction_indices& indices) {
   const char* separator = "";
   for (const contraction_index& index : indices) {
-    line.append("%s%zu", separator, index.size);
+    details.append("%s%zu", separator, index.size);
     separator = "x";
   }
 }
 
-void dump(const filter_record& record, const filter_call&, const char* call_description) {
+void dump_contraction_filter(const filter_record& record, const filter_call&, const char* call_description) {
   const tensor_contraction_filter& filter = as_contraction(record);
   const contraction& c = filter.definition;
   details_text details("-op %s Indexing: ", filter.name);
@@ -45,12 +46,12 @@ void dump(const filter_record& record, const filter_call&, const char* call_desc
   append_sizes(details, c.summed_indices);
   if (filter.matmul) {
     const matmul_plan& matmul = *filter.matmul;
-    const auto letter = [](bool transposed) { return transposed ? 'T' : 'N'; };
+    const auto transposition_letter = [](bool transposed) { return transposed ? 'T' : 'N'; };
     const bool a_first = matmul.a_is_first;
     details.append(" GEMM: %s %c%c %zu x %zu x %zu ", a_first ? "AB" : "BA",
-                   letter(a_first ? matmul.first_transposed : matmul.second_transposed),
-                   letter(a_first ? matmul.second_transposed : matmul.first_transposed), matmul.m, matmul.n,
-                   matmul.depth);
+                   transposition_letter(a_first ? matmul.first_transposed : matmul.second_transposed),
+                   transposition_letter(a_first ? matmul.second_transposed : matmul.first_transposed), matmul.m,
+                   matmul.n, matmul.depth);
   }
   details.append(" A:%s B:%s C:%s", element_name(c.a_type).data(), element_name(c.b_type).data(),
                  element_name(c.out_type).data());
@@ -60,9 +61,9 @@ void dump(const filter_record& record, const filter_call&, const char* call_desc
 }  // namespace
 
 const filter_family contraction_family = {
-    .apply = apply,
-    .backward = backward,
+    .apply = apply_contraction_filter,
+    .backward = backpropagate_contraction_filter,
     .destroy = [](filter_record* f) { tensor_contraction_destroy(static_cast<tensor_contraction_filter*>(f)); },
-    .log_call = dump};
+    .log_call = dump_contraction_filter};
 
 }  // namespace velt

@@ -13,15 +13,15 @@ namespace {
 
 // --- Expression parser --------------------------------------------------------------------------------
 
-struct named_indices { std::string name, indices; };
+struct parsed_operand { std::string name, indices; };
 struct expression {
-  named_indices a, b, output;
+  parsed_operand a, b, output;
   bool has_one_input = false;
 };
 
-// Parses "name_indices" up to one of the delimiters, and skips the delimiter. If `delimiters` is null, the indices end
-// with the text.
-bool parse_operand(std::string_view& text, named_indices& operand, const char* delimiters) {
+// Parses an operand such as "a_ik" up to one of the delimiters, and removes it from `text` together with the delimiter.
+// If `delimiters` is null, the operand ends with the text.
+bool parse_operand(std::string_view& text, parsed_operand& operand, const char* delimiters) {
   const size_t underline = text.find('_');
   if (underline == text.npos) return false;
   operand.name = text.substr(0, underline);
@@ -34,28 +34,28 @@ bool parse_operand(std::string_view& text, named_indices& operand, const char* d
 }
 
 bool parse_expression(const char* operation, expression& e) {
-  const auto skip = [](std::string_view& text, const char* characters) {
+  const auto skip_characters = [](std::string_view& text, const char* characters) {
     text.remove_prefix(std::min(text.find_first_not_of(characters), text.size()));
   };
   std::string_view text = operation;
-  const auto parse = [&] {
+  const auto parse_operands = [&] {
     if (text.size() >= sizeof(tensor_contraction_filter::name) || !parse_operand(text, e.a, " ,-")) return false;
     e.has_one_input = text.starts_with('-');
     if (!e.has_one_input) {
-      if (text.starts_with(' ')) skip(text, " ");
+      if (text.starts_with(' ')) skip_characters(text, " ");
       if (!parse_operand(text, e.b, " -")) return false;
     }
-    skip(text, "->");
+    skip_characters(text, "->");
     return parse_operand(text, e.output, nullptr);
   };
-  return parse() || log_error("VELT Tensor Contraction: invalid op string \"%s\"", operation);
+  return parse_operands() || log_error("VELT Tensor Contraction: invalid op string \"%s\"", operation);
 }
 
 // --- Matching indices with dimensions -------------------------------------------------------------------
 
-struct operands { einsum_operand a, b, output; };
+struct contraction_operands { einsum_operand a, b, output; };
 
-bool check_repetition(const named_indices& operand) {
+bool check_no_repeated_indices(const parsed_operand& operand) {
   for (size_t i = 0; i < operand.indices.size(); ++i)
     if (operand.indices.find(operand.indices[i], i + 1) != std::string::npos)
       return log_error("VELT Tensor Contraction: repeated indices \"%s_%s\"", operand.name.c_str(),
@@ -63,7 +63,7 @@ bool check_repetition(const named_indices& operand) {
   return true;
 }
 
-bool check_wildcards(const char* name, const operands& o) {
+bool check_wildcards(const char* name, const contraction_operands& o) {
   const einsum_operand* const tensors[] = {&o.a, &o.b, &o.output};
   const auto any_tensor = [&](auto&& predicate) {
     return std::ranges::any_of(tensors, [&](const einsum_operand* t) { return predicate(*t); });
@@ -83,7 +83,7 @@ bool check_wildcards(const char* name, const operands& o) {
   return true;
 }
 
-bool check_counts(const char* name, const operands& o) {
+bool check_index_counts(const char* name, const contraction_operands& o) {
   return check_index_count(
              name, o.a,
              "VELT Tensor Contraction: number of indices from operation (%zu) does not match dimension of input A "
@@ -114,22 +114,24 @@ bool log_size_mismatch(const char* input, const char* other, unsigned char symbo
       symbol, dimension, input, size, other_dimension, other, other_size);
 }
 
-// Matches dimension d of an input with a dimension of the output. If one of them has size 1, it is broadcast.
-bool match_output(const einsum_operand& input, const char* name, size_t d, size_t output_dimension, operand_member x,
-                  operand_member y, contraction& c) {
+// Matches a dimension of an input with a dimension of the output. If one of them has size 1, it is broadcast.
+bool match_input_with_output(const einsum_operand& input, const char* name, size_t input_dimension,
+                             size_t output_dimension, operand_member operand, operand_member other_operand,
+                             contraction& c) {
   contraction_index& index = c.output_indices[output_dimension];
-  operand_axis& axis = index.*x;
-  axis = make_axis(input, d);
+  operand_axis& axis = index.*operand;
+  axis = make_axis(input, input_dimension);
   if (axis.size != 1 && index.size != 1 && axis.size != index.size)
-    return log_size_mismatch(name, "output", input.axis_index[d], d, axis.size, output_dimension, index.size);
+    return log_size_mismatch(name, "output", input.axis_index[input_dimension], input_dimension, axis.size,
+                             output_dimension, index.size);
   if (index.size == 1 && axis.size != 1) index.size = axis.size, index.out_stride = 0;
-  for (operand_axis* adjusted : {&axis, &(index.*y)})
+  for (operand_axis* adjusted : {&axis, &(index.*other_operand)})
     if (adjusted->dimension >= 0 && adjusted->size != index.size) adjusted->size = index.size, adjusted->stride = 0;
   return true;
 }
 
-// Adds an index that is summed over, for a dimension of a and one of b.
-bool match_inputs(const operands& o, size_t a_dimension, size_t b_dimension, contraction& c) {
+// Adds an index that is summed over. It belongs to a dimension of each input.
+bool add_summed_index(const contraction_operands& o, size_t a_dimension, size_t b_dimension, contraction& c) {
   contraction_index index{o.a.tensor.size[a_dimension], 0, make_axis(o.a, a_dimension), make_axis(o.b, b_dimension)};
   if (index.size == 1) index.size = index.b.size;
   if (index.b.size != 1 && index.b.size != index.size)
@@ -141,7 +143,7 @@ bool match_inputs(const operands& o, size_t a_dimension, size_t b_dimension, con
   return true;
 }
 
-bool build_indices(const char* name, const operands& o, contraction& c) {
+bool build_indices(const char* name, const contraction_operands& o, contraction& c) {
   constexpr operand_member a = &contraction_index::a, b = &contraction_index::b;
   const auto log_unmatched_index = [&](const char* tensor_name, const char* other_names, unsigned char symbol) {
     return log_error("VELT Tensor Contraction: index '%c' of %s does not match any index of %s \"%s\"", symbol,
@@ -155,7 +157,8 @@ bool build_indices(const char* name, const operands& o, contraction& c) {
     const bool is_in_output = output_dimension < o.output.tensor.rank;
     if (!is_in_output && b_dimension == o.b.tensor.rank)
       return log_unmatched_index("input A", "inputB or output", symbol);
-    if (is_in_output ? !match_output(o.a, "inputA", d, output_dimension, a, b, c) : !match_inputs(o, d, b_dimension, c))
+    if (is_in_output ? !match_input_with_output(o.a, "inputA", d, output_dimension, a, b, c)
+                     : !add_summed_index(o, d, b_dimension, c))
       return false;
   }
   for (size_t d = 0; d < o.b.tensor.rank; ++d) {
@@ -164,7 +167,7 @@ bool build_indices(const char* name, const operands& o, contraction& c) {
     const bool is_in_output = output_dimension < o.output.tensor.rank;
     if (!is_in_output && o.a.find_axis(symbol) == o.a.tensor.rank)
       return log_unmatched_index("input B", "inputA or output", symbol);
-    if (is_in_output && !match_output(o.b, "inputB", d, output_dimension, b, a, c)) return false;
+    if (is_in_output && !match_input_with_output(o.b, "inputB", d, output_dimension, b, a, c)) return false;
   }
   for (size_t d = 0; d < c.output_indices.size(); ++d)
     if (c.output_indices[d].a.dimension < 0 && c.output_indices[d].b.dimension < 0)
@@ -172,16 +175,18 @@ bool build_indices(const char* name, const operands& o, contraction& c) {
   return true;
 }
 
-bool fill_filter(tensor_contraction_filter& filter, const expression& e, operands& o) {
+bool init_filter_definition(tensor_contraction_filter& filter, const expression& e, contraction_operands& o) {
   const char* const name = filter.name;
   for (const auto& [t, source] : {std::pair{&o.a, &e.a}, {&o.b, &e.b}, {&o.output, &e.output}}) {
-    if (!check_wildcard_position(source->name.c_str(), source->indices) || !check_repetition(*source)) return false;
+    if (!check_wildcard_position(source->name.c_str(), source->indices) || !check_no_repeated_indices(*source))
+      return false;
     t->index_string = source->indices;
   }
-  if (!check_wildcards(name, o) || !check_counts(name, o)) return false;
-  if (o.output.index_string.empty()) o.output.tensor.rank = 0;      // scalar
-  const size_t wildcard_size = std::max({o.a.max_wildcard_axes(), o.b.max_wildcard_axes(), o.output.max_wildcard_axes()});
-  for (einsum_operand* t : {&o.a, &o.b, &o.output}) expand_indices(*t, wildcard_size);
+  if (!check_wildcards(name, o) || !check_index_counts(name, o)) return false;
+  if (o.output.index_string.empty()) o.output.tensor.rank = 0;      // the output is a scalar
+  const size_t wildcard_axis_count =
+      std::max({o.a.max_wildcard_axes(), o.b.max_wildcard_axes(), o.output.max_wildcard_axes()});
+  for (einsum_operand* t : {&o.a, &o.b, &o.output}) expand_indices(*t, wildcard_axis_count);
   contraction& c = filter.definition;
   if (!build_indices(name, o, c)) return false;
   c.a_type = o.a.tensor.data_type;
@@ -192,83 +197,90 @@ bool fill_filter(tensor_contraction_filter& filter, const expression& e, operand
   filter.a_rank = o.a.tensor.rank;
   filter.b_rank = o.b.tensor.rank;
   filter.weights = o.b.tensor.data;
-  return can_contract(c.a_type, c.b_type, c.out_type) || log_error("Data type combination not supported");
+  return supports_contraction_types(c.a_type, c.b_type, c.out_type) || log_error("Data type combination not supported");
 }
 
 // --- Batch dimension ------------------------------------------------------------------------------------
 
-bool add_batch(contraction& c, size_t size, size_t out, size_t a, size_t b, const char* tensor_name) {
+bool add_batch_index(contraction& c, size_t size, size_t out_stride, size_t a_stride, size_t b_stride,
+                     const char* tensor_name) {
   if (size < 2) return true;
   if (c.output_indices.size() >= max_rank)
     return log_error("VELT Tensor Contraction: After adding batch dimension, %s tensor has too many indices",
                      tensor_name);
   const auto make_batch_axis = [&](size_t stride) { return operand_axis{size, static_cast<ptrdiff_t>(stride), -1}; };
-  c.output_indices.push_back({size, static_cast<ptrdiff_t>(out), make_batch_axis(a), make_batch_axis(b)});
+  c.output_indices.push_back(
+      {size, static_cast<ptrdiff_t>(out_stride), make_batch_axis(a_stride), make_batch_axis(b_stride)});
   return true;
 }
 
 // --- Gradients ------------------------------------------------------------------------------------------
 
-// The gradient of input x. It is a contraction of the output's gradient (as a) with the other input (as b).
+// Computes the gradient of the input `operand`. The gradient is a contraction too: its operand a is the gradient of the
+// output, and its operand b is the other input of the filter.
 struct gradient_contraction {
   const tensor_contraction_filter& forward;
-  operand_member x, y;
-  const char* name;                          // "inA_delta" or "inB_delta"
+  operand_member operand, other_operand;
+  const char* gradient_name;                 // "inA_delta" or "inB_delta"
 
-  bool build(const view& delta, const view& out_delta, float beta, contraction& c) const {
-    const contraction& f = forward.definition;
-    const size_t rank = x == &contraction_index::a ? forward.a_rank : forward.b_rank;
-    if (delta.rank != rank || out_delta.rank != std::max<size_t>(f.output_indices.size(), 1))
+  bool build_contraction(const view& delta, const view& out_delta, float beta, contraction& c) const {
+    const contraction& forward_contraction = forward.definition;
+    const size_t rank = operand == &contraction_index::a ? forward.a_rank : forward.b_rank;
+    if (delta.rank != rank || out_delta.rank != std::max<size_t>(forward_contraction.output_indices.size(), 1))
       return log_error("VELT Tensor Contraction: %s has another number of dimensions than its tensor",
-                      delta.rank != rank ? name : "out_delta");
+                      delta.rank != rank ? gradient_name : "out_delta");
     const auto has_expected_size = [&](const contraction_index& index, size_t dimension) {
-      const operand_axis& axis = index.*x;
-      const size_t expected = axis.own_size(), actual = delta.size[axis.dimension];
-      return actual == expected ||
-             log_error("VELT Tensor Contraction: %s shape does not match %s shape in dimension %ld (%zu vs %zu)", name,
-                      x == &contraction_index::a ? "inputA" : "inputB", static_cast<long>(dimension), expected, actual);
+      const operand_axis& axis = index.*operand;
+      const size_t expected_size = axis.unbroadcast_size(), actual_size = delta.size[axis.dimension];
+      return actual_size == expected_size ||
+             log_error("VELT Tensor Contraction: %s shape does not match %s shape in dimension %ld (%zu vs %zu)",
+                       gradient_name, operand == &contraction_index::a ? "inputA" : "inputB",
+                       static_cast<long>(dimension), expected_size, actual_size);
     };
     const auto delta_stride = [&](const operand_axis& axis) {
       return axis.stride == 0 ? 0 : delta.stride[axis.dimension];
     };
-    for (size_t d = 0; d < f.output_indices.size(); ++d) {
-      const contraction_index& index = f.output_indices[d];
-      const size_t expected = index.out_stride == 0 ? 1 : index.size;
-      if (out_delta.size[d] != expected)
+    for (size_t d = 0; d < forward_contraction.output_indices.size(); ++d) {
+      const contraction_index& index = forward_contraction.output_indices[d];
+      const size_t expected_size = index.out_stride == 0 ? 1 : index.size;
+      if (out_delta.size[d] != expected_size)
         return log_error(
             "VELT Tensor Contraction: out_delta shape does not match output shape in dimension %ld (%zu vs %zu)",
-            static_cast<long>(d), out_delta.size[d], expected);
+            static_cast<long>(d), out_delta.size[d], expected_size);
       const operand_axis out_axis{index.size, index.out_stride == 0 ? 0 : out_delta.stride[d], static_cast<int8_t>(d)};
-      if ((index.*x).dimension < 0) {
-        c.summed_indices.push_back({index.size, 0, out_axis, index.*y});
+      if ((index.*operand).dimension < 0) {
+        c.summed_indices.push_back({index.size, 0, out_axis, index.*other_operand});
         continue;
       }
       if (!has_expected_size(index, d)) return false;
-      c.output_indices.push_back({index.size, delta_stride(index.*x), out_axis, index.*y});
+      c.output_indices.push_back({index.size, delta_stride(index.*operand), out_axis, index.*other_operand});
     }
-    for (size_t k = 0; k < f.summed_indices.size(); ++k) {
-      if (!has_expected_size(f.summed_indices[k], k)) return false;
-      c.output_indices.push_back(
-          {f.summed_indices[k].size, delta_stride(f.summed_indices[k].*x), {}, f.summed_indices[k].*y});
+    for (size_t k = 0; k < forward_contraction.summed_indices.size(); ++k) {
+      if (!has_expected_size(forward_contraction.summed_indices[k], k)) return false;
+      c.output_indices.push_back({forward_contraction.summed_indices[k].size,
+                                  delta_stride(forward_contraction.summed_indices[k].*operand),
+                                  {},
+                                  forward_contraction.summed_indices[k].*other_operand});
     }
     c.a_type = out_delta.data_type;
-    c.b_type = y == &contraction_index::a ? f.a_type : f.b_type;
+    c.b_type = other_operand == &contraction_index::a ? forward_contraction.a_type : forward_contraction.b_type;
     c.out_type = delta.data_type;
-    c.alpha = f.alpha;
+    c.alpha = forward_contraction.alpha;
     c.accumulate = beta == 1;
-    c.fp16_sums = f.fp16_sums && c.a_type == VELTDataTypeFloat16 && c.out_type == VELTDataTypeFloat16;
-    return can_contract(c.a_type, c.b_type, c.out_type) || log_error("Data type combination not supported");
+    c.fp16_sums = forward_contraction.fp16_sums && c.a_type == VELTDataTypeFloat16 && c.out_type == VELTDataTypeFloat16;
+    return supports_contraction_types(c.a_type, c.b_type, c.out_type) ||
+           log_error("Data type combination not supported");
   }
 
-  int run(size_t batch_size, const contraction_gradient& gradient, const view& out_delta, size_t out_delta_stride,
-          float beta, const void* other_input, size_t other_stride) const {
-    if (!gradient.delta->data) return report_failure_with_errno("VELT Tensor Contraction: %s->data is NULL", name);
+  int compute(size_t batch_size, const contraction_gradient& gradient, const view& out_delta, size_t out_delta_stride,
+              float beta, const void* other_input, size_t other_stride) const {
+    if (!gradient.delta->data) return report_failure_with_errno("VELT Tensor Contraction: %s->data is NULL", gradient_name);
     view delta;
     if (ndarray_to_canonical(*gradient.delta, delta) != 0)
-      return report_failure_with_errno("VELT Tensor Contraction: %s descriptor is illegal", name);
+      return report_failure_with_errno("VELT Tensor Contraction: %s descriptor is illegal", gradient_name);
     contraction c;
-    if (!build(delta, out_delta, beta, c)) return -1;
-    if (!add_batch(c, batch_size, gradient.delta_stride, out_delta_stride, other_stride, "out_delta")) return 1;
+    if (!build_contraction(delta, out_delta, beta, c)) return -1;
+    if (!add_batch_index(c, batch_size, gradient.delta_stride, out_delta_stride, other_stride, "out_delta")) return 1;
     return run_contraction(c, forward.matmul ? plan_matmul(c) : std::nullopt, delta.data, out_delta.data, other_input,
                            forward.parameters.thread_count);
   }
@@ -307,7 +319,7 @@ filter_record* tensor_contraction_create(const char* operation, const VELTNDArra
   filter->b_is_weight = e.b.name == "w";
   filter->quadratic = e.a.name == e.b.name;
 
-  operands o;
+  contraction_operands o;
   const struct {
     const VELTNDArrayDescriptor* descriptor;
     view& tensor;
@@ -315,12 +327,13 @@ filter_record* tensor_contraction_create(const char* operation, const VELTNDArra
   } tensors[] = {{a, o.a.tensor, "VELT Tensor Contraction: inputA descriptor is illegal \"%s\""},
                  {b, o.b.tensor, "VELT Tensor Contraction: inputB descriptor is illegal \"%s\""},
                  {output, o.output.tensor, "VELT Tensor Contraction: ouput descriptor is illegal \"%s\""}};
-  const bool are_valid = std::ranges::all_of(tensors, [&](const auto& t) {
+  const bool are_descriptors_valid = std::ranges::all_of(tensors, [&](const auto& t) {
     return (t.descriptor && ndarray_to_canonical(*t.descriptor, t.tensor) == 0) || log_error(t.message, operation);
   });
-  const bool is_single_tensor = !filter->quadratic || !are_valid || views_equal(o.a.tensor, o.b.tensor) ||
-                                log_error("VELT Tensor Contraction: one tensor has two descriptions \"%s\"", operation);
-  if (are_valid && is_single_tensor && fill_filter(*filter, e, o)) {
+  const bool are_descriptors_consistent =
+      !filter->quadratic || !are_descriptors_valid || views_equal(o.a.tensor, o.b.tensor) ||
+      log_error("VELT Tensor Contraction: one tensor has two descriptions \"%s\"", operation);
+  if (are_descriptors_valid && are_descriptors_consistent && init_filter_definition(*filter, e, o)) {
     filter->matmul = plan_matmul(filter->definition);
     return filter;
   }
@@ -344,15 +357,15 @@ int tensor_contraction_apply(const tensor_contraction_filter& filter, size_t bat
     return report_failure_with_errno<1>(
         "VELT Tensor Contraction: inputB pointer must not be NULL unless B is a weight or the operation is quadratic.");
   contraction batched = filter.definition;
-  if (!add_batch(batched, batch_size, c_stride, a_stride,
-                 filter.quadratic     ? a_stride
-                 : filter.b_is_weight ? 0
-                                      : b_stride,
-                 "inputA"))
+  if (!add_batch_index(batched, batch_size, c_stride, a_stride,
+                       filter.quadratic     ? a_stride
+                       : filter.b_is_weight ? 0
+                                            : b_stride,
+                       "inputA"))
     return 1;
   const size_t threads = filter.parameters.thread_count;
   if (workspace_size) {
-    *workspace_size = contraction_workspace(batched, filter.matmul, threads) + 128;
+    *workspace_size = contraction_workspace_size(batched, filter.matmul, threads) + 128;
     return 0;
   }
   const void* const b_data = filter.quadratic ? a : filter.b_is_weight ? filter.weights : b;
@@ -380,24 +393,24 @@ int tensor_contraction_apply_backward(const tensor_contraction_filter& filter, s
                                         filter.quadratic ? "inA_delta" : "inB_delta"};
   const void* const b_data = filter.quadratic ? a.input : filter.b_is_weight ? filter.weights : b.input;
   const size_t b_stride = filter.quadratic ? a.input_stride : filter.b_is_weight ? 0 : b.input_stride;
-  view delta;
-  const auto read_delta = [&] {
-    return ndarray_to_canonical(*out_delta, delta) == 0 ||
+  view out_delta_view;
+  const auto parse_out_delta = [&] {
+    return ndarray_to_canonical(*out_delta, out_delta_view) == 0 ||
            log_error("VELT Tensor Contraction: out_delta descriptor is illegal");
   };
   if (a.delta) {
-    if (!check_operands("inA_delta", filter.quadratic ? "inA" : "inB", b_data) || !read_delta()) return -1;
-    int status = a_gradient.run(batch_size, a, delta, out_delta_stride, a.beta, b_data, b_stride);
-    // If both inputs are the same tensor, the gradients of both are added.
+    if (!check_operands("inA_delta", filter.quadratic ? "inA" : "inB", b_data) || !parse_out_delta()) return -1;
+    int status = a_gradient.compute(batch_size, a, out_delta_view, out_delta_stride, a.beta, b_data, b_stride);
+    // If both inputs are the same tensor, its gradient is the sum of both gradients.
     if (status == 0 && filter.quadratic)
-      status = b_gradient.run(batch_size, a, delta, out_delta_stride, 1, a.input, a.input_stride);
+      status = b_gradient.compute(batch_size, a, out_delta_view, out_delta_stride, 1, a.input, a.input_stride);
     if (status != 0) return status;
   }
   if (!b.delta) return 0;
-  if (!check_operands("inB_delta", "inA", a.input) || !read_delta()) return -1;
+  if (!check_operands("inB_delta", "inA", a.input) || !parse_out_delta()) return -1;
   contraction_gradient request = b;
-  if (filter.b_is_weight) request.delta_stride = 0;            // sum over the batch
-  return b_gradient.run(batch_size, request, delta, out_delta_stride, b.beta, a.input, a.input_stride);
+  if (filter.b_is_weight) request.delta_stride = 0;            // sum the gradients of all batch items
+  return b_gradient.compute(batch_size, request, out_delta_view, out_delta_stride, b.beta, a.input, a.input_stride);
 }
 
 }  // namespace velt

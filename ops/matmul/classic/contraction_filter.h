@@ -1,6 +1,6 @@
 // The tensor contraction filter. It computes an index expression with two operands, such as "a_*ik, b_*kj -> c_*ij".
-// Letters name the dimensions of a tensor's canonical view. Indices that the output lacks are summed over. '*' stands
-// for any number of further dimensions, which are broadcast.
+// Each letter names a dimension of an operand. Indices that the output lacks are summed over. '*' stands for any number
+// of further dimensions, which are broadcast.
 #pragma once
 
 #include "foundation/filter.h"
@@ -14,8 +14,7 @@ struct tensor_contraction_filter : filter_record {
   char name[128];                            // the index expression
   contraction definition;
   std::optional<matmul_plan> matmul;
-  bool b_is_weight;                          // its data is taken from the descriptor, and must stay valid as long as
-                                             // the filter
+  bool b_is_weight;                          // b is the data of its descriptor, which must outlive the filter
   bool quadratic;                            // a and b are the same tensor
   const void* weights;
   size_t a_rank, b_rank;
@@ -25,26 +24,26 @@ struct tensor_contraction_filter : filter_record {
 
 extern const filter_family contraction_family;
 
-// Returns null after logging an error if the expression or the tensors are invalid. Returns a copysum filter for an
-// expression with a single operand, such as "a_ij -> c_ji". If `memory` isn't null, the filter is constructed there,
-// and the caller keeps owning the memory.
+// Creates a filter for an index expression. An expression with a single operand, such as "a_ij -> c_ji", results in a
+// copysum filter. If `memory` isn't null, the filter is constructed there, and the caller keeps owning the memory.
+// Returns null after logging an error if the expression or a tensor is invalid.
 filter_record* tensor_contraction_create(const char* operation, const VELTNDArrayDescriptor* a,
                                          const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* output,
                                          void* memory, const filter_parameters* parameters, float alpha, float beta);
 void tensor_contraction_destroy(tensor_contraction_filter* filter);          // ignores null
 
-// Returns 1 if b is a weight or the same tensor as a, otherwise 2.
+// Returns the number of inputs that a call passes: 1 if b is a weight or the same tensor as a, otherwise 2.
 size_t tensor_contraction_input_count(const tensor_contraction_filter& filter);
 
-// Computes a batch. Strides are the distances between batch items in elements. If `workspace_size` isn't null, only
-// stores the required size there; the workspace itself isn't needed. Returns 0. After logging an error, returns 1 if b
-// is missing or there are too many dimensions, and -1 for other failures.
+// Applies the filter to a batch. Strides are the distances between batch items in elements. If `workspace_size` isn't
+// null, only stores the required workspace size there. Calls don't need the workspace itself. Returns 0. After logging
+// an error, returns 1 if b is missing or there are too many dimensions, and -1 for other failures.
 int tensor_contraction_apply(const tensor_contraction_filter& filter, size_t batch_size, const void* a, size_t a_stride,
                              const void* b, size_t b_stride, void* c, size_t c_stride,
                              uint64_t* workspace_size = nullptr);
 
-// An input of the backward pass, and the descriptor of its gradient, or null. If beta is 1, the gradient is added to
-// the old content; if it is 0, the content is overwritten.
+// An input of the forward pass, and the descriptor of its gradient. `delta` is null if the gradient isn't needed. If
+// beta is 1, the gradient is added to the old content of the buffer; if beta is 0, it overwrites the content.
 struct contraction_gradient {
   const void* input = nullptr;
   size_t input_stride = 0;
@@ -53,21 +52,22 @@ struct contraction_gradient {
   float beta = 0;
 };
 
-// Returns 0. After logging an error, returns -1 for a missing operand or a shape that doesn't match, and 1 for too many
-// dimensions.
+// Computes the gradients of the inputs. Returns 0. After logging an error, returns 1 for too many dimensions, and -1
+// for a missing operand or a shape that doesn't match.
 int tensor_contraction_apply_backward(const tensor_contraction_filter& filter, size_t batch_size,
                                       const contraction_gradient& a, const contraction_gradient& b,
                                       const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride);
 
-// Creates the filter "a_*ik, b_*kj -> c_*ij". The layer determines the names of the operands and whether they are
-// transposed.
+// Creates the filter for the matrix product "a_*ik, b_*kj -> c_*ij". `layer` determines which operands are weights and
+// which are transposed.
 filter_record* broadcast_matmul_create(const broadcast_matmul_layer_parameters& layer, void* memory,
                                        const filter_parameters* parameters);
 
-// Computes a matrix product without a filter, on the data of the descriptors. Returns 0, or another value after logging
-// an error.
+// Computes a matrix product on the data of the descriptors, without creating a filter first. Returns 0, or another
+// value after logging an error.
 int matmul_apply(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters);
-// Returns the size in bytes, or -1 for an invalid product, or -2 for too many dimensions.
+// Returns the size in bytes of the workspace for a matrix product. Returns -1 if the product is invalid, and -2 if
+// there are too many dimensions.
 int64_t matmul_workspace_size(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters);
 
 }  // namespace velt

@@ -14,7 +14,7 @@ filter_record* broadcast_matmul_create(const broadcast_matmul_layer_parameters& 
 
 namespace {
 
-// A filter for a single call.
+// A filter that exists only for one call. It is constructed in this object, without an allocation.
 class temporary_filter {
  public:
   temporary_filter(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters)
@@ -39,7 +39,7 @@ int64_t matmul_workspace_size(const broadcast_matmul_layer_parameters& layer, co
   uint64_t size = 0;
   if (!matmul) return -1;
   if (matmul.apply(&size) != 0) return -2;
-  return static_cast<int64_t>(size + 256);                     // allows for alignment to 256 bytes
+  return static_cast<int64_t>(size + 256);                     // for alignment to 256 bytes
 }
 
 int matmul_apply(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters) {

@@ -10,7 +10,7 @@ namespace velt {
 namespace {
 
 constexpr VELTDataType float16 = VELTDataTypeFloat16, float32 = VELTDataTypeFloat32, bfloat16 = VELTDataTypeBFloat16;
-// In bytes; larger operands aren't kept in place.
+// In bytes. Larger operands are packed block by block, and products with more operand data have larger blocks.
 constexpr uint64_t max_operand_bytes = 0x500000, max_total_bytes = 0x800000;
 constexpr uint32_t accumulate_in_c_type = 3;                                 // value of gemm_arguments::accumulation
 
@@ -36,8 +36,8 @@ operand_bytes get_operand_bytes(const gemm_problem& p, VELTDataType packed_a, VE
           get_data_size(packed_a) * p.m * p.k + get_data_size(packed_b) * p.k * p.n};
 }
 
-// Returns the blocks that the rules of all generations start from. Small operands in the preferred layout form a single
-// block.
+// Returns the default size of the blocks, before `adjust_blocks_to_layout` changes it. Small operands form a single
+// block if only b is transposed.
 gemm_blocking choose_initial_blocks(const gemm_problem& p, const operand_bytes& bytes, bool needs_even_k) {
   gemm_blocking blocks{bytes.is_a_large(), bytes.is_b_large(), std::min<uint64_t>(p.m, 512),
                        std::min<uint64_t>(p.n, 4096), p.k < 1024 ? p.k : half_rounded_up(p.k)};
@@ -51,8 +51,8 @@ gemm_blocking choose_initial_blocks(const gemm_problem& p, const operand_bytes& 
   return blocks;
 }
 
-// Adjusts the blocks to the transposition of the operands. If `is_narrow`, blocks for few columns have the size that
-// the caller passes.
+// Changes the size of the blocks, depending on which operands are transposed. If `is_narrow` and only a is transposed,
+// the blocks get the size narrow_m x narrow_n.
 void adjust_blocks_to_layout(gemm_blocking& blocks, const gemm_problem& p, const operand_bytes& bytes, bool is_narrow,
                              uint64_t narrow_m, uint64_t narrow_n) {
   const bool is_small = bytes.packed <= max_total_bytes;
@@ -78,9 +78,9 @@ VELTDataType choose_packed_type(product_back_end generation, VELTDataType a, VEL
   return type == bfloat16 && generation != product_back_end::vxa3 ? float32 : type;
 }
 
-struct stripe_widths { uint64_t a, b; };
+struct operand_stripe_widths { uint64_t a, b; };
 
-stripe_widths tile_widths(product_back_end generation, const gemm_problem& p, VELTDataType packed_type) {
+operand_stripe_widths tile_stripe_widths(product_back_end generation, const gemm_problem& p, VELTDataType packed_type) {
   const bool has_16_bit_sums = generation == product_back_end::vxa2
                                    ? is_16_bit(p.c) && p.c != bfloat16 && !(p.c == float16 && p.accumulation != float16)
                                    : is_16_bit(p.accumulation);
@@ -90,9 +90,10 @@ stripe_widths tile_widths(product_back_end generation, const gemm_problem& p, VE
   return {128, 128};
 }
 
-// Returns the stripe widths. An operand that is packed again has stripes as wide as a block instead of a tile.
-stripe_widths block_widths(product_back_end generation, const gemm_problem& p, VELTDataType packed_type,
-                           stripe_widths tile) {
+// Returns the widths in bytes of the stripes in which both operands are packed. An operand that is packed again has
+// stripes as wide as a block. All other operands keep stripes as wide as a tile.
+operand_stripe_widths block_stripe_widths(product_back_end generation, const gemm_problem& p, VELTDataType packed_type,
+                                          operand_stripe_widths tile) {
   const gemm_blocking blocks = vxa_gemm_layout(generation, p, packed_type);
   const auto stays_unpacked = [&](bool exceeds, VELTDataType type) {
     return exceeds && (generation != product_back_end::vxa1 || type == packed_type);
@@ -103,7 +104,8 @@ stripe_widths block_widths(product_back_end generation, const gemm_problem& p, V
   return {keeps_a ? tile.a : stripe_width(blocks.m), keeps_b ? tile.b : stripe_width(blocks.n)};
 }
 
-stripe_widths vxa2_block_widths(const gemm_problem& p, VELTDataType packed_type, stripe_widths tile) {
+operand_stripe_widths vxa2_block_stripe_widths(const gemm_problem& p, VELTDataType packed_type,
+                                               operand_stripe_widths tile) {
   const uint64_t element_size = get_data_size(packed_type);
   const bool is_small = get_operand_bytes(p, packed_type, packed_type).packed <= max_total_bytes,
              keeps_b = p.transpose_b || p.keep_b || p.b == float32;
@@ -128,7 +130,7 @@ gemm_problem make_problem(const gemm_arguments& args) {
 struct arm_kernel {
   const char* name;
   uint64_t element_size, extra_bytes;                // in bytes
-  uint64_t min_rows;                                 // with fewer rows, plain operands need no workspace
+  uint64_t min_rows;                                 // simple products with fewer rows need no workspace
 };
 constexpr arm_kernel float16_kernel = {"armv8.2", 2, 48, 16}, float32_kernel = {"ARM64", 4, 96, 8},
                      mixed_kernel = {"ARM64", 4, 96, 0};
@@ -142,22 +144,22 @@ int write_workspace_size(const arm_kernel& kernel, const gemm_arguments& args, u
   return 0;
 }
 
-int choose_arm_kernel(const gemm_arguments& args) {
+int write_arm_workspace_size(const gemm_arguments& args) {
   const VELTDataType a = args.a.data_type, b = args.b.data_type, c = args.c_type,
-                     bias = args.bias_data.data ? args.bias_type : 0;
+                     bias_type = args.bias_data.data ? args.bias_type : 0;
   const uint64_t depth = args.k > 512 ? 384 : 64;
   const bool has_fp16_arithmetic = get_target_hardware(args.target).features & target_hardware::full_record;
   if (a == float16 && b == float16 && c == float16 && args.accumulation == accumulate_in_c_type &&
-      has_fp16_arithmetic && (!bias || bias == float16))
+      has_fp16_arithmetic && (!bias_type || bias_type == float16))
     return write_workspace_size(float16_kernel, args, depth);
-  if (a == float32 && b == float32 && c == float32 && (!bias || bias == float32))
+  if (a == float32 && b == float32 && c == float32 && (!bias_type || bias_type == float32))
     return write_workspace_size(float32_kernel, args, depth);
   return write_workspace_size(mixed_kernel, args, c == float32 || args.k < 2 * depth ? depth : 512);
 }
 
-// Splits a dimension that is longer than the leading dimension into parts of `max_size` and a remainder. Stores the
-// larger workspace size of both.
-int split_dimension(gemm_arguments args, uint64_t gemm_arguments::*dimension, uint64_t max_size) {
+// Stores the workspace size of a product with a dimension that is longer than `max_size`, the leading dimension of an
+// operand. The product is split into parts of `max_size` and a remainder, and the larger workspace serves for both.
+int write_workspace_size_of_parts(gemm_arguments args, uint64_t gemm_arguments::*dimension, uint64_t max_size) {
   const uint64_t size = args.*dimension, remainder = size % max_size;
   args.*dimension = max_size;
   const int status = arm64_gemm_launcher(args);
@@ -177,23 +179,25 @@ int arm64_gemm_launcher(const gemm_arguments& args) {
   const uint64_t lda = args.a.row_bytes / a_bytes, ldb = args.b.row_bytes / b_bytes;
   if (lda == 0 || ldb == 0) return -1;
   if (args.transpose_a && args.m != 1 && lda < args.k) return -1;
-  if (!args.transpose_a && args.k != 1 && lda < args.m) return split_dimension(args, &gemm_arguments::m, lda);
-  if (args.transpose_b && args.k != 1 && ldb < args.n) return split_dimension(args, &gemm_arguments::n, ldb);
+  if (!args.transpose_a && args.k != 1 && lda < args.m)
+    return write_workspace_size_of_parts(args, &gemm_arguments::m, lda);
+  if (args.transpose_b && args.k != 1 && ldb < args.n)
+    return write_workspace_size_of_parts(args, &gemm_arguments::n, ldb);
   if (!args.transpose_b && args.n != 1 && ldb < args.k) return -1;
-  return choose_arm_kernel(args);
+  return write_arm_workspace_size(args);
 }
 
 gemm_blocking vxa_gemm_layout(product_back_end generation, const gemm_problem& problem, VELTDataType packed_type) {
   gemm_problem p = problem;
-  const bool is_third = generation == product_back_end::vxa3;
-  if (is_third && p.keep_a) p.transpose_a = false;
-  if (is_third && p.keep_b) p.transpose_b = true;
+  const bool is_vxa3 = generation == product_back_end::vxa3;
+  if (is_vxa3 && p.keep_a) p.transpose_a = false;
+  if (is_vxa3 && p.keep_b) p.transpose_b = true;
   const operand_bytes bytes = get_operand_bytes(p, packed_type, packed_type);
   gemm_blocking blocks = choose_initial_blocks(p, bytes, false);
   const bool is_narrow =
       p.n <= 16 && p.accumulation == float32 && (generation != product_back_end::vxa1 || packed_type == float32);
   adjust_blocks_to_layout(blocks, p, bytes, is_narrow, 64, 16);
-  if (is_third) {
+  if (is_vxa3) {
     blocks.a_exceeds |= p.keep_a;
     blocks.b_exceeds |= p.keep_b;
   }
@@ -202,10 +206,10 @@ gemm_blocking vxa_gemm_layout(product_back_end generation, const gemm_problem& p
 
 gemm_packing_layout vxa_gemm_packing(product_back_end generation, const gemm_problem& problem) {
   const VELTDataType packed_type = choose_packed_type(generation, problem.a, problem.b);
-  const stripe_widths tile = tile_widths(generation, problem, packed_type);
-  const stripe_widths widths = generation == product_back_end::vxa2
-                                   ? vxa2_block_widths(problem, packed_type, tile)
-                                   : block_widths(generation, problem, packed_type, tile);
+  const operand_stripe_widths tile = tile_stripe_widths(generation, problem, packed_type);
+  const operand_stripe_widths widths = generation == product_back_end::vxa2
+                                           ? vxa2_block_stripe_widths(problem, packed_type, tile)
+                                           : block_stripe_widths(generation, problem, packed_type, tile);
   const uint32_t alignment = generation == product_back_end::vxa1 ? 64 : 128;
   return {{packed_type, widths.a, alignment, 1}, {packed_type, widths.b, alignment, 1}};
 }
@@ -213,7 +217,7 @@ gemm_packing_layout vxa_gemm_packing(product_back_end generation, const gemm_pro
 int vxa_gemm(product_back_end generation, const gemm_arguments& args) {
   if (args.a.row_bytes < 64 || args.b.row_bytes < 64) return arm64_gemm_launcher(args);
   const bool accumulates_in_c_type = args.accumulation == accumulate_in_c_type,
-             is_first = generation == product_back_end::vxa1;
+             is_vxa1 = generation == product_back_end::vxa1;
   gemm_problem p = make_problem(args);
   if (generation == product_back_end::vxa3) p.accumulation = accumulates_in_c_type && p.c != bfloat16 ? p.c : float32;
   else p.accumulation = p.c == bfloat16 || (p.c == float16 && !accumulates_in_c_type) ? float32 : p.c;
@@ -223,7 +227,7 @@ int vxa_gemm(product_back_end generation, const gemm_arguments& args) {
   const gemm_packing_layout packed = vxa_gemm_packing(generation, packing);
   const gemm_blocking blocks = vxa_gemm_layout(generation, p, packed.a.data_type);
   if (!args.workspace_size) {
-    return reject_call(is_first ? "ZEK1" : generation == product_back_end::vxa2 ? "ZEK2" : "ZEK3");
+    return reject_call(is_vxa1 ? "ZEK1" : generation == product_back_end::vxa2 ? "ZEK2" : "ZEK3");
   }
   uint64_t bytes = 0;
   if (blocks.a_exceeds || p.a != packed.a.data_type || p.transpose_a)
@@ -231,10 +235,10 @@ int vxa_gemm(product_back_end generation, const gemm_arguments& args) {
   if (blocks.b_exceeds || p.b != packed.b.data_type || !p.transpose_b)
     bytes += packed_block_bytes(packed.b, blocks.n, blocks.k);
   const bool needs_fp32_sums =
-      is_first && p.c == float32 && packed.a.data_type != float32 && !(args.beta == 0 && blocks.k >= p.k);
+      is_vxa1 && p.c == float32 && packed.a.data_type != float32 && !(args.beta == 0 && blocks.k >= p.k);
   if (generation != product_back_end::vxa3 && (p.accumulation != p.c || needs_fp32_sums))
     bytes += align_up(blocks.m * 4, uint64_t{128}) * blocks.n;
-  if (is_first && args.bias_type != 0 && args.bias_type != packed.a.data_type)
+  if (is_vxa1 && args.bias_type != 0 && args.bias_type != packed.a.data_type)
     bytes += align_up(p.m * 4, uint64_t{args.bias_type == float32 ? 128u : 64u});
   *args.workspace_size = bytes;
   return 0;
@@ -242,27 +246,27 @@ int vxa_gemm(product_back_end generation, const gemm_arguments& args) {
 
 gemm_packing_layout sme2_gemm_packing(VELTDataType a, VELTDataType b, uint64_t m, uint64_t n) {
   const bool is_tall = m > 32 && n <= 16;
-  const auto operand = [](VELTDataType type, uint64_t elements) {
+  const auto make_storage_info = [](VELTDataType type, uint64_t elements) {
     return type == float32 ? StorageInfo{type, elements * 4, 128, 1} : StorageInfo{type, elements * 2, 256, 2};
   };
-  return {operand(a, is_tall ? 64 : 32), operand(b, is_tall ? 16 : 32)};
+  return {make_storage_info(a, is_tall ? 64 : 32), make_storage_info(b, is_tall ? 16 : 32)};
 }
 
 int sme2_gemm(const gemm_arguments& args) {
   if (!args.workspace_size) return reject_call("SME2");
   const gemm_problem p = make_problem(args);
   const gemm_packing_layout packed = sme2_gemm_packing(p.a, p.b, p.m, p.n);
-  const operand_bytes operands = get_operand_bytes(p, p.a, p.b);
-  gemm_blocking blocks = choose_initial_blocks(p, operands, true);
-  adjust_blocks_to_layout(blocks, p, operands, p.m > 32 && p.n <= 16, blocks.m, blocks.n);
-  const auto has_other_layout = [](const StorageInfo& storage, const StorageInfo& other) {
+  const operand_bytes operand_sizes = get_operand_bytes(p, p.a, p.b);
+  gemm_blocking blocks = choose_initial_blocks(p, operand_sizes, true);
+  adjust_blocks_to_layout(blocks, p, operand_sizes, p.m > 32 && p.n <= 16, blocks.m, blocks.n);
+  const auto has_different_layout = [](const StorageInfo& storage, const StorageInfo& other) {
     return storage.row_bytes != other.row_bytes || storage.interleave != other.interleave ||
            storage.alignment != other.alignment;
   };
   uint64_t bytes = 0;
-  if (p.transpose_a || (blocks.a_exceeds && has_other_layout(args.a, packed.a)))
+  if (p.transpose_a || (blocks.a_exceeds && has_different_layout(args.a, packed.a)))
     bytes += packed_block_bytes(packed.a, blocks.m, blocks.k);
-  if (!p.transpose_b || (blocks.b_exceeds && has_other_layout(args.b, packed.b)))
+  if (!p.transpose_b || (blocks.b_exceeds && has_different_layout(args.b, packed.b)))
     bytes += packed_block_bytes(packed.b, blocks.n, blocks.k);
   *args.workspace_size = bytes;
   return 0;

@@ -18,23 +18,25 @@ constexpr uint64_t ceil_div(uint64_t n, uint64_t size) { return (n + size - 1) /
 
 // --- Order of groups -----------------------------------------------------------------------------------------------
 
-constexpr uint64_t chunk_size(VELTDataType type) { return type == VELTDataTypeFloat32 ? 16 : 32; }
+constexpr uint64_t groups_per_chunk(VELTDataType type) { return type == VELTDataTypeFloat32 ? 16 : 32; }
 
-// Returns the index at which an entry is stored in its chunk.
-constexpr uint64_t index_in_chunk(uint64_t entry, uint64_t chunk) {
-  return chunk == 16 ? entry : 8 * (entry % 4) + 2 * (entry / 4 % 4) + entry / 16;
+// Returns the position of a group in its chunk of the table. In chunks of 32 groups, the positions are interleaved.
+constexpr uint64_t index_in_chunk(uint64_t group_index, uint64_t chunk_groups) {
+  return chunk_groups == 16 ? group_index : 8 * (group_index % 4) + 2 * (group_index / 4 % 4) + group_index / 16;
 }
 
-// Calls f(row, column, codes_offset, table_index) for each group: its row and first column, the offset of its codes in
-// bytes, and the index of its first value in the table. The table has `values_per_group` values for each group.
-template <class F> void for_each_group(const int4_matrix& m, uint64_t chunk, uint64_t values_per_group, F&& f) {
+// Calls f(row, column, codes_offset, table_index) for each group of 128 weights: its row and first column, the offset
+// of its codes in bytes, and the index of its first value in the table. The table has `values_per_group` values for
+// each group.
+template <class F> void for_each_group(const int4_matrix& m, uint64_t chunk_groups, uint64_t values_per_group, F&& f) {
   uint64_t codes_offset = 0, group_index = 0;
   for (uint64_t begin = 0; begin < m.n; begin += m.block_columns) {
-    if (chunk == 32) group_index = align_up(group_index, chunk);
+    if (chunk_groups == 32) group_index = align_up(group_index, chunk_groups);
     for (uint64_t row = 0; row < m.k; ++row)
       for (uint64_t column = begin; column < std::min(begin + m.block_columns, m.n); column += group_size) {
         f(row, column, codes_offset,
-          group_index / chunk * chunk * values_per_group + index_in_chunk(group_index % chunk, chunk));
+          group_index / chunk_groups * chunk_groups * values_per_group +
+              index_in_chunk(group_index % chunk_groups, chunk_groups));
         codes_offset += group_size / 2;
         ++group_index;
       }
@@ -45,7 +47,7 @@ template <class F> void for_each_group(const int4_matrix& m, uint64_t chunk, uin
 
 struct value_range {
   float low = std::numeric_limits<float>::infinity(), high = -low;
-  void include(const float* values) {                  // ignores NaN
+  void include_group(const float* values) {            // ignores NaN
     for (size_t i = 0; i < group_size; ++i) {
       low = values[i] < low ? values[i] : low;
       high = values[i] > high ? values[i] : high;
@@ -53,29 +55,29 @@ struct value_range {
   }
 };
 
-template <class T> float rounded_to(float x) { return to_float(from_float<T>(x)); }
+template <class T> float round_to_type(float x) { return to_float(from_float<T>(x)); }
 
-// The offset and the scale of a group, as stored in the table.
-template <class T> struct int4_scale {
+// Quantizes a group of weights to 4 bits: weight = offset + code * scale.
+template <class T> struct int4_group_quantizer {
   float offset = 0, scale = 0;
 
-  explicit int4_scale(const value_range& range) {
+  explicit int4_group_quantizer(const value_range& range) {
     if (range.low > range.high) return;                // all values are NaN
     offset = range.low;
-    scale = rounded_to<T>((range.high - range.low) / 15);
+    scale = round_to_type<T>((range.high - range.low) / 15);
   }
-  void store(T* offset_out, T* scale_out) const {
+  void store_parameters(T* offset_out, T* scale_out) const {
     *offset_out = from_float<T>(offset);
     *scale_out = from_float<T>(scale);
   }
-  // fp16 weights are quantized in fp16, unless they are so close together that the inverse scale overflows. Scales near
-  // 0 may have lost precision, so codes are clamped to 4 bits.
-  void quantize(const float* values, std::byte* codes) const {
+  // Stores the 4-bit codes of a group. For fp16 weights, the scaled values are rounded to fp16, and so is the inverse
+  // scale unless it would overflow. A scale near 0 loses precision when it is rounded, so codes are clamped to 15.
+  void quantize_group(const float* values, std::byte* codes) const {
     float scaled[group_size];
     const float inverse = scale == 0 ? 0 : 1 / scale;
     if constexpr (std::is_same_v<T, half>) {
       half rounded[group_size];
-      const float factor = inverse < 65504 ? rounded_to<half>(inverse) : inverse;
+      const float factor = inverse < 65504 ? round_to_type<half>(inverse) : inverse;
       for (size_t i = 0; i < group_size; ++i) scaled[i] = (values[i] - offset) * factor;
       convert_elements(group_size, VELTDataTypeFloat32, scaled, VELTDataTypeFloat16, rounded);
       convert_elements(group_size, VELTDataTypeFloat16, rounded, VELTDataTypeFloat32, scaled);
@@ -95,22 +97,22 @@ template <class T> struct int4_scale {
 template <class T> struct weight_rows {
   const T* data;
   size_t stride;
-  void read(uint64_t row, uint64_t column, float* values) const {
+  void read_group(uint64_t row, uint64_t column, float* values) const {
     convert_elements(group_size, data_type_of<T>, data + row * stride + column, VELTDataTypeFloat32, values);
   }
 };
 
 template <class T>
-void quantize(const int4_matrix& m, const weight_rows<T>& weights, std::byte* codes, T* table) {
-  constexpr uint64_t chunk = chunk_size(data_type_of<T>);
-  for_each_group(m, chunk, 2, [&](uint64_t row, uint64_t column, uint64_t codes_offset, uint64_t table_index) {
+void quantize_matrix(const int4_matrix& m, const weight_rows<T>& weights, std::byte* codes, T* table) {
+  constexpr uint64_t chunk_groups = groups_per_chunk(data_type_of<T>);
+  for_each_group(m, chunk_groups, 2, [&](uint64_t row, uint64_t column, uint64_t codes_offset, uint64_t table_index) {
     float values[group_size];
-    weights.read(row, column, values);
+    weights.read_group(row, column, values);
     value_range range;
-    range.include(values);
-    const int4_scale<T> scale(range);
-    scale.store(table + table_index, table + table_index + chunk);
-    scale.quantize(values, codes + codes_offset);
+    range.include_group(values);
+    const int4_group_quantizer<T> scale(range);
+    scale.store_parameters(table + table_index, table + table_index + chunk_groups);
+    scale.quantize_group(values, codes + codes_offset);
   });
 }
 
@@ -124,7 +126,7 @@ uint64_t int4_matrix::table_groups() const {
 void quantize_to_int4(VELTDataType type, int4_matrix m, const void* weights, size_t row_stride, std::byte* codes,
                       std::byte* table) {
   const auto quantize_as = [&]<class T>(T) {
-    quantize(m, weight_rows<T>{static_cast<const T*>(weights), row_stride}, codes, reinterpret_cast<T*>(table));
+    quantize_matrix(m, weight_rows<T>{static_cast<const T*>(weights), row_stride}, codes, reinterpret_cast<T*>(table));
   };
   if (type == VELTDataTypeFloat32) m.block_columns = 1024, quantize_as(float{});
   else if (type == VELTDataTypeFloat16) quantize_as(half{});
@@ -137,20 +139,21 @@ uint64_t int4_tile_table_bytes(uint64_t n, uint64_t k) {
 
 void quantize_to_int4_tiles(const void* data, size_t row_stride, uint64_t n, uint64_t k, std::byte* tables) {
   const weight_rows<bf16> weights{static_cast<const bf16*>(data), row_stride};
-  auto* entry = reinterpret_cast<bf16*>(tables);
+  auto* table_entry = reinterpret_cast<bf16*>(tables);
   std::byte* codes = tables + int4_tile_table_bytes(n, k);
   float values[group_size];
   for (uint64_t left = 0; left < n; left += 512)
     for (uint64_t top = 0; top < k; top += 256) {
       const uint64_t right = std::min(left + 512, n), bottom = std::min(top + 256, k), row_bytes = (right - left) / 2;
-      for (uint64_t column = left; column < right; column += group_size, entry += 2) {
+      for (uint64_t column = left; column < right; column += group_size, table_entry += 2) {
         value_range range;
-        for (uint64_t row = top; row < bottom; ++row) weights.read(row, column, values), range.include(values);
-        const int4_scale<bf16> scale(range);
-        scale.store(entry, entry + 1);
+        for (uint64_t row = top; row < bottom; ++row)
+          weights.read_group(row, column, values), range.include_group(values);
+        const int4_group_quantizer<bf16> scale(range);
+        scale.store_parameters(table_entry, table_entry + 1);
         for (uint64_t row = top; row < bottom; ++row) {
-          weights.read(row, column, values);
-          scale.quantize(values, codes + (row - top) * row_bytes + (column - left) / 2);
+          weights.read_group(row, column, values);
+          scale.quantize_group(values, codes + (row - top) * row_bytes + (column - left) / 2);
         }
       }
       codes += align_up((bottom - top) * row_bytes, uint64_t{256});
@@ -174,21 +177,23 @@ void pack_int4_codes(const int4_matrix& m, bool transposed, const std::byte* mod
 }
 
 void pack_int4_table(const int4_matrix& m, const int4_scales& model_scales, std::byte* table) {
-  const uint64_t chunk = chunk_size(model_scales.type), values_per_group = model_scales.zero_points ? 2 : 1;
+  const uint64_t chunk_groups = groups_per_chunk(model_scales.type),
+                 values_per_group = model_scales.zero_points ? 2 : 1;
   const auto pack_as = [&]<class T>(T) {
     const auto *scales = static_cast<const T*>(model_scales.scales),
                *zero_points = static_cast<const T*>(model_scales.zero_points);
     auto* out = reinterpret_cast<T*>(table);
-    for_each_group(m, chunk, values_per_group, [&](uint64_t row, uint64_t column, uint64_t, uint64_t table_index) {
-      const uint64_t model_index =
-          model_scales.transposed ? column / group_size * m.k + row : row * (m.n / group_size) + column / group_size;
-      out[table_index + (values_per_group - 1) * chunk] = scales[model_index];
-      if (!zero_points) return;
-      out[table_index] = zero_points[model_index];
-      if constexpr (!std::is_same_v<T, uint8_t>)
-        if (model_scales.are_offsets_scaled)
-          out[table_index] = from_float<T>(-(to_float(zero_points[model_index]) * to_float(scales[model_index])));
-    });
+    for_each_group(
+        m, chunk_groups, values_per_group, [&](uint64_t row, uint64_t column, uint64_t, uint64_t table_index) {
+          const uint64_t model_index = model_scales.transposed ? column / group_size * m.k + row
+                                                               : row * (m.n / group_size) + column / group_size;
+          out[table_index + (values_per_group - 1) * chunk_groups] = scales[model_index];
+          if (!zero_points) return;
+          out[table_index] = zero_points[model_index];
+          if constexpr (!std::is_same_v<T, uint8_t>)
+            if (model_scales.are_offsets_scaled)
+              out[table_index] = from_float<T>(-(to_float(zero_points[model_index]) * to_float(scales[model_index])));
+        });
   };
   switch (model_scales.type) {
     case VELTDataTypeFloat32: return pack_as(float{});

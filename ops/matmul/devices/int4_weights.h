@@ -1,5 +1,5 @@
 // 4-bit weights in the layout that the VXA of devices reads. The rows of the K x N matrix are split into groups of 128
-// contiguous columns. Each group has an offset and a scale. A weight is offset + code * scale.
+// contiguous columns. Each group has an offset and a scale, and a weight is offset + code * scale.
 //
 //   order of groups   by blocks of 512 or 1024 columns, in a block by rows, in a row by columns
 //   codes             64 bytes for each group, in this order; even columns in the lower half of a byte
@@ -25,28 +25,28 @@ struct int4_matrix {
   uint64_t table_groups() const;
 };
 
-// Quantizes fp32, fp16 or bf16 weights to codes, offsets and scales. `row_stride` is in elements. The table has the
-// type of the weights. Blocks of fp32 weights always have 1024 columns.
+// Quantizes fp32, fp16 or bf16 weights. Stores the codes, and a table of offsets and scales that has the type of the
+// weights. `row_stride` is in elements. fp32 weights always have blocks of 1024 columns, whatever `matrix` says.
 void quantize_to_int4(VELTDataType type, int4_matrix matrix, const void* weights, size_t row_stride, std::byte* codes,
                       std::byte* table);
 
-// Packs the codes of a model. They are stored as K rows of N codes or, if `transposed`, as N rows of K codes, each of
-// which begins with a full byte.
+// Packs weights that the model has already quantized to 4 bits. The model stores them as K rows of N codes or, if
+// `transposed`, as N rows of K codes. Each row begins with a full byte.
 void pack_int4_codes(const int4_matrix& matrix, bool transposed, const std::byte* model_codes, std::byte* codes);
 
-// The quantization parameters of a model: a scale and an optional zero point for every row and group or, if
-// `transposed`, for every group and row.
+// The scales and optional zero points of weights that the model has quantized. They are ordered by rows and then groups
+// or, if `transposed`, by groups and then rows.
 struct int4_scales {
   VELTDataType type = 0;                       // fp32, fp16 or bf16; for quantized scales, an 8-bit type
   const void *scales = nullptr, *zero_points = nullptr;
   bool transposed = false;
-  bool are_offsets_scaled = false;             // table offsets are -(zero point * scale) instead of zero points
+  bool are_offsets_scaled = false;             // store offsets -(zero point * scale) instead of zero points
 };
 void pack_int4_table(const int4_matrix& matrix, const int4_scales& model_scales, std::byte* table);
 
-// Another layout for bf16 weights, where N is a multiple of 256 and K a multiple of 8. It has tiles of up to 256 rows
-// and 512 columns, with an offset and a scale for every 128 columns of a tile. The tables of all tiles are stored
-// first, and then the codes, from the next multiple of 256 bytes on.
+// A second layout, for bf16 weights where N is a multiple of 256 and K a multiple of 8. The matrix is split into tiles
+// of up to 256 rows and 512 columns. Every 128 columns of a tile share an offset and a scale. The offsets and scales of
+// all tiles are stored first. The codes follow from the next multiple of 256 bytes on.
 uint64_t int4_tile_table_bytes(uint64_t n, uint64_t k);
 void quantize_to_int4_tiles(const void* weights, size_t row_stride, uint64_t n, uint64_t k, std::byte* tables);
 

@@ -9,23 +9,24 @@
 namespace velt {
 namespace {
 
-constexpr uint64_t table_size = 16, padding = 48, block_columns = 512;
+constexpr uint64_t table_size = 16, table_padding = 48, block_columns = 512;
 
 constexpr bool is_multiple(uint64_t n, uint64_t divisor) { return divisor != 0 && n % divisor == 0; }
 
-bool is_supported(const three_bit_matrix& m) {
+bool has_supported_types(const three_bit_matrix& m) {
   return m.type == VELTDataTypeBFloat16 && m.compute_type == VELTDataTypeFloat32;
 }
 bool is_divisible_into_blocks(const three_bit_matrix& m) {
   return is_multiple(m.n, m.n_block) && is_multiple(m.k, m.k_block);
 }
 
-// Four adjacent columns of three rows, with 4 bits for each.
+// Packed indices of four adjacent columns: a word for each of three rows, with 4 bits per column.
 struct packed_words { uint16_t row[3] = {}; };
 
-// Packs the 3-bit indices of four rows for each column. Those of the first three rows are stored in the lower bits of
-// each 4. The fourth index is encoded in the upper bits: for the column at bit s, it is bits s to s + 2 of (W0 >> 3) +
-// (W1 >> 2) + (W2 >> 1). An upper bit is set if the sum would be wrong without it.
+// Packs the 3-bit indices of four rows and four columns into three words. `indices` has 12 bits for each column. A
+// packed word has 4 bits for each column. Their lower bits are the index of the word's own row. The upper bits of the
+// three words encode the index of the fourth row: for the column at bit s, it is bits s to s + 2 of (W0 >> 3) + (W1 >>
+// 2) + (W2 >> 1). An upper bit is set if the sum would be wrong without it.
 packed_words pack_indices(const uint16_t (&indices)[4]) {
   packed_words words;
   auto& w = words.row;
@@ -43,48 +44,48 @@ packed_words pack_indices(const uint16_t (&indices)[4]) {
 }  // namespace
 
 bool three_bit_lut_matvec_eligible(const three_bit_matrix& m, int32_t target) {
-  return get_target_hardware(target).vxa_generation >= 3 && is_supported(m) && is_divisible_into_blocks(m) &&
+  return get_target_hardware(target).vxa_generation >= 3 && has_supported_types(m) && is_divisible_into_blocks(m) &&
          m.n % 128 == 0 && m.k % 4 == 0 && m.n_block % 128 == 0 && m.k_block % 4 == 0;
 }
 
 int64_t three_bit_lut_matvec_indices_size(const three_bit_matrix& m) {
-  if (!is_supported(m)) return report_failure_with_errno("VELT 3bit matvec unsupported data types");
+  if (!has_supported_types(m)) return report_failure_with_errno("VELT 3bit matvec unsupported data types");
   if (m.k % 4 != 0) return report_failure_with_errno("VELT 3bit matvec get indices size failed");
   const uint64_t row_bytes = m.n / block_columns * block_columns / 2 + (m.n % block_columns + 1) / 2;
   return static_cast<int64_t>(row_bytes * (m.k / 4 * 3));
 }
 
 int64_t three_bit_lut_matvec_lut_size(const three_bit_matrix& m) {
-  if (!is_supported(m)) return report_failure_with_errno("VELT 3bit matvec unsupported data types");
+  if (!has_supported_types(m)) return report_failure_with_errno("VELT 3bit matvec unsupported data types");
   if (!is_divisible_into_blocks(m)) return report_failure_with_errno("VELT 3bit matvec get packed lut size failed");
-  return static_cast<int64_t>((m.n / m.n_block) * (m.k / m.k_block) * table_size + padding);
+  return static_cast<int64_t>((m.n / m.n_block) * (m.k / m.k_block) * table_size + table_padding);
 }
 
 int64_t three_bit_lut_matvec_scratch_size(const three_bit_matrix& m) {
-  if (!is_supported(m) || m.n_block == 0 || m.k_block == 0) return -1;
+  if (!has_supported_types(m) || m.n_block == 0 || m.k_block == 0) return -1;
   return int64_t{static_cast<uint32_t>((m.k / m.k_block) * (m.n / m.n_block) * 32)} + 2112;
 }
 
 int three_bit_lut_matvec_pack_lut(const three_bit_matrix& m, const std::byte* tables, std::byte* packed) {
-  if (!is_supported(m) || !is_divisible_into_blocks(m))
+  if (!has_supported_types(m) || !is_divisible_into_blocks(m))
     return report_failure_with_errno("VELT 3bit matvec pack lut failed");
   const uint64_t n_blocks = m.n / m.n_block, k_blocks = m.k / m.k_block;
   for (uint64_t j = 0; j < k_blocks; ++j)
     for (uint64_t i = 0; i < n_blocks; ++i, packed += table_size)
       std::memcpy(packed, tables + (i * k_blocks + j) * table_size, table_size);
-  std::memset(packed, 0, padding);
+  std::memset(packed, 0, table_padding);
   return 0;
 }
 
 int three_bit_lut_matvec_pack_indices(const three_bit_matrix& m, const std::byte* indices, std::byte* packed) {
-  if (!is_supported(m) || m.n % 4 != 0 || m.k % 4 != 0)
+  if (!has_supported_types(m) || m.n % 4 != 0 || m.k % 4 != 0)
     return report_failure_with_errno("VELT 3bit matvec pack indices failed");
   const uint64_t rows = m.k / 4 * 3;
   for (uint64_t begin = 0; begin < m.n; begin += block_columns) {
     const uint64_t columns = std::min(block_columns, m.n - begin), row_bytes = columns / 2;
     for (uint64_t column = 0; column < columns; column += 4)
       for (uint64_t k = 0; k < m.k; k += 4) {
-        uint16_t column_bits[4];                       // 12 bits, which begin at a full or at half a byte
+        uint16_t column_bits[4];                       // 12 bits, from a full or a half byte on
         for (uint64_t i = 0; i < 4; ++i) {
           const uint64_t bit = 3 * ((begin + column + i) * m.k + k);
           uint16_t bytes;

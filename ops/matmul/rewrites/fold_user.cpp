@@ -1,4 +1,4 @@
-// Rewrites that fuse the only consumer of a product: the product writes the consumer's result.
+// Rewrites that fuse a matrix product with its only consumer, so that the product writes the consumer's result.
 #include "graph/compiler/rewrite.h"
 #include "ops/arithmetic/binary_op.h"
 #include "ops/data_movement/copy_op.h"
@@ -9,11 +9,11 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-void replace_consumer(matmul& op, const Operation& consumer) {
+void take_over_consumer_output(matmul& op, const Operation& consumer) {
   op.owner->take_over_output(consumer.output("output"), &op, "output");
 }
 
-// An addition that is the only consumer of a product, and the tensor that it adds.
+// An addition that is the only consumer of a matrix product. `bias` is the tensor that it adds to the product.
 struct addition { const binary_arithmetic* op = nullptr; Tensor* bias = nullptr; };
 
 addition find_consumer_add(const Tensor& product) {
@@ -24,11 +24,12 @@ addition find_consumer_add(const Tensor& product) {
 
 }  // namespace
 
-// Large fp16 products aren't fused, because hardware sums them faster in fp16.
+// Whether the output is only cast to fp32, so that the product can write fp32. Large fp16 products aren't fused with
+// the cast, because hardware sums them faster in fp16.
 bool matmul_output_cast_fusable(const matmul& op) {
   const Tensor &x = *op.input("input0"), &y = *op.input("input1"), &out = *op.output("output");
   if (x.has_dynamic_shape() || y.has_dynamic_shape() || out.data_type == VELTDataTypeFloat32) return false;
-  // The kernel for int8 weights writes fp16.
+  // The kernel for int8 weights can only write fp16.
   if (op.int8_weights || matmul_affine_quantize_weight_fusable(op)) return false;
   const copy* cast = find_consuming_copy(&out);
   if (!cast) return false;
@@ -42,7 +43,7 @@ bool matmul_output_cast_fusable(const matmul& op) {
 }
 
 bool do_fold_output_copy(matmul& op) {
-  replace_consumer(op, *find_sole_user(op.output("output")));
+  take_over_consumer_output(op, *find_sole_user(op.output("output")));
   return true;
 }
 
@@ -62,7 +63,7 @@ void fold_vector_bias(matmul& op) {
 bool do_fold_bias_add(matmul& op) {
   const addition add = find_consumer_add(*op.output("output"));
   op.set_input("bias", add.bias);
-  replace_consumer(op, *add.op);
+  take_over_consumer_output(op, *add.op);
   return true;
 }
 

@@ -1,4 +1,4 @@
-// Quantizes constant weights to 4 bits for devices, with an offset and a scale for each group of columns.
+// Quantizes constant weights to 4 bits for devices. Each group of columns has an offset and a scale.
 #include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/loop_nest.h"
@@ -12,8 +12,8 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// The layout of all matrices of a constant: first all tables and then, from a multiple of 256 bytes on, all codes. If
-// `is_tiled`, each matrix has its table directly before its codes.
+// The layout of a constant that holds quantized matrices. All tables of offsets and scales are stored first. The codes
+// follow from the next multiple of 256 bytes on. If `is_tiled`, each matrix has its table directly before its codes.
 struct int4_packing final : ComparableRecord<int4_packing> {
   int4_matrix matrix;
   uint64_t matrix_count = 1;
@@ -22,7 +22,7 @@ struct int4_packing final : ComparableRecord<int4_packing> {
 
   bool operator==(const int4_packing&) const = default;
   // Returns the size in bytes of the table of a matrix, with an offset and a scale for each group. If there are several
-  // matrices, the tables are padded to full chunks.
+  // matrices, each table is padded to a multiple of 64 groups.
   uint64_t table_size() const {
     if (is_tiled) return int4_tile_table_bytes(matrix.n, matrix.k);
     const uint64_t groups = matrix.table_groups();
@@ -35,8 +35,8 @@ struct int4_packing final : ComparableRecord<int4_packing> {
   }
 };
 
-bool generate_int4(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
-                   const GeneratorRecord* record) {
+bool generate_int4_constant(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
+                            const GeneratorRecord* record) {
   const auto& packing = static_cast<const int4_packing&>(*record);
   const ConstantDescriptor& weights = inputs[0];
   const size_t rank = weights.rank();
@@ -73,7 +73,8 @@ std::unique_ptr<TensorConstant> make_packed_constant(const matmul& op, const Ten
 
 int32_t get_vxa_generation(const matmul& op) { return get_target_hardware(target_of(op)).vxa_generation; }
 
-// The second generation of the VXA only supports fp32.
+// Whether the VXA of the target supports 4-bit weights for the type of "input0". The second generation only supports
+// fp32.
 bool grouped_int4_input_type_supported(const matmul& op) {
   const VELTDataType type = op.input("input0")->data_type;
   if (type == VELTDataTypeFloat32) return get_vxa_generation(op) >= 2;
@@ -101,7 +102,7 @@ bool do_use_int4_matvec(matmul& op) {
                       weights->data_type == VELTDataTypeBFloat16;
 
   auto packed = make_packed_constant(op, *weights, packing->total_size());
-  packed->set_generator(generate_int4, {weights->source}, packing);
+  packed->set_generator(generate_int4_constant, {weights->source}, packing);
   if (!packing->is_tiled) fold_vector_bias(op);
   op.preset_kernel_id = packing->is_tiled                           ? KERNEL_KORV_MATMUL_2x2_INDEXED4_VXA3
                         : weights->data_type == VELTDataTypeFloat32 ? KERNEL_MATMUL_VXA2_GRP_INT4

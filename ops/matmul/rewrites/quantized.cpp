@@ -1,4 +1,4 @@
-// Rewrites for weights that the model has quantized, and that stay quantized in the graph.
+// Rewrites of matrix products for weights that are stored with fewer bits in the model, and stay so in the graph.
 #include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/target.h"
@@ -35,7 +35,7 @@ const ConstantSource::pointer& constant_source(const Operation& op, const char* 
   return static_cast<const TensorConstant*>(op.input(name))->source;
 }
 
-// The sizes of the weights: columns (N) and rows (K) of each matrix, and the number of matrices.
+// The number of columns (n) and rows (k) of each weight matrix, and the number of matrices.
 struct weight_sizes {
   uint64_t n, k, matrix_count = 1;
   explicit weight_sizes(const matmul& op) {
@@ -65,14 +65,14 @@ bool do_skip_widening(matmul& op) {
 bool matmul_dequantize_repack_fusable(const matmul& op) {
   const Tensor& weights = *op.input("input1");
   const auto* affine = find_weight_producer<affine_dequantize>(op);
-  // Hosts dequantize rows while they multiply them.
+  // Kernels for hosts dequantize each row just before they multiply it.
   if (!affine || get_target_hardware(target_of(op)).is_host || !op.owner->options()->wants_small_graph() ||
       predefined_optimizations(op) == PredefinedOptimization::Quorlin || !op.transpose_y || weights.rank() != 2 ||
       weights.has_dynamic_shape() || !find_sole_user(&weights))
     return false;
-  const Tensor &data = *affine->input("quantized_data"), &zero = *affine->input("zero_point");
-  return data.data_type == VELTDataTypeInt8 && zero.data_type == data.data_type && data.rank() == 2 &&
-         weights.data_type == VELTDataTypeFloat16 && affine->input("scale")->rank() >= 1 && zero.rank() >= 1;
+  const Tensor &data = *affine->input("quantized_data"), &zero_point = *affine->input("zero_point");
+  return data.data_type == VELTDataTypeInt8 && zero_point.data_type == data.data_type && data.rank() == 2 &&
+         weights.data_type == VELTDataTypeFloat16 && affine->input("scale")->rank() >= 1 && zero_point.rank() >= 1;
 }
 
 bool do_dequantize_weights_repack(matmul& op) {
@@ -110,10 +110,11 @@ bool do_use_affine_quantize_weight(matmul& op) {
 
 namespace {
 
-// The layout of the packed weights: the tables of all matrices and then, from a multiple of 256 bytes on, their codes.
+// The layout of packed 4-bit weights. The tables of scales of all matrices are stored first. The codes follow from the
+// next multiple of 256 bytes on.
 struct code_packing final : ComparableRecord<code_packing> {
   int4_matrix matrix;
-  // `scale_size` is in bytes. `values_per_group` is 2 with zero points.
+  // `scale_size` is in bytes. `values_per_group` is 2 if there are zero points, otherwise 1.
   uint64_t matrix_count = 1, scale_size = 0, values_per_group = 1;
   bool transposed = false, are_offsets_scaled = false;
 
@@ -156,7 +157,7 @@ bool matmul_dequant_matvec_fusable(const matmul& op) {
   const auto blocked_axis = dequantize->blocked_axis();
   const size_t rank = op.input("input1")->rank();
   const weight_sizes sizes(op);
-  // Rows of codes must begin with full bytes, and scales must have the type of the table.
+  // Each row of codes must begin with a full byte. Scales must have the type that weights are dequantized to.
   return blocked_axis && blocked_axis->block_size == int4_matrix::group_size &&
          blocked_axis->axis == rank - (op.transpose_y ? 2 : 1) && is_constant("input") && is_constant("scale") &&
          is_constant("zero_point") && sizes.n % int4_matrix::group_size == 0 && sizes.k % 2 == 0 &&
@@ -226,7 +227,8 @@ three_bit_matrix make_three_bit_matrix(const matmul& op, const block_depalettize
 
 }  // namespace
 
-// Indices are packed as rows of K, so the weights must be transposed.
+// Whether the weights are 3-bit palette indices that the VXA can read. Indices are packed as rows of K, so the weights
+// must be stored as [N, K].
 bool matmul_block_depalettize_fusable(const matmul& op) {
   if (!wants_packed_weights(op) || !op.transpose_y || !has_uniform_type(op) || op.input("input1")->rank() != 2)
     return false;

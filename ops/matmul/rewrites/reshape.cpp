@@ -1,4 +1,4 @@
-// Rewrites that change the number of dimensions of a product.
+// Rewrites that change the number of dimensions of a matrix product.
 #include "foundation/target.h"
 #include "graph/compiler/pattern.h"
 #include "graph/compiler/rewrite.h"
@@ -25,8 +25,8 @@ Tensor* add_reshaped_tensor(const matmul& op, const Tensor& like, size_list shap
   return result;
 }
 
-// If sizes are dynamic, the reshape gets its target shape from a constant input. There, 0 keeps a size, with dimensions
-// counted from the last one, and -1 stands for all remaining elements.
+// Adds an operation that reshapes `in` to `out`. For dynamic sizes, the target shape is a constant input. In this
+// shape, 0 keeps a size, with dimensions counted from the last one, and -1 stands for all remaining elements.
 void insert_reshape(const matmul& op, const char* type, Tensor* in, Tensor* out, const Tensor* name_source) {
   auto reshape_op = std::make_unique<reshape>();
   reshape_op->kind = "reshape";
@@ -47,7 +47,7 @@ void insert_reshape(const matmul& op, const char* type, Tensor* in, Tensor* out,
   op.owner->add(std::move(reshape_op));
 }
 
-// Reshapes the left operand and the output of a product.
+// Reshapes the left operand and the output of a matrix product.
 void reshape_rows(matmul& op, const std::string& name_prefix, size_list left, size_list result) {
   Tensor *x = op.input("input0"), *out = op.output("output");
   Tensor* reshaped = add_reshaped_tensor(op, *x, std::move(left));
@@ -68,8 +68,8 @@ bool matmul_collapse_fusable(const matmul& op) {
       weights.has_dynamic_shape() || x.shape.back() < 0)
     return false;
   if (!out.has_dynamic_shape()) return true;
-  // Only the outermost size may be dynamic. If others were, the reshape would copy the operand at each execution,
-  // whereas the product merges the rows itself once it knows their sizes.
+  // Only the outermost size may be dynamic. If an inner size were dynamic, the reshape would copy the operand at each
+  // execution. The product can merge the rows without a copy once it knows their sizes.
   const auto is_positive = [](int64_t size) { return size > 0; };
   return !storage_root(&out)->is_function_output && std::all_of(out.shape.begin() + 1, out.shape.end(), is_positive) &&
          std::all_of(x.shape.begin() + 1, x.shape.end(), is_positive);
@@ -90,7 +90,8 @@ bool do_collapse_matmul_batch(matmul& op) {
 
 namespace {
 
-// A tensor that repeats each position of `source` along `axis`: position i is at i * count to i * count + count - 1.
+// A tensor that repeats each element of `source` along `axis`: element i is copied to i * count, ..., i * count + count
+// - 1.
 struct repetition {
   Tensor* source = nullptr;
   size_t axis = 0;
@@ -99,19 +100,19 @@ struct repetition {
 
 // Finds the operation that repeats a tensor: a tile, a concat of identical inputs, or a gather with constant indices.
 repetition find_repetition(const Tensor* tensor) {
-  const auto repeat_single = [](Tensor* source, size_t axis, size_t count) {
+  const auto make_repetition = [](Tensor* source, size_t axis, size_t count) {
     return source->shape[axis] == 1 ? repetition{source, axis, int64_t(count)} : repetition{};
   };
   if (const auto* tile_op = producer_of<tile>(tensor); tile_op && !tile_op->find_input("reps")) {
     const auto is_repeated = [](int32_t count) { return count != 1; };
     const auto repeated = std::ranges::find_if(tile_op->reps, is_repeated);
     if (std::ranges::count_if(tile_op->reps, is_repeated) == 1)
-      return repeat_single(tile_op->input("input"), size_t(repeated - tile_op->reps.begin()), size_t(*repeated));
+      return make_repetition(tile_op->input("input"), size_t(repeated - tile_op->reps.begin()), size_t(*repeated));
   } else if (const auto* concat_op = producer_of<concat>(tensor)) {
     const auto& parts = concat_op->inputs();
     const auto is_same_tensor = [&](const auto& part) { return part.second == parts.begin()->second; };
     if (std::ranges::all_of(parts, is_same_tensor))
-      return repeat_single(parts.begin()->second, size_t(concat_op->axis), parts.size());
+      return make_repetition(parts.begin()->second, size_t(concat_op->axis), parts.size());
   } else if (const auto* gather_op = producer_of<gather>(tensor)) {
     Tensor* source = gather_op->input("input");
     const auto axis = size_t(gather_op->axis);
@@ -128,14 +129,14 @@ repetition find_repetition(const Tensor* tensor) {
   return {};
 }
 
-// Right matrices that are repeated along a batch dimension. `source` may have a separate dimension of size 1 for the
-// repetition, which a reshape has merged with the dimension before it.
+// Right matrices that are repeated along a batch dimension. If `has_repetition_dimension`, `source` has a separate
+// dimension of size 1 for the repetition, which a reshape has merged with the dimension before it.
 struct repeated_matrices : repetition {
-  bool has_own_dimension = false, are_transposed = false;  // are_transposed: after the repetition
-  size_t batch_axis() const { return axis - has_own_dimension; }
+  bool has_repetition_dimension = false, are_transposed = false;  // are_transposed: after they were repeated
+  size_t batch_axis() const { return axis - has_repetition_dimension; }
 };
 
-// Whether a reshape that merges two dimensions leaves all others unchanged, even if some sizes are dynamic.
+// Whether a reshape that merges two dimensions keeps all other sizes, even if some of them are dynamic.
 bool keeps_other_sizes(const reshape& reshape_op, size_t merged_axis) {
   const size_list& sizes = reshape_op.output("output")->shape;
   const Tensor* target = reshape_op.find_input("shape");
@@ -145,7 +146,7 @@ bool keeps_other_sizes(const reshape& reshape_op, size_t merged_axis) {
   return count_dynamic_sizes(std::span(sizes).first(end)) < 2;
 }
 
-// Returns the permutation that transposed all matrices, or null.
+// Returns the operation that has transposed all matrices, or null.
 const permute* find_transpose(const Tensor& matrices) {
   const auto* transpose = producer_of<permute>(&matrices);
   if (!transpose) return nullptr;
@@ -163,10 +164,10 @@ repeated_matrices find_repeated_matrices(const matmul& op) {
   if (transpose) matrices = transpose->input("input");
   const auto* reshape_op = producer_of<reshape>(matrices);
   const Tensor* repeated = reshape_op ? reshape_op->input("input") : matrices;
-  if (repeated->owner != op.owner) return {};          // an enclosing block has repeated them
+  if (repeated->owner != op.owner) return {};          // the matrices are repeated in an enclosing block
   const repeated_matrices found{find_repetition(repeated), reshape_op != nullptr, transpose != nullptr};
   const size_t axis = found.batch_axis();
-  if (!found.source || found.count < 2 || found.axis < found.has_own_dimension || axis + 2 >= matrices->rank())
+  if (!found.source || found.count < 2 || found.axis < found.has_repetition_dimension || axis + 2 >= matrices->rank())
     return {};
   size_list sizes = found.source->shape;
   if (reshape_op && sizes[found.axis] != 1) return {};  // the separate dimension must have size 1
@@ -185,13 +186,14 @@ bool matmul_repeated_matrices_fusable(const matmul& op) {
   const repeated_matrices found = find_repeated_matrices(op);
   const Tensor &x = *op.input("input0"), &out = *op.output("output");
   const auto batch = std::span(out.shape).first(found.batch_axis() + 1);
-  // A size of 0 would keep the old size in a reshape.
+  // The target shape of a reshape can't have a size of 0, which means that the old size is kept.
   return found.source && count_dynamic_sizes(batch) < 2 && std::ranges::count(batch, 0) == 0 &&
          std::ranges::equal(batch, std::span(x.shape).first(batch.size()));
 }
 
-// Splits the batch dimension of the left operand and the output, so that the new dimension contains all items that
-// share a matrix. A single matrix is broadcast without this.
+// Lets all batch items that share a matrix read the same one. For this, splits the batch dimension of the left operand
+// and the output in two: the matrix is broadcast along the inner one. If there is only a single matrix, it can be
+// broadcast without a split.
 bool do_share_repeated_matrices(matmul& op) {
   const repeated_matrices found = find_repeated_matrices(op);
   const size_t axis = found.batch_axis();
@@ -202,8 +204,8 @@ bool do_share_repeated_matrices(matmul& op) {
     return sizes;
   };
   Tensor* shared = found.source;
-  if (found.has_own_dimension || matrices > 1) {
-    if (!found.has_own_dimension)
+  if (found.has_repetition_dimension || matrices > 1) {
+    if (!found.has_repetition_dimension)
       shared = add_reshaped_copy(*op.owner, op, shared, split_axis(shared->shape, matrices, 1),
                                  "expand_dims(of:" + shared->name() + ")", false);
     reshape_rows(op, "matmul_repeated", split_axis(op.input("input0")->shape, matrices, found.count),
@@ -218,7 +220,7 @@ bool do_share_repeated_matrices(matmul& op) {
 
 namespace {
 
-// Returns how many columns of a row are contiguous in packed weights.
+// Returns the number of columns in a group of packed weights. The rows of a group are contiguous.
 int64_t columns_per_group(const matmul& op) {
   const int64_t bytes = get_target_hardware(target_of(op)).vxa_generation < 2 ? 128 : 4096;
   return bytes / element_bytes(op.input("input1")->data_type);
@@ -235,20 +237,21 @@ bool matmul_large_n_repack_fusable(const matmul& op) {
       op.output("output")->rank() != 2 ||
       weights.rank() != 2 || !weights.is_constant())
     return false;
-  const int64_t columns = weights.shape[op.transpose_y ? 0 : 1], width = columns_per_group(op);
-  return columns > width && columns % width == 0;
+  const int64_t columns = weights.shape[op.transpose_y ? 0 : 1], group_columns = columns_per_group(op);
+  return columns > group_columns && columns % group_columns == 0;
 }
 
 bool do_large_n_repack(matmul& op) {
   const auto* weights = static_cast<const TensorConstant*>(op.input("input1"));
   const size_t n = op.transpose_y ? 0 : 1, k = 1 - n;
-  const int64_t width = columns_per_group(op), groups = weights->shape[n] / width, inner = weights->shape[k];
+  const int64_t group_columns = columns_per_group(op), groups = weights->shape[n] / group_columns,
+                inner = weights->shape[k];
   auto grouped = std::make_unique<TensorConstant>(*weights);
   grouped->set_name("group(" + weights->name() + ", for=" + op.output("output")->name() + ")");
-  grouped->set_shape({groups, inner, width});
-  const copy_axis axes[] = {{size_t(width), 1, weights->strides[n]},
-                            {size_t(inner), width, weights->strides[k]},
-                            {size_t(groups), inner * width, width * weights->strides[n]}};
+  grouped->set_shape({groups, inner, group_columns});
+  const copy_axis axes[] = {{size_t(group_columns), 1, weights->strides[n]},
+                            {size_t(inner), group_columns, weights->strides[k]},
+                            {size_t(groups), inner * group_columns, group_columns * weights->strides[n]}};
   set_copy_generator(*grouped, {{weights, plan_copy(axes)}});
   op.set_input("input1", op.owner->add_tensor(std::move(grouped)));
   op.transpose_y = false;

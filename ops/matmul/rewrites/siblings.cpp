@@ -1,5 +1,5 @@
-// Fuses products with the same left operand, such as queries, keys and values, into a product with concatenated
-// weights. Two products are fused at a time; others follow in the next traversal of the graph.
+// Fuses matrix products with the same left operand, such as those for queries, keys and values, into a product with
+// concatenated weights. Each rewrite fuses two products. Further products are fused in the next traversal of the graph.
 #include "foundation/target.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/matmul/horizontal_fusion.h"
@@ -14,7 +14,7 @@ bool is_fusable(const matmul& op) {
   return !op.preset_kernel_id && !op.large_n_repack && !op.input("input0")->has_dynamic_shape();
 }
 
-// Whether all sizes but the last two are equal.
+// Whether two tensors have the same type, rank and batch dimensions.
 bool have_equal_batches(const Tensor& a, const Tensor& b) {
   return a.rank() == b.rank() && a.data_type == b.data_type &&
          std::equal(a.shape.begin(), a.shape.end() - 2, b.shape.begin());
@@ -27,7 +27,8 @@ bool are_biases_compatible(const Tensor* a, const Tensor* b) {
 
 matmul* find_matmul_sibling(const matmul& op) {
   const Tensor &weights = *op.input("input1"), &out = *op.output("output");
-  // On hosts, a wider product gains less than it takes to concatenate computed weights at each execution.
+  // On hosts, weights that the graph computes aren't concatenated, because this takes longer at each execution than a
+  // wider product saves.
   const bool is_host = !get_target_hardware(target_of(op)).is_device;
   if (!is_fusable(op) || (!weights.is_constant() && is_host)) return nullptr;
   const bool may_have_other_consumers = is_host && op.owner->program()->functions.size() > 1;

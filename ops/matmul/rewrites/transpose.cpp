@@ -1,4 +1,4 @@
-// Rewrites of products with transposed or permuted operands.
+// Rewrites of matrix products with transposed or permuted operands.
 #include "graph/compiler/rewrite.h"
 #include "ops/data_movement/permute_op.h"
 #include "ops/matmul/horizontal_fusion.h"
@@ -11,7 +11,7 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// Returns the products among `users` that read a tensor as transposed weights, without duplicates.
+// Returns the products among `users` that read `weights` as transposed weights, without duplicates.
 std::vector<matmul*> find_transposed_consumers(const Tensor& weights, auto&& users) {
   std::vector<matmul*> consumers;
   std::unordered_set<const Operation*> seen;
@@ -51,8 +51,9 @@ bool do_share_transposed_weights(matmul& op) {
 
 namespace {
 
-// Returns the permutation that computes an operand, or null. The operand must have no other consumer, and the last
-// dimension before the permutation must be a matrix dimension, so that rows stay contiguous.
+// Returns the permutation that computes an operand, or null if the product can't read the original tensor instead. The
+// operand must have no other consumer, and the last dimension before the permutation must be a matrix dimension, so
+// that rows stay contiguous.
 const permute* foldable_permute_producer(const matmul& op, const char* operand) {
   const Tensor* tensor = op.input(operand);
   if (!find_sole_user(tensor)) return nullptr;

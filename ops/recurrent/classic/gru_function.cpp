@@ -9,14 +9,15 @@
 namespace velt {
 namespace {
 
-// If a check fails, its message is logged, formatted with `actual` and `expected` as far as it has placeholders.
-struct check { bool is_valid; const char* message; size_t actual = 0, expected = 0; };
+// A condition that the arguments must fulfil, and the message that is logged if they don't. `actual` and `expected`
+// replace the placeholders of the message.
+struct checked_condition { bool is_valid; const char* message; size_t actual = 0, expected = 0; };
 
 #pragma GCC diagnostic ignored "-Wformat-nonliteral"
 #pragma GCC diagnostic ignored "-Wformat-security"
 
-template <size_t N> bool run_checks(const check (&checks)[N]) {
-  const auto failed = std::ranges::find(checks, false, &check::is_valid);
+template <size_t N> bool report_failed_check(const checked_condition (&checks)[N]) {
+  const auto failed = std::ranges::find(checks, false, &checked_condition::is_valid);
   if (failed == std::end(checks)) return true;
   text<256> message("VELT GRU Fused Gates: ");
   return report_failure<false>(message.append(failed->message, failed->actual, failed->expected).c_str());
@@ -28,7 +29,7 @@ bool check_vectors(const VELTNDArrayDescriptor& out, const VELTNDArrayDescriptor
                    const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& recurrent) {
   const size_t n = out.size[0], gates = std::max<size_t>(in.size[1], 1);
   const VELTDataType type = out.data_type;
-  return run_checks({
+  return report_failed_check({
       {out.data != nullptr, "Output pointer is null\n"},
       {in.data != nullptr, "Input pointer is null\n"},
       {recurrent.data != nullptr, "Recurrent pointer is null\n"},
@@ -50,11 +51,11 @@ bool check_vectors(const VELTNDArrayDescriptor& out, const VELTNDArrayDescriptor
   });
 }
 
-bool check_batch(const VELTNDArrayDescriptor& out, const VELTNDArrayDescriptor& hidden, const VELTNDArrayDescriptor& in,
-                 const VELTNDArrayDescriptor& recurrent) {
+bool check_batch_sizes(const VELTNDArrayDescriptor& out, const VELTNDArrayDescriptor& hidden,
+                       const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& recurrent) {
   const size_t n = out.size[0], batch = out.size[1];
   constexpr const char* input_batch_message = "Input batch size %zu doesn't match output batch size %zu\n";
-  return run_checks({
+  return report_failed_check({
       {hidden.size[1] == batch, "Hidden Input batch size %zu doesn't match output batch size %zu\n", hidden.size[1],
        batch},
       {in.size[2] == batch, input_batch_message, in.size[2], batch},
@@ -70,7 +71,7 @@ bool check_batch(const VELTNDArrayDescriptor& out, const VELTNDArrayDescriptor& 
   });
 }
 
-// Distances between gates and between rows, in elements.
+// The distances between the gates of a row and between rows, in elements.
 struct gate_strides {
   size_t gate, row;
   explicit gate_strides(const VELTNDArrayDescriptor& gates)
@@ -85,7 +86,7 @@ int function_gru_fused_gates(const VELTNDArrayDescriptor& output, const VELTNDAr
   const size_t n = output.size[0], batch = output.size[1];
   if (n == 0) return compute_gru_gates(gru_pass::forward, output.data_type, nullptr, nullptr, 0);
   if (!check_vectors(output, hidden, input, recurrent) ||
-      (batch > 1 && !check_batch(output, hidden, input, recurrent)))
+      (batch > 1 && !check_batch_sizes(output, hidden, input, recurrent)))
     return -1;
   const gate_strides input_strides(input), recurrent_strides(recurrent);
   const size_t out_stride = output.stride[1] ? output.stride[1] : n,

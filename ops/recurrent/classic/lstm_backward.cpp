@@ -14,54 +14,54 @@ namespace {
 
 // --- Backpropagation through one direction of a layer ----------------------------------------------------------
 
-// Weights that propagate deltas to the states, packed with a row for each state.
+// Packed transposed weights, which propagate the gradients of the gates back to the states.
 struct transposed_weights {
   gate_matrices state_weights, cell_weights;
 
   transposed_weights(const lstm_call& call, float_allocator& allocator)
       : state_weights(lstm_gate_count, call.units), cell_weights(lstm_gate_count, call.units) {
-    reserve_weights(call, lstm_source::hidden, state_weights, allocator, true);
-    reserve_weights(call, lstm_source::cell, cell_weights, allocator, true);
+    allocate_packed_weights(call, lstm_source::hidden, state_weights, allocator, true);
+    allocate_packed_weights(call, lstm_source::cell, cell_weights, allocator, true);
   }
   void pack(const lstm_call& call, lstm_sublayer sublayer, float* buffer) {
-    pack_weights(call, lstm_source::hidden, sublayer, buffer, state_weights, true);
-    pack_weights(call, lstm_source::cell, sublayer, buffer, cell_weights, true);
+    pack_gate_weights(call, lstm_source::hidden, sublayer, buffer, state_weights, true);
+    pack_gate_weights(call, lstm_source::cell, sublayer, buffer, cell_weights, true);
   }
 };
 
-struct backward_scan_memory {
-  packed_columns deltas[2][lstm_gate_count];     // of the previously processed step and of the current one
-  float *hidden_delta, *cell_delta;              // gradients of the states, with a row of units for each sequence
-  float *sum, *product;                          // one row each
+struct backward_loop_memory {
+  packed_columns gate_deltas[2][lstm_gate_count];  // of the previously processed step and of the current step
+  float *hidden_delta, *cell_delta;              // gradients of the states, with a row for each sequence
+  float *sum, *product;                          // temporary values of one row
 
-  backward_scan_memory(const lstm_call& call, size_t rows, float_allocator& allocator)
+  backward_loop_memory(const lstm_call& call, size_t rows, float_allocator& allocator)
       : hidden_delta(allocator.allocate(rows, call.row_stride)), cell_delta(allocator.allocate(rows, call.row_stride)),
         sum(allocator.allocate(call.row_stride)), product(allocator.allocate(call.row_stride)) {
-    for (auto& step : deltas)
+    for (auto& step : gate_deltas)
       for (packed_columns& columns : step)
         columns = {allocator.allocate(packed_columns::required_floats(call.units, rows)), rows};
   }
 };
 
-// Gradients of a layer's results: those of the caller for the last layer, and otherwise those that the layer above has
-// computed, to which dropout is applied.
+// The gradients of a layer's outputs. For the last layer, the caller provides them in `descriptor`. For all others, the
+// layer above has computed them in `upper_layer_deltas`, and dropout is applied to them.
 struct result_gradients {
   const lstm_descriptor& descriptor;
-  float* upper_layer;                            // null for the last layer
+  float* upper_layer_deltas;                     // null for the last layer
   size_t stride;
   const dropout_filter* dropout;
 };
 
-class backward_scan {
+class backward_time_loop {
  public:
-  backward_scan(const lstm_call& call, const scan_partition& partition, const lstm_cache& cache,
-                const transposed_weights& weights, backward_scan_memory& memory, const result_gradients& results,
-                float* deltas, lstm_sublayer sublayer, range rows)
+  backward_time_loop(const lstm_call& call, const time_loop_partition& partition, const lstm_cache& cache,
+                     const transposed_weights& weights, backward_loop_memory& memory, const result_gradients& results,
+                     float* deltas, lstm_sublayer sublayer, range rows)
       : call_(call), partition_(partition), cache_(cache), weights_(weights), memory_(memory), results_(results),
         deltas_(deltas), sublayer_(sublayer), rows_(rows) {}
 
-  // Computes the deltas of all gates, and stores the gradients of the initial states.
-  void run(const lstm_descriptor& initial_states) {
+  // Computes the gradients of all gates at all steps, and stores those of the initial states.
+  void compute(const lstm_descriptor& initial_states) {
     for (size_t i = 0; i < call_.steps; ++i) compute_step(i);
     partition_.for_each_unit_chunk([&](range units) { backpropagate_states(call_.steps, units); });
     const auto& [data, hidden, cell] = initial_states;
@@ -77,13 +77,13 @@ class backward_scan {
  private:
   size_t step_at(size_t position) const { return sublayer_.direction == 0 ? call_.steps - 1 - position : position; }
   size_t active_rows(size_t t) const { return std::clamp(call_.rows(t), rows_.begin, rows_.end) - rows_.begin; }
-  // Number of sequences in the previously processed step.
+  // Returns the number of sequences in the step that was processed before.
   size_t previous_rows(size_t position) const { return position == 0 ? 0 : active_rows(step_at(position - 1)); }
 
   void compute_step(size_t position) {
     const size_t t = step_at(position), n = active_rows(t);
-    if (n > 0 && results_.dropout && results_.upper_layer) {
-      float* const rows = results_.upper_layer + (call_.first_row(t) + rows_.begin) * results_.stride;
+    if (n > 0 && results_.dropout && results_.upper_layer_deltas) {
+      float* const rows = results_.upper_layer_deltas + (call_.first_row(t) + rows_.begin) * results_.stride;
       apply_dropout_to_rows(call_, *results_.dropout, cache_.random_state(), sublayer_, t,
                             {rows_.begin, rows_.begin + n}, rows, rows, results_.stride);
     }
@@ -99,25 +99,27 @@ class backward_scan {
     });
     if (output_sees_cell)
       partition_.for_each_unit_chunk([&](range units) {
-        weights_.cell_weights.accumulate(lstm_output_gate, units, memory_.deltas[1][lstm_output_gate], n,
-                                         memory_.cell_delta + units.begin, call_.row_stride);
+        weights_.cell_weights.accumulate_gate(lstm_output_gate, units, memory_.gate_deltas[1][lstm_output_gate], n,
+                                              memory_.cell_delta + units.begin, call_.row_stride);
         for (size_t j = 0; j < n; ++j) backpropagate_cell(t, j, units.begin, units.end - units.begin);
       });
-    std::swap(memory_.deltas[0], memory_.deltas[1]);
+    std::swap(memory_.gate_deltas[0], memory_.gate_deltas[1]);
   }
 
-  // Propagates the deltas of the previously processed step to the states that were its inputs.
+  // Propagates the gate gradients of the previously processed step to the hidden and cell states that were its inputs.
   void backpropagate_states(size_t position, range units) const {
     const size_t n = previous_rows(position), u = units.begin;
     for (size_t j = 0; j < n; ++j) std::fill_n(memory_.hidden_delta + j * call_.row_stride + u, units.end - u, 0.0f);
     for (size_t g = 0; g < lstm_gate_count; ++g) {
-      weights_.state_weights.accumulate(g, units, memory_.deltas[0][g], n, memory_.hidden_delta + u, call_.row_stride);
+      weights_.state_weights.accumulate_gate(g, units, memory_.gate_deltas[0][g], n, memory_.hidden_delta + u,
+                                             call_.row_stride);
       if (g != lstm_output_gate)
-        weights_.cell_weights.accumulate(g, units, memory_.deltas[0][g], n, memory_.cell_delta + u, call_.row_stride);
+        weights_.cell_weights.accumulate_gate(g, units, memory_.gate_deltas[0][g], n, memory_.cell_delta + u,
+                                              call_.row_stride);
     }
   }
 
-  // Backpropagation through a sequence starts with the gradients of its last states.
+  // Loads the gradients of the final states, with which the backpropagation of a sequence begins.
   void load_last_state_deltas(size_t j, size_t u, size_t n) const {
     const auto& [data, hidden, cell] = results_.descriptor;
     read_row(hidden, u + state_offset(hidden, sublayer_, rows_.begin + j), n,
@@ -130,7 +132,7 @@ class backward_scan {
     return cache_.row_ptr(slot, sublayer_, t, rows_.begin + j) + u;
   }
 
-  // Propagates the gradient of a gate through its activation.
+  // Propagates the gradient of a gate's value through its activation.
   void backpropagate_gate(size_t g, size_t t, size_t j, size_t u, size_t n, const float* delta) const {
     float* const gate_delta =
         deltas_ + (call_.first_row(t) + rows_.begin + j) * call_.gates_stride() + g * call_.row_stride + u;
@@ -140,7 +142,7 @@ class backward_scan {
                                .out_delta = delta,
                                .in_delta = gate_delta},
                               n);
-    memory_.deltas[1][g].write_column(u, n, j, gate_delta);
+    memory_.gate_deltas[1][g].write_column(u, n, j, gate_delta);
   }
 
   // Propagates the gradient of the hidden state to the output gate and the cell state.
@@ -151,8 +153,8 @@ class backward_scan {
     const float *const h = memory_.hidden_delta + j * call_.row_stride + u,
                        *const output = cached_values(gate_value_slot(lstm_output_gate), t, j, u),
                        *const activated_cell = cached_values(lstm_activated_cell, t, j, u);
-    if (results_.upper_layer)
-      std::copy_n(results_.upper_layer + (call_.first_row(t) + b) * results_.stride + u, n, sum);
+    if (results_.upper_layer_deltas)
+      std::copy_n(results_.upper_layer_deltas + (call_.first_row(t) + b) * results_.stride + u, n, sum);
     else {
       const VELTNDArrayDescriptor& y = results_.descriptor.data_desc;
       read_row(y, u + sublayer_.direction * y.stride[1] + b * y.stride[2] + t * y.stride[3], n, sum);
@@ -168,7 +170,7 @@ class backward_scan {
     backpropagate_gate(lstm_output_gate, t, j, u, n, sum);
   }
 
-  // Propagates the gradient of the cell state to the other gates and the previous cell state.
+  // Propagates the gradient of the cell state to the forget, input and candidate gates and to the previous cell state.
   void backpropagate_cell(size_t t, size_t j, size_t u, size_t n) const {
     float *const product = memory_.product + u, *const c = memory_.cell_delta + j * call_.row_stride + u;
     const auto backpropagate_product = [&](size_t g, const float* factor) {
@@ -190,10 +192,10 @@ class backward_scan {
   }
 
   const lstm_call& call_;
-  const scan_partition& partition_;
+  const time_loop_partition& partition_;
   const lstm_cache& cache_;
   const transposed_weights& weights_;
-  backward_scan_memory& memory_;
+  backward_loop_memory& memory_;
   const result_gradients& results_;
   float* const deltas_;
   const lstm_sublayer sublayer_;
@@ -203,43 +205,45 @@ class backward_scan {
 // --- The backward pass -----------------------------------------------------------------------------------------
 
 struct backward_memory {
-  size_t row_size;                               // of rows that have either inputs or units
-  float *matrix, *sources;                       // `matrix` has weights or their gradients, `sources` the values that
-                                                 // were multiplied by them
-  float *deltas[2], *input_deltas[2];            // for each direction, with a row for each sequence of each step
+  size_t row_size;                               // floats in a row, which holds either inputs or units
+  float *matrix, *sources;                       // `sources`: values that were multiplied by weights
+  float *deltas[2], *input_deltas[2];            // for both directions: a row for each sequence of each step
   std::vector<transposed_weights> weights;
-  std::vector<backward_scan_memory> scans;
+  std::vector<backward_loop_memory> loops;
   std::optional<size_t> size;
 
-  backward_memory(const lstm_call& call, const scan_partition& partition, float_allocator allocator)
+  backward_memory(const lstm_call& call, const time_loop_partition& partition, float_allocator allocator)
       : row_size(std::max<size_t>(call.layer.input_size, call.row_stride)),
-        matrix(allocator.allocate(row_size, call.units)), sources(allocator.allocate(row_size, call.all_rows())) {
+        matrix(allocator.allocate(row_size, call.units)),
+        sources(allocator.allocate(row_size, call.total_row_count())) {
     for (size_t d = 0; d < call.directions; ++d) {
-      deltas[d] = allocator.allocate(call.gates_stride(), call.all_rows());
-      input_deltas[d] = allocator.allocate(row_size, call.all_rows());
+      deltas[d] = allocator.allocate(call.gates_stride(), call.total_row_count());
+      input_deltas[d] = allocator.allocate(row_size, call.total_row_count());
       weights.emplace_back(call, allocator);
     }
-    for (size_t i = 0; i < partition.parallel_scans; ++i) scans.emplace_back(call, partition.rows_per_chunk, allocator);
+    for (size_t i = 0; i < partition.parallel_loop_count; ++i)
+      loops.emplace_back(call, partition.rows_per_chunk, allocator);
     size = allocator.used();
   }
 };
 
-class backward_pass {
+class lstm_gradient_computation {
  public:
-  backward_pass(const lstm_call& call, const scan_partition& partition, const lstm_layer_parameters& delta,
-                const lstm_cache& cache, const dropout_filter* dropout, backward_memory& memory)
+  lstm_gradient_computation(const lstm_call& call, const time_loop_partition& partition,
+                            const lstm_layer_parameters& delta, const lstm_cache& cache, const dropout_filter* dropout,
+                            backward_memory& memory)
       : call_(call), partition_(partition), delta_(delta), cache_(cache), dropout_(dropout), memory_(memory) {}
 
-  int run() {
+  int compute() {
     for (size_t layer = call_.layers; layer-- > 0;) {
       for (size_t d = 0; d < call_.directions; ++d) memory_.weights[d].pack(call_, {layer, d}, memory_.matrix);
-      partition_.for_each_scan([&](size_t d, range rows, size_t scan) {
+      partition_.for_each_time_loop([&](size_t d, range rows, size_t loop_index) {
         const result_gradients results = {delta_.output_descriptor,
                                           layer + 1 < call_.layers ? memory_.input_deltas[d] : nullptr,
                                           memory_.row_size, dropout_};
-        backward_scan(call_, partition_, cache_, memory_.weights[d], memory_.scans[scan], results, memory_.deltas[d],
-                      {layer, d}, rows)
-            .run(delta_.input_descriptor);
+        backward_time_loop(call_, partition_, cache_, memory_.weights[d], memory_.loops[loop_index], results,
+                           memory_.deltas[d], {layer, d}, rows)
+            .compute(delta_.input_descriptor);
       });
       for (size_t d = 0; d < call_.directions; ++d)
         if (store_parameter_gradients({layer, d}) || backpropagate_inputs({layer, d})) return -1;
@@ -253,35 +257,39 @@ class backward_pass {
     return memory_.deltas[sublayer.direction] + gate * call_.row_stride;
   }
 
-  // Collects the values that weights were multiplied by. f(t, b, row) writes those of step t and sequence b.
-  template <class F> source_rows collect(const F& f) const {
+  // Returns the values that weights were multiplied by, for all steps. load_row(t, b, row) must write those of sequence
+  // b at step t to `row`.
+  template <class F> source_rows collect_rows(const F& load_row) const {
     parallel_apply(call_.steps, call_.threads, [&](size_t t, size_t) {
-      for (size_t b = 0; b < call_.rows(t); ++b) f(t, b, memory_.sources + (call_.first_row(t) + b) * memory_.row_size);
+      for (size_t b = 0; b < call_.rows(t); ++b)
+        load_row(t, b, memory_.sources + (call_.first_row(t) + b) * memory_.row_size);
     });
     return {memory_.sources, memory_.row_size};
   }
   source_rows collect_inputs(lstm_sublayer sublayer) const {
     const VELTNDArrayDescriptor& x = call_.layer.input_descriptor.data_desc;
-    return collect([&](size_t t, size_t b, float* row) {
+    return collect_rows([&](size_t t, size_t b, float* row) {
       if (sublayer.layer > 0) std::copy_n(cache_.input(sublayer, t, b), call_.units, row);
       else read_row(x, b * x.stride[1] + t * x.stride[2], x.size[0], row);
     });
   }
-  // Collects the states before each step.
-  source_rows collect_states(lstm_sublayer sublayer, lstm_slot slot, const VELTNDArrayDescriptor& initial_state) const {
-    return collect([&](size_t t, size_t b, float* row) {
+  // Returns the hidden or cell states before each step.
+  source_rows collect_previous_states(lstm_sublayer sublayer, lstm_slot slot,
+                                      const VELTNDArrayDescriptor& initial_state) const {
+    return collect_rows([&](size_t t, size_t b, float* row) {
       if (t == (sublayer.direction == 0 ? 0 : call_.steps - 1))
         return read_row(initial_state, state_offset(initial_state, sublayer, b), call_.units, row);
       std::copy_n(cache_.row_ptr(slot, sublayer, sublayer.direction == 0 ? t - 1 : t + 1, b), call_.units, row);
     });
   }
   source_rows collect_cells(lstm_sublayer sublayer) const {
-    return collect([&](size_t t, size_t b, float* row) {
+    return collect_rows([&](size_t t, size_t b, float* row) {
       std::copy_n(cache_.row_ptr(lstm_cell_state, sublayer, t, b), call_.units, row);
     });
   }
 
-  // Stores the gradients of some gates' weights.
+  // Stores the gradients of one kind of weights for a range of gates. `collect_sources` returns the values that these
+  // weights were multiplied by.
   template <class Collect>
   int store_weight_gradients(lstm_sublayer sublayer, lstm_source source, range gates,
                              const Collect& collect_sources) const {
@@ -303,21 +311,21 @@ class backward_pass {
       store_bias_gradient(call_, (delta_.*lstm_gates[g]).bias, sublayer, gate_deltas(sublayer, g), memory_.matrix);
     return store_weight_gradients(sublayer, lstm_source::input, all_gates, [&] { return collect_inputs(sublayer); }) ||
                    store_weight_gradients(sublayer, lstm_source::hidden, all_gates,
-                                          [&] { return collect_states(sublayer, lstm_hidden, hidden); }) ||
+                                          [&] { return collect_previous_states(sublayer, lstm_hidden, hidden); }) ||
                    store_weight_gradients(sublayer, lstm_source::cell, other_gates,
-                                          [&] { return collect_states(sublayer, lstm_cell_state, cell); }) ||
+                                          [&] { return collect_previous_states(sublayer, lstm_cell_state, cell); }) ||
                    store_weight_gradients(sublayer, lstm_source::cell, output_gate,
                                           [&] { return collect_cells(sublayer); })
                ? -1
                : 0;
   }
 
-  // Computes the gradient of a layer's input. In the first layer, both directions have the same input, so their
+  // Computes the gradient of a layer's input. In the first layer, both directions read the same input, so their
   // gradients are added.
   int backpropagate_inputs(lstm_sublayer sublayer) const {
     const bool is_first = sublayer.layer == 0;
     if (is_first && !delta_.input_descriptor.data_desc.data) return 0;
-    const size_t sources = is_first ? call_.layer.input_size : call_.units, rows = call_.all_rows();
+    const size_t sources = is_first ? call_.layer.input_size : call_.units, rows = call_.total_row_count();
     float* const out = memory_.input_deltas[is_first ? 0 : sublayer.direction];
     if (!is_first || sublayer.direction == 0) std::fill_n(out, rows * memory_.row_size, 0.0f);
     for (size_t g = 0; g < lstm_gate_count; ++g) {
@@ -342,7 +350,7 @@ class backward_pass {
   }
 
   const lstm_call& call_;
-  const scan_partition& partition_;
+  const time_loop_partition& partition_;
   const lstm_layer_parameters& delta_;
   const lstm_cache& cache_;
   const dropout_filter* const dropout_;
@@ -351,8 +359,8 @@ class backward_pass {
 
 // --- Requested gradients ---------------------------------------------------------------------------------------
 
-// Calls f(gradient) for all gradients except that of the input.
-template <class F> void for_each_gradient(const lstm_layer_parameters& delta, const F& f) {
+// Calls f(gradient) for the gradients of all parameters and initial states.
+template <class F> void for_each_parameter_gradient(const lstm_layer_parameters& delta, const F& f) {
   f(delta.input_descriptor.hidden_desc);
   f(delta.input_descriptor.cell_state_desc);
   for (const auto gate : lstm_gates) {
@@ -363,26 +371,28 @@ template <class F> void for_each_gradient(const lstm_layer_parameters& delta, co
   }
 }
 
-// Gradients of weights may have any type that can be written, other tensors only some types.
-bool have_gradient_types(const lstm_layer_parameters& delta) {
+// Whether all gradients have supported types. Gradients of weights may have any type that can be written. All other
+// gradients must have one of the types listed here.
+bool have_supported_gradient_types(const lstm_layer_parameters& delta) {
   const auto is_supported = [](const VELTNDArrayDescriptor& tensor) {
     return !tensor.data || is_one_of(tensor.data_type, {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeInt8,
                                                         VELTDataTypeInt16, VELTDataTypeInt32, VELTDataTypeUInt8,
                                                         VELTDataTypeUInt16, VELTDataTypeUInt32});
   };
   const lstm_descriptor &inputs = delta.input_descriptor, &results = delta.output_descriptor;
-  bool result = is_supported(inputs.data_desc) && is_supported(inputs.hidden_desc) &&
-                is_supported(inputs.cell_state_desc) && is_supported(results.data_desc) &&
-                is_supported(results.hidden_desc);
-  for (const auto gate : lstm_gates) result = result && is_supported((delta.*gate).bias);
-  for_each_gradient(delta, [&](const VELTNDArrayDescriptor& tensor) {
-    result = result && (!tensor.data || with_type(tensor.data_type, [](auto) {}));
+  bool are_supported = is_supported(inputs.data_desc) && is_supported(inputs.hidden_desc) &&
+                       is_supported(inputs.cell_state_desc) && is_supported(results.data_desc) &&
+                       is_supported(results.hidden_desc);
+  for (const auto gate : lstm_gates) are_supported = are_supported && is_supported((delta.*gate).bias);
+  for_each_parameter_gradient(delta, [&](const VELTNDArrayDescriptor& tensor) {
+    are_supported = are_supported && (!tensor.data || with_type(tensor.data_type, [](auto) {}));
   });
-  return result;
+  return are_supported;
 }
 
-// Returns the descriptors of the gradients, completed with the sizes and options of the layer.
-lstm_layer_parameters describe_gradients(const lstm_layer_parameters& layer, const lstm_layer_parameters& delta) {
+// Returns a layer description that has the descriptors of the gradients in place of the tensors. Sizes and options are
+// those of `layer`.
+lstm_layer_parameters make_gradient_layer(const lstm_layer_parameters& layer, const lstm_layer_parameters& delta) {
   lstm_layer_parameters result = layer;
   result.input_descriptor = delta.input_descriptor;
   result.output_descriptor = delta.output_descriptor;
@@ -393,8 +403,8 @@ lstm_layer_parameters describe_gradients(const lstm_layer_parameters& layer, con
   return result;
 }
 
-// Whether the forward pass has overwritten values that are needed for the gradients, because it ran in place. If there
-// is a cache, the inputs and the initial hidden states are only needed for gradients of weights.
+// Whether the forward pass ran in place, and has overwritten values that the gradients depend on. With a cache, the
+// inputs and the initial hidden states are only needed for the gradients of weights.
 bool has_overwritten_inputs(const lstm_layer_parameters& layer, const lstm_layer_parameters& delta, bool has_cache) {
   const auto is_overwritten = [&](VELTNDArrayDescriptor lstm_descriptor::* tensor) {
     const void* const data = (layer.input_descriptor.*tensor).data;
@@ -422,8 +432,8 @@ int recompute_cache(const lstm_layer_parameters& layer, const filter_parameters*
 }
 
 int execute_backward(lstm_call& call, const lstm_layer_parameters& delta, void* training_cache) {
-  const scan_partition partition = partition_scans(call);
-  const bool has_memory = call.count_rows();
+  const time_loop_partition partition = partition_time_loops(call);
+  const bool has_memory = call.count_rows_by_step();
   const reusable_memory memory(call.call_parameters,
                                has_memory ? backward_memory(call, partition, float_allocator()).size : std::nullopt);
   if (!memory.data) return report_failure("VELT LSTM Direct Apply Backward: failed to allocate scratch buffer");
@@ -431,7 +441,7 @@ int execute_backward(lstm_call& call, const lstm_layer_parameters& delta, void* 
   const lstm_cache cache(call, training_cache, false);
   dropout_filter* const dropout = call.layer.dropout > 0 ? create_lstm_dropout(call, 0) : nullptr;
   if (call.layer.dropout > 0 && !dropout) return -1;
-  const int status = backward_pass(call, partition, delta, cache, dropout, backward).run();
+  const int status = lstm_gradient_computation(call, partition, delta, cache, dropout, backward).compute();
   free_filter<dropout_filter>(dropout);
   return status;
 }
@@ -441,7 +451,7 @@ int execute_backward(lstm_call& call, const lstm_layer_parameters& delta, void* 
 int lstm_direct_apply_backward(const lstm_layer_parameters& layer, const lstm_layer_parameters& layer_delta,
                                const filter_parameters* parameters, void* training_cache, size_t capacity) {
   bool has_gradients = layer_delta.input_descriptor.data_desc.data, accumulates_parameters = false;
-  for_each_gradient(layer_delta, [&](const VELTNDArrayDescriptor& tensor) {
+  for_each_parameter_gradient(layer_delta, [&](const VELTNDArrayDescriptor& tensor) {
     has_gradients = has_gradients || tensor.data;
     accumulates_parameters = accumulates_parameters || is_accumulated_gradient(&tensor);
   });
@@ -452,12 +462,12 @@ int lstm_direct_apply_backward(const lstm_layer_parameters& layer, const lstm_la
         "layer_delta->input_descriptor.data_desc.");
   if (has_overwritten_inputs(layer, layer_delta, training_cache))
     return report_failure("VELT LSTM Direct Apply Backward: results have replaced inputs or first states");
-  lstm_layer_parameters completed = layer, delta = describe_gradients(layer, layer_delta);
+  lstm_layer_parameters completed = layer, delta = make_gradient_layer(layer, layer_delta);
   if (lstm_init(completed) != 0)
     return report_failure("VELT LSTM Direct Apply Backward: layer_params initialization failed");
   if (lstm_init(delta) != 0)
     return report_failure("VELT LSTM Direct Apply Backward: layer_delta initialization failed");
-  if (!have_gradient_types(delta)) return report_failure("VELT LSTM: Data type not supported, fail\n");
+  if (!have_supported_gradient_types(delta)) return report_failure("VELT LSTM: Data type not supported, fail\n");
 
   lstm_call call(completed, parameters);
   const size_t required_capacity = lstm_training_cache_capacity(completed);

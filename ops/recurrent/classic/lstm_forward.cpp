@@ -3,7 +3,7 @@
 #include "foundation/element_access.h"
 #include "kernels/random/gumbel.h"
 #include "ops/recurrent/classic/lstm_weights.h"
-#include "ops/recurrent/layer_scan.h"
+#include "ops/recurrent/time_loop.h"
 
 #include <algorithm>
 #include <cstring>
@@ -19,11 +19,11 @@ void store_row(const VELTNDArrayDescriptor& tensor, size_t offset, size_t n, con
     for (size_t i = 0; i < n; ++i) ndarray_set_float(tensor, offset + i, row[i]);
 }
 
-// One direction of a layer, with the members that layer_scan.h lists.
+// One direction of an LSTM layer. It has the members that `time_loop` requires.
 struct classic_layer {
   const lstm_call& call;
   const lstm_cache& cache;
-  const dropout_filter* dropout;                 // applied to the results of this layer; may be null
+  const dropout_filter* dropout;                 // applied to the outputs of this layer; may be null
   lstm_sublayer sublayer;
   lstm_cell cell = make_lstm_cell(call.layer);
   size_t inputs = sublayer.layer > 0 ? call.units : call.layer.input_size;
@@ -39,23 +39,24 @@ struct classic_layer {
     const auto& [data, hidden, cell_state] = call.layer.input_descriptor;
     read_row(hidden, state_offset(hidden, sublayer, b), call.units, h);
     read_row(cell_state, state_offset(cell_state, sublayer, b), call.units, c);
-    // In the reversed direction, sequences can begin at different steps. Store the initial states where the backward
-    // pass looks for the states of the previous step.
+    // In the reverse direction, sequences may begin at different steps. The backward pass looks for the states before a
+    // step in the cache, so store the initial states there, too.
     if (sublayer.direction == 0 || t + 1 == call.steps || !cache.has_all_slots()) return;
     std::copy_n(h, call.units, cache.row_ptr(lstm_hidden, sublayer, t + 1, b));
     std::copy_n(c, call.units, cache.row_ptr(lstm_cell_state, sublayer, t + 1, b));
   }
   void cache_values(const cell_row& row, size_t slot, const float* values) const {
     if (float* const cached = cache.row_ptr(slot, sublayer, row.step, row.sequence))
-      std::copy_n(values, row.n, cached + row.unit);
+      std::copy_n(values, row.unit_count, cached + row.first_unit);
   }
   void process_state(const cell_row& row) const {
     cache_values(row, lstm_cell_state, row.c);
     cache_values(row, lstm_hidden, row.h);
     const VELTNDArrayDescriptor& y = call.layer.output_descriptor.data_desc;
     if (sublayer.layer + 1 == call.layers)
-      store_row(y, row.unit + sublayer.direction * y.stride[1] + row.sequence * y.stride[2] + row.step * y.stride[3],
-                row.n, row.h);
+      store_row(y,
+                row.first_unit + sublayer.direction * y.stride[1] + row.sequence * y.stride[2] + row.step * y.stride[3],
+                row.unit_count, row.h);
   }
   void finish_step(size_t t, range rows) const {
     if (dropout)
@@ -83,49 +84,51 @@ struct classic_layer {
 
 // The buffers of a forward pass.
 struct forward_memory {
-  float *hidden, *converted_weights;             // results that a layer passes to the next one if there is no cache;
-                                                 // buffer for view_for_gemm
-  layer_memory layer;                            // is reused by all layers
+  float *hidden, *converted_weights;             // `hidden`: outputs for the next layer, if there is no cache
+  layer_memory layer;                            // reused by all layers
 
-  forward_memory(const lstm_call& call, const scan_partition& partition, bool has_cache, float_allocator& allocator)
+  forward_memory(const lstm_call& call, const time_loop_partition& partition, bool has_cache,
+                 float_allocator& allocator)
       : hidden(has_cache || call.layers == 1
                    ? nullptr
                    : allocator.allocate(call.batch * call.steps * call.directions, call.row_stride)),
         converted_weights(allocator.allocate(call.converted_weight_floats())),
         layer(lstm_gate_count, partition, call.has_any_weights(lstm_source::cell), allocator,
-              [&](scan_weights& weights) {
-                reserve_weights(call, lstm_source::input, weights.input_weights, allocator);
-                reserve_weights(call, lstm_source::hidden, weights.state_weights, allocator);
-                reserve_weights(call, lstm_source::cell, weights.cell_weights, allocator);
+              [&](packed_layer_weights& weights) {
+                allocate_packed_weights(call, lstm_source::input, weights.input_weights, allocator);
+                allocate_packed_weights(call, lstm_source::hidden, weights.state_weights, allocator);
+                allocate_packed_weights(call, lstm_source::cell, weights.cell_weights, allocator);
               }) {}
 };
 
-void load_weights(const lstm_call& call, lstm_sublayer sublayer, float* buffer, scan_weights& weights) {
-  pack_weights(call, lstm_source::input, sublayer, buffer, weights.input_weights);
-  pack_weights(call, lstm_source::hidden, sublayer, buffer, weights.state_weights);
-  pack_weights(call, lstm_source::cell, sublayer, buffer, weights.cell_weights);
+void pack_sublayer_weights(const lstm_call& call, lstm_sublayer sublayer, float* buffer,
+                           packed_layer_weights& weights) {
+  pack_gate_weights(call, lstm_source::input, sublayer, buffer, weights.input_weights);
+  pack_gate_weights(call, lstm_source::hidden, sublayer, buffer, weights.state_weights);
+  pack_gate_weights(call, lstm_source::cell, sublayer, buffer, weights.cell_weights);
   for (size_t g = 0; g < lstm_gate_count; ++g) {
     const lstm_bias bias = find_bias(call.gate(g).bias, sublayer);
     read_row(bias.tensor, bias.offset, call.units, weights.bias + g * call.row_stride);
   }
 }
 
-void compute_layers(const lstm_call& call, const scan_partition& partition, const lstm_cache& cache,
+void compute_layers(const lstm_call& call, const time_loop_partition& partition, const lstm_cache& cache,
                     forward_memory& memory, const dropout_filter* dropout) {
   for (size_t layer = 0; layer < call.layers; ++layer) {
     for (size_t d = 0; d < call.directions; ++d)
-      load_weights(call, {layer, d}, memory.converted_weights, *memory.layer.weights[d]);
-    partition.for_each_scan([&](size_t d, range rows, size_t scan) {
+      pack_sublayer_weights(call, {layer, d}, memory.converted_weights, *memory.layer.weights[d]);
+    partition.for_each_time_loop([&](size_t d, range rows, size_t loop_index) {
       const classic_layer classic = {call, cache, layer + 1 < call.layers ? dropout : nullptr, {layer, d}};
-      layer_scan(classic, partition, *memory.layer.weights[d], memory.layer.scans[scan], d == 1, rows).run();
+      time_loop(classic, partition, *memory.layer.weights[d], memory.layer.loops[loop_index], d == 1, rows).compute();
     });
   }
 }
 
-// Whether a layer that runs in place would overwrite inputs before they are read. This is always so for two directions.
-// With one direction, an output that has the layout of the input is safe. Otherwise, `partition` is changed to a single
-// scan, which is safe if it reads all inputs first, or if its writes stay behind its reads.
-bool overwrites_unread_inputs(const lstm_call& call, scan_partition& partition) {
+// Whether a layer that runs in place would overwrite inputs before it reads them. With two directions, it always would.
+// With one direction, it doesn't if output and input have the same layout. For other layouts, `partition` is changed so
+// that a single loop computes all sequences. This is safe if the loop reads all inputs first, or if its writes stay
+// behind its reads.
+bool overwrites_unread_inputs(const lstm_call& call, time_loop_partition& partition) {
   const VELTNDArrayDescriptor &x = call.layer.input_descriptor.data_desc, &y = call.layer.output_descriptor.data_desc;
   if (!x.data || x.data != y.data || call.layers > 1) return false;
   if (call.directions > 1) return true;
@@ -135,7 +138,7 @@ bool overwrites_unread_inputs(const lstm_call& call, scan_partition& partition) 
   if ((has_one_row || x_row == y_row) && (has_one_step || x_step == y_step)) return false;
   const bool reads_all_inputs_first = has_one_step || call.steps * call.batch <= max_steps_at_once,
              writes_behind_reads = y_step <= x_step && (has_one_row || y_row * call.batch <= y_step);
-  partition.rows_per_chunk = call.batch, partition.parallel_scans = 1;
+  partition.rows_per_chunk = call.batch, partition.parallel_loop_count = 1;
   return !reads_all_inputs_first && !writes_behind_reads;
 }
 
@@ -154,10 +157,10 @@ int lstm_direct_apply_training_caching(const lstm_layer_parameters& layer, const
     return report_failure("VELT LSTM Direct Apply: Dropout is only supported in the presence of a training cache\n");
 
   lstm_call call(completed, parameters);
-  scan_partition partition = partition_scans(call);
+  time_loop_partition partition = partition_time_loops(call);
   if (overwrites_unread_inputs(call, partition))
     return report_failure("VELT LSTM Direct Apply: the output of this layer cannot take the place of its input");
-  const bool has_memory = call.count_rows();
+  const bool has_memory = call.count_rows_by_step();
   float_allocator size_counter;
   forward_memory(call, partition, training_cache, size_counter);
   const reusable_memory memory(call.call_parameters, has_memory ? size_counter.used() : std::nullopt);

@@ -24,16 +24,16 @@ void store_gradient(const VELTNDArrayDescriptor& out, size_t offset, const float
 
 namespace {
 
-// Computes c (sources x units): the sum of source * delta over some rows.
-int multiply_sources(const lstm_call& call, const float* deltas, const source_rows& sources, range rows,
-                     const view& c) {
+// Computes a weight gradient c, [sources, units]: the sum of source * delta over a range of rows.
+int compute_gradient_product(const lstm_call& call, const float* deltas, const source_rows& sources, range rows,
+                             const view& c) {
   const size_t n = rows.end - rows.begin;
   const view source_columns = fp32_columns(sources.data + rows.begin * sources.stride, c.size[0], n, sources.stride),
              delta = fp32_columns(deltas + rows.begin * call.gates_stride(), call.units, n, call.gates_stride());
   return gemm_batch(source_columns, transposed(delta), c, {}, 1, 0, {}, call.threads);
 }
 
-// Integer gradients are accumulated and rounded step by step.
+// Computes a weight gradient of an integer type. It is accumulated and rounded step by step.
 int accumulate_by_step(const lstm_call& call, const lstm_matrix& out, const float* deltas, const source_rows& sources,
                        float* buffer) {
   const view product = fp32_columns(buffer, out.sources, out.units, out.sources);
@@ -46,7 +46,7 @@ int accumulate_by_step(const lstm_call& call, const lstm_matrix& out, const floa
   for_each_element(
       [&](size_t offset, float) { std::fill_n(static_cast<char*>(out.tensor.data) + offset * bytes, bytes, 0); });
   for (size_t t = 0; t < call.steps; ++t) {
-    if (multiply_sources(call, deltas, sources, {call.first_row(t), call.first_row(t + 1)}, product)) return -1;
+    if (compute_gradient_product(call, deltas, sources, {call.first_row(t), call.first_row(t + 1)}, product)) return -1;
     for_each_element([&](size_t offset, float x) {
       ndarray_set_float(out.tensor, offset, ndarray_get_float(out.tensor, offset) + x);
     });
@@ -61,7 +61,8 @@ int store_weight_gradient(const lstm_call& call, const lstm_matrix& out, const f
   if (out.sources == 0) return 0;
   if (!is_gemm_float(gemm_type_index(out.tensor.data_type)))
     return accumulate_by_step(call, out, deltas, sources, buffer);
-  return multiply_sources(call, deltas, sources, {0, call.all_rows()}, transposed(view_for_gemm(out, nullptr)));
+  return compute_gradient_product(call, deltas, sources, {0, call.total_row_count()},
+                                  transposed(view_for_gemm(out, nullptr)));
 }
 
 void store_bias_gradient(const lstm_call& call, const VELTNDArrayDescriptor& bias, lstm_sublayer sublayer,
@@ -71,14 +72,14 @@ void store_bias_gradient(const lstm_call& call, const VELTNDArrayDescriptor& bia
   if (!is_floating(out.data_type)) {
     std::fill_n(buffer, call.units, 0.0f);
     store_gradient(out, offset, buffer, call.units, false);
-    for (size_t i = 0; i < call.all_rows(); ++i)
+    for (size_t i = 0; i < call.total_row_count(); ++i)
       store_gradient(out, offset, deltas + i * call.gates_stride(), call.units, true);
     return;
   }
   for (size_t first = 0, n; first < call.units; first += n) {
     n = std::min(max_sums, call.units - first);
     float* const sums = buffer + first;
-    accumulate_sums(sums, n, call.all_rows(), [&](range rows) {
+    accumulate_sums(sums, n, call.total_row_count(), [&](range rows) {
       for (size_t i = rows.begin; i < rows.end; ++i)
         for (size_t j = 0; j < n; ++j) sums[j] += deltas[i * call.gates_stride() + first + j];
     });

@@ -16,12 +16,12 @@ namespace {
 
 // --- Sizes ---------------------------------------------------------------------------------------------------
 
-// Sets sizes that are 0 to the expected ones. Returns false if another size differs, or if the data can't be read.
-bool complete_sizes(VELTNDArrayDescriptor& tensor, std::initializer_list<size_t> expected) {
+// Sets all sizes that are 0 to the expected ones. Returns false if another size differs, or if the elements can't be
+// read.
+bool complete_and_check_sizes(VELTNDArrayDescriptor& tensor, std::initializer_list<size_t> expected) {
   if (tensor.data && !has_element_access(tensor))
     return report_failure<false>("VELT LSTM init: the data type of a tensor isn't supported");
-  if ((tensor.layout & 0x8001) == 0x8001) tensor.layout -= 1;   // for all layouts, sizes are listed from the contiguous
-                                                                // dimension on
+  if ((tensor.layout & 0x8001) == 0x8001) tensor.layout -= 1;   // sizes begin with the contiguous dimension
   size_t k = 0;
   for (const size_t size : expected)
     if (size_t& tensor_size = tensor.size[k++]; tensor_size == 0) tensor_size = size;
@@ -44,8 +44,8 @@ struct expected_sizes { size_t inputs, units, batch, steps, directions, layers; 
 
 int complete_input(VELTNDArrayDescriptor& data, const expected_sizes& expected) {
   const bool is_batch_major = data.layout == VELTDataLayoutBatchMajor;
-  if (!complete_sizes(data, {expected.inputs, is_batch_major ? expected.steps : expected.batch,
-                             is_batch_major ? expected.batch : expected.steps}))
+  if (!complete_and_check_sizes(data, {expected.inputs, is_batch_major ? expected.steps : expected.batch,
+                                       is_batch_major ? expected.batch : expected.steps}))
     return reject_sizes("input descriptor.data", describe_sizes(data, "seq_len/batch_size/input_size",
                                                                 "batch_size/seq_len/input_size",
                                                                 "input_size/batch_size/seq_len"));
@@ -58,10 +58,10 @@ int complete_output(VELTNDArrayDescriptor& data, const expected_sizes& expected)
   const bool is_batch_major = data.layout == VELTDataLayoutBatchMajor,
              merges_directions = is_batch_major || data.layout == VELTDataLayoutSequenceMajor;
   const size_t width = expected.units * expected.directions;
-  if (!(is_batch_major ? complete_sizes(data, {width, expected.steps, expected.batch})
+  if (!(is_batch_major ? complete_and_check_sizes(data, {width, expected.steps, expected.batch})
         : merges_directions
-            ? complete_sizes(data, {width, expected.batch, expected.steps})
-            : complete_sizes(data, {expected.units, expected.directions, expected.batch, expected.steps})))
+            ? complete_and_check_sizes(data, {width, expected.batch, expected.steps})
+            : complete_and_check_sizes(data, {expected.units, expected.directions, expected.batch, expected.steps})))
     return reject_sizes("output descriptor.data", describe_sizes(data, "seq_len/batch_size/hidden_size*num_directions",
                                                                  "batch_size/seq_len/hidden_size*num_directions",
                                                                  "hidden_size/num_directions/batch_size/seq_len"));
@@ -76,7 +76,7 @@ int complete_output(VELTNDArrayDescriptor& data, const expected_sizes& expected)
 }
 
 int complete_state(VELTNDArrayDescriptor& state, const char* name, const expected_sizes& expected) {
-  if (!complete_sizes(state, {expected.units, expected.batch, expected.directions, expected.layers}))
+  if (!complete_and_check_sizes(state, {expected.units, expected.batch, expected.directions, expected.layers}))
     return reject_sizes(name, "hidden_size/batch_size/num_directions/num_layers");
   ndarray_fill_default_strides(state);
   return 0;
@@ -88,7 +88,7 @@ bool is_pointer_array(const VELTNDArrayDescriptor& weights) {
   return weights.layout == VELTDataLayoutMatrixPointerArray;
 }
 
-// For arrays of pointers, strides from [2] on count pointers.
+// Sets missing strides. For arrays of pointers, the strides from [2] on count pointers.
 void complete_weight_strides(VELTNDArrayDescriptor& weights, const expected_sizes& expected) {
   if (!is_pointer_array(weights)) return ndarray_fill_default_strides(weights);
   if (weights.data_scale == 0) weights.data_scale = 1;
@@ -99,11 +99,13 @@ void complete_weight_strides(VELTNDArrayDescriptor& weights, const expected_size
 
 bool complete_gate(lstm_gate_parameters& gate, const expected_sizes& expected) {
   auto& [first, upper] = gate.input_weights;
-  if (!complete_sizes(first, {expected.inputs, expected.units, expected.directions, 1}) ||
-      !complete_sizes(upper, {expected.units, expected.units, expected.directions, expected.layers - 1}) ||
-      !complete_sizes(gate.recurrent_weights, {expected.units, expected.units, expected.directions, expected.layers}) ||
-      !complete_sizes(gate.peephole_weights, {expected.units, expected.units, expected.directions, expected.layers}) ||
-      !complete_sizes(gate.bias, {expected.units, expected.directions, expected.layers}))
+  if (!complete_and_check_sizes(first, {expected.inputs, expected.units, expected.directions, 1}) ||
+      !complete_and_check_sizes(upper, {expected.units, expected.units, expected.directions, expected.layers - 1}) ||
+      !complete_and_check_sizes(gate.recurrent_weights,
+                                {expected.units, expected.units, expected.directions, expected.layers}) ||
+      !complete_and_check_sizes(gate.peephole_weights,
+                                {expected.units, expected.units, expected.directions, expected.layers}) ||
+      !complete_and_check_sizes(gate.bias, {expected.units, expected.directions, expected.layers}))
     return false;
   complete_weight_strides(first, expected);
   if (!upper.data) upper.layout = first.layout;
@@ -119,15 +121,15 @@ void set_default_activations(lstm_layer_parameters& layer) {
   layer.candidate_gate.activation.function = layer.hidden_activation.function = VELTActivationFunctionTanh;
 }
 
-// Whether the input sequences and the first layer's weights are addressable. The sizes of other tensors don't depend on
-// the input size.
+// Whether the input sequences and the weights of the first layer are addressable. The sizes of all other tensors don't
+// depend on the input size, and are checked elsewhere.
 bool has_addressable_inputs(const lstm_layer_parameters& layer) {
   const uint64_t rows = std::max(layer.batch_size * layer.seq_len, 2 * layer.hidden_size);
   return layer.input_size <= PTRDIFF_MAX / sizeof(double) / rows;
 }
 
-// Batch sizes are read as uint32. Callers may omit their type, or state the floating-point type of other tensors.
-// Values of 64 bits would be misread from the second step on.
+// Whether `batch_sizes_desc` has a type that can be read as uint32. The type may be missing, or be the floating-point
+// type of the other tensors. Values of 64 bits would be misread from the second step on.
 bool has_supported_lengths(const lstm_layer_parameters& layer) {
   const VELTDataType type = layer.batch_sizes_desc.data_type;
   if (!layer.batch_sizes_desc.data || !find_element_info(type) || is_floating(type)) return true;
@@ -181,7 +183,7 @@ int lstm_init(lstm_layer_parameters& layer) {
 uint64_t lstm_training_cache_capacity(const lstm_layer_parameters& layer) {
   const bool has_dropout = layer.dropout > 0;
   const uint64_t state = has_dropout ? 256 : 0, units = std::max<uint64_t>(layer.hidden_size, 1);
-  std::optional<uint64_t> size = (units - 1) / 16 + 1;         // cache lines of 16 floats in a row
+  std::optional<uint64_t> size = (units - 1) / 16 + 1;         // number of cache lines, with 16 floats each, in a row
   const uint64_t factors[] = {std::max<uint64_t>(layer.batch_size, 1),
                               std::max<uint64_t>(layer.num_layers, 1),
                               std::max<uint64_t>(layer.seq_len, 1),
@@ -197,8 +199,9 @@ uint64_t lstm_training_cache_capacity(const lstm_layer_parameters& layer) {
 
 namespace {
 
-// Arrays of pointers have one for each sublayer.
-void dereference(VELTNDArrayDescriptor& tensor, size_t& offset) {
+// If a tensor is an array of pointers with one for each sublayer, replaces it by the tensor that element `offset`
+// points to.
+void resolve_pointer_array(VELTNDArrayDescriptor& tensor, size_t& offset) {
   if (!is_pointer_array(tensor)) return;
   tensor.data = static_cast<void* const*>(tensor.data)[offset];
   tensor.layout = 0;
@@ -211,11 +214,12 @@ lstm_bias find_bias(const VELTNDArrayDescriptor& bias, lstm_sublayer sublayer) {
   if (!bias.data) return {bias};
   const size_t* const stride = bias.stride + (is_pointer_array(bias) ? 2 : 1);
   lstm_bias result{bias, sublayer.direction * stride[0] + sublayer.layer * stride[1]};
-  dereference(result.tensor, result.offset);
+  resolve_pointer_array(result.tensor, result.offset);
   return result;
 }
 
-// Returns the descriptors of a gate's weights. Input weights have two: for the first layer, and for all others.
+// Returns the descriptors of a gate's weights. Input weights have two descriptors: one for the first layer, and one for
+// all layers above it.
 static std::span<const VELTNDArrayDescriptor> weights_of(const lstm_gate_parameters& gate, lstm_source source) {
   if (source == lstm_source::input) return gate.input_weights;
   return {source == lstm_source::hidden ? &gate.recurrent_weights : &gate.peephole_weights, 1};
@@ -224,8 +228,8 @@ static std::span<const VELTNDArrayDescriptor> weights_of(const lstm_gate_paramet
 lstm_matrix find_matrix(const lstm_gate_parameters& gate, lstm_source source, lstm_sublayer sublayer) {
   const bool is_upper = source == lstm_source::input && sublayer.layer > 0;
   const std::span<const VELTNDArrayDescriptor> weights = weights_of(gate, source);
-  // If upper layers have no descriptor with data, their weights follow those of the first layer, with the same type and
-  // scale.
+  // If the upper layers have no descriptor with data, their weights are stored after those of the first layer, with the
+  // same type and scale.
   const VELTNDArrayDescriptor &first_weights = weights[0], &upper_weights = weights[is_upper];
   lstm_matrix result{upper_weights.data ? upper_weights : first_weights};
   if (!result) return result;
@@ -233,7 +237,7 @@ lstm_matrix find_matrix(const lstm_gate_parameters& gate, lstm_source source, ls
   result.offset = sublayer.direction * upper_weights.stride[2] + (sublayer.layer - is_upper) * upper_weights.stride[3];
   if (!upper_weights.data) result.offset += first_weights.stride[3];
   result.sources = upper_weights.size[0], result.units = upper_weights.size[1];
-  dereference(result.tensor, result.offset);
+  resolve_pointer_array(result.tensor, result.offset);
   return result;
 }
 
@@ -266,7 +270,7 @@ lstm_call::lstm_call(const lstm_layer_parameters& completed, const filter_parame
                   .directions = completed.lstm_flags & VELTLSTMFlagBidirectional ? 2u : 1u},
       layer(completed), call_parameters(parameters ? *parameters : filter_parameters{}), layers(completed.num_layers) {}
 
-bool lstm_call::count_rows() {
+bool lstm_call::count_rows_by_step() {
   const auto bytes = checked_mul(steps + 1, sizeof(size_t));
   first_rows_ = static_cast<size_t*>(filter_alloc(&call_parameters, bytes.value_or(0)));
   if (!first_rows_) return false;
@@ -296,12 +300,12 @@ std::optional<size_t> lstm_call::converted_weight_floats() const {
   return 0;
 }
 
-// Dropout processes one layer after another, and in each layer the first step of both directions, then the second one,
-// and so on.
+// Dropout processes one layer after another. In each layer, it processes the first step of both directions, then the
+// second step of both directions, and so on.
 uint64_t lstm_call::dropout_offset(lstm_sublayer sublayer, size_t step) const {
   const size_t position = sublayer.direction == 0 ? step : steps - 1 - step;
-  size_t previous_rows = sublayer.layer * directions * all_rows() + first_row(position);
-  if (directions == 2) previous_rows += all_rows() - first_row(steps - position);
+  size_t previous_rows = sublayer.layer * directions * total_row_count() + first_row(position);
+  if (directions == 2) previous_rows += total_row_count() - first_row(steps - position);
   if (sublayer.direction == 1) previous_rows += rows(position);
   return previous_rows * units;
 }

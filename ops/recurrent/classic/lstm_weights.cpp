@@ -4,16 +4,16 @@
 
 namespace velt {
 
-void reserve_weights(const lstm_call& call, lstm_source source, gate_matrices& matrices, float_allocator& allocator,
-                     bool are_transposed) {
+void allocate_packed_weights(const lstm_call& call, lstm_source source, gate_matrices& matrices,
+                             float_allocator& allocator, bool are_transposed) {
   const size_t sources = source == lstm_source::input ? call.inputs : call.units;
   for (size_t g = 0; g < lstm_gate_count; ++g)
     if (call.has_weights(source, g))
       matrices.allocate(g, are_transposed ? sources : call.units, are_transposed ? call.units : sources, allocator);
 }
 
-void pack_weights(const lstm_call& call, lstm_source source, lstm_sublayer sublayer, float* buffer,
-                  gate_matrices& matrices, bool are_transposed) {
+void pack_gate_weights(const lstm_call& call, lstm_source source, lstm_sublayer sublayer, float* buffer,
+                       gate_matrices& matrices, bool are_transposed) {
   for (size_t g = 0; g < lstm_gate_count; ++g) {
     const lstm_matrix weights = find_matrix(call.gate(g), source, sublayer);
     const view rows = weights ? view_for_gemm(weights, buffer) : view{};
@@ -21,7 +21,7 @@ void pack_weights(const lstm_call& call, lstm_source source, lstm_sublayer subla
   }
 }
 
-scan_partition partition_scans(const lstm_call& call) {
+time_loop_partition partition_time_loops(const lstm_call& call) {
   bool has_softmax = is_softmax(call.layer.hidden_activation.function);
   for (size_t g = 0; g < lstm_gate_count; ++g) has_softmax |= is_softmax(call.gate(g).activation.function);
   return {call, lstm_gate_count, has_softmax};

@@ -1,4 +1,4 @@
-// Packs the weights of a classic LSTM for the scan over its steps.
+// Packs the weights of a classic LSTM for `time_loop`.
 #pragma once
 
 #include "ops/recurrent/classic/lstm_layer.h"
@@ -6,14 +6,14 @@
 
 namespace velt {
 
-// Allocates buffers for weights of one kind, which are large enough for all layers. Transposed weights have a row for
-// each source.
-void reserve_weights(const lstm_call& call, lstm_source source, gate_matrices& matrices, float_allocator& allocator,
-                     bool are_transposed = false);
-// Packs the weights of a sublayer. `buffer` is the one for view_for_gemm.
-void pack_weights(const lstm_call& call, lstm_source source, lstm_sublayer sublayer, float* buffer,
-                  gate_matrices& matrices, bool are_transposed = false);
+// Allocates buffers for one kind of weights. They are large enough for every layer. Transposed weights have a row for
+// each source instead of each unit.
+void allocate_packed_weights(const lstm_call& call, lstm_source source, gate_matrices& matrices,
+                             float_allocator& allocator, bool are_transposed = false);
+// Packs one kind of weights of a sublayer. `buffer` is passed to `view_for_gemm`.
+void pack_gate_weights(const lstm_call& call, lstm_source source, lstm_sublayer sublayer, float* buffer,
+                       gate_matrices& matrices, bool are_transposed = false);
 
-scan_partition partition_scans(const lstm_call& call);
+time_loop_partition partition_time_loops(const lstm_call& call);
 
 }  // namespace velt

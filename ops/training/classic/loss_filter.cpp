@@ -14,7 +14,8 @@ namespace {
 bool is_loss_type(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeBFloat16; }
 bool is_row_major(VELTDataLayout layout) { return (layout & 0x8001) == 0x8001; }
 
-// Whether the strides are at most those of packed data. Dimensions with sizes below `min_size` may have any stride.
+// Whether the elements are contiguous: no stride may be larger than in packed data. The strides of dimensions with
+// sizes below `min_size` don't matter.
 bool is_contiguous(const VELTNDArrayDescriptor& d, size_t min_size = 0) {
   size_t packed_stride = 1;
   for (size_t k = 0, rank = listed_rank(d.layout); k < rank && d.size[k] != 0; ++k) {
@@ -31,7 +32,7 @@ bool check_strides(const VELTNDArrayDescriptor& d) {
   return is_contiguous(d) || log_error("VELT Loss Error: Input tensors must be contiguous.");
 }
 
-// Whether the classes are the outermost dimension, since kernels expect the positions of a class to be contiguous.
+// Whether the classes are the outermost dimension. Kernels expect all positions of a class to be contiguous.
 bool are_classes_outermost(const VELTNDArrayDescriptor& d) {
   const size_t rank = listed_rank(d.layout);
   if (rank < 3 || d.size[2] <= 1) return true;
@@ -40,7 +41,7 @@ bool are_classes_outermost(const VELTNDArrayDescriptor& d) {
                                 : std::all_of(d.size + 3, d.size + rank, is_single);
 }
 
-bool check_yolo(const loss_layer_parameters& layer) {
+bool check_yolo_parameters(const loss_layer_parameters& layer) {
   if (layer.o_desc.size[0] != 1)
     return log_error("VELT Yolo loss: Error out width (size[0]) must be 1 as yolo loss is always reduced");
   if (!layer.anchors) return log_error("VELT Loss: Error anchors is NULL");
@@ -72,7 +73,8 @@ bool check_layer(const loss_layer_parameters& layer) {
     return log_error(
         "VELT Loss: Error a matrix has no dimension for classes. Pass a batch of vectors, or a tensor with the "
         "classes in size[2]");
-  // The sum of a categorical cross entropy doesn't depend on which elements belong to a class.
+  // Without a class order, only the sum of a categorical cross entropy is correct: it doesn't depend on which elements
+  // belong to a class.
   const bool needs_class_order =
       layer.function == VELTLossFunctionSoftmaxCrossEntropy || layer.reduction == VELTLossReductionNone;
   if (has_classes && needs_class_order && !are_classes_outermost(layer.i_desc))
@@ -83,12 +85,12 @@ bool check_layer(const loss_layer_parameters& layer) {
     return log_error("VELT Loss: Error output data type must be VELTDataTypeFloat32 or VELTDataTypeBFloat16");
   if (layer.reduction != VELTLossReductionNone && layer.o_desc.size[0] != 1)
     return log_error("VELT Loss: Error output size>1 is only allowed with reduction VELTLossReductionNone.");
-  return layer.function != VELTLossFunctionYolo || check_yolo(layer);
+  return layer.function != VELTLossFunctionYolo || check_yolo_parameters(layer);
 }
 
-// Copies the parameters and fills in the missing sizes and strides. The fields for YOLO are only read for this loss,
-// because other callers may pass a shorter struct.
-loss_layer_parameters copy_layer(const loss_layer_parameters& layer) {
+// Copies the parameters of a layer, and sets missing sizes and strides. Only reads the fields for YOLO if the layer has
+// this loss, because all other callers may pass a shorter struct.
+loss_layer_parameters copy_layer_with_defaults(const loss_layer_parameters& layer) {
   loss_layer_parameters copy{};
   constexpr size_t common_size = offsetof(loss_layer_parameters, label_smoothing) + sizeof(float);
   std::memcpy(&copy, &layer, layer.function == VELTLossFunctionYolo ? sizeof layer : common_size);
@@ -106,14 +108,15 @@ std::optional<size_t> count_elements(const VELTNDArrayDescriptor& d) {
   return count;
 }
 
-// The parts of messages that differ between forward and backward calls.
-struct message_parts { const char *prefix, *in_name, *width_name; };
-constexpr message_parts forward_messages = {"VELT Loss", "in pointer", "i_desc.size[0] or Tensor size"},
-                        backward_messages = {"VELT Loss Backward", "in", "i_desc.size[0]"};
+// The parts in which the messages of forward and backward calls differ.
+struct call_message_parts { const char *prefix, *in_name, *width_name; };
+constexpr call_message_parts forward_messages = {"VELT Loss", "in pointer", "i_desc.size[0] or Tensor size"},
+                             backward_messages = {"VELT Loss Backward", "in", "i_desc.size[0]"};
 
-// Validates the arguments that both calls have. Batch items must be at least `min_stride` elements apart.
-bool check_call(const message_parts& parts, const filter_call& call, const void* labels, size_t labels_stride,
-                loss_weights weights, size_t min_stride) {
+// Checks the arguments that forward and backward calls have in common. Returns false after logging an error. Batch
+// items must be at least `min_stride` elements apart.
+bool check_call_arguments(const call_message_parts& parts, const filter_call& call, const void* labels,
+                          size_t labels_stride, loss_weights weights, size_t min_stride) {
   if (call.batch_size == 0) return log_error("%s: Error batch_size is 0", parts.prefix);
   if (!call.in) return log_error("%s: Error %s is NULL", parts.prefix, parts.in_name);
   if (call.batch_size != 1 && call.in_stride < min_stride)
@@ -125,18 +128,18 @@ bool check_call(const message_parts& parts, const filter_call& call, const void*
          log_error("%s: Error weights_size>0 but weights pointer is NULL", parts.prefix);
 }
 
-// Validates a gradient, which has the same memory layout as the input. Its descriptor may describe a batch item or the
-// whole batch.
-bool check_delta(const char* prefix, const char* name, const char* invalid_text, const VELTNDArrayDescriptor& delta,
-                 const VELTNDArrayDescriptor& in_descriptor) {
+// Checks the descriptor of a gradient, which must have the memory layout of the input. Returns false after logging an
+// error. The descriptor may describe a single batch item or the whole batch.
+bool check_gradient_descriptor(const char* prefix, const char* name, const char* invalid_text,
+                               const VELTNDArrayDescriptor& delta, const VELTNDArrayDescriptor& in_descriptor) {
   if (validate_ndarray_descriptor(delta) != 0)
     return log_error("%s: Error %s descriptor is %s", prefix, name, invalid_text);
   if (delta.data_type != 0 && delta.data_type != in_descriptor.data_type)
     return log_error("%s: Error %s must have the type of the input", prefix, name);
-  const bool is_item =
+  const bool describes_batch_item =
       delta.layout == in_descriptor.layout &&
       std::equal(in_descriptor.size, in_descriptor.size + listed_rank(in_descriptor.layout), delta.size);
-  return (delta.stride[0] <= 1 && (!is_item || is_contiguous(delta, 2))) ||
+  return (delta.stride[0] <= 1 && (!describes_batch_item || is_contiguous(delta, 2))) ||
          log_error("%s: Error %s must be contiguous, such that stride[0] is 0 or 1", prefix, name);
 }
 
@@ -144,10 +147,10 @@ bool is_valid_weight_count(const loss_filter& filter, size_t batch_size, size_t 
   return count <= 1 || count == batch_size || count == batch_size * filter.input_width;
 }
 
-enum class type_pair { fp32, bf16, other };
-type_pair get_type_pair(const loss_layer_parameters& layer) {
-  if (layer.i_desc.data_type != layer.o_desc.data_type) return type_pair::other;
-  return layer.i_desc.data_type == VELTDataTypeFloat32 ? type_pair::fp32 : type_pair::bf16;
+enum class shared_type { fp32, bf16, other };
+shared_type find_shared_type(const loss_layer_parameters& layer) {
+  if (layer.i_desc.data_type != layer.o_desc.data_type) return shared_type::other;
+  return layer.i_desc.data_type == VELTDataTypeFloat32 ? shared_type::fp32 : shared_type::bf16;
 }
 
 }  // namespace
@@ -160,7 +163,7 @@ const filter_family loss_family = {
 
 loss_filter* create_loss_filter(const loss_layer_parameters& layer, const filter_parameters* parameters) {
   if (!check_layer(layer)) return nullptr;
-  const loss_layer_parameters copy = copy_layer(layer);
+  const loss_layer_parameters copy = copy_layer_with_defaults(layer);
   const std::optional<size_t> width = count_elements(copy.i_desc);
   if (!width) return report_failure_with_errno<nullptr>("VELT Loss Error: Input tensors must be contiguous.");
   const loss_filter filter{{filter_type::loss}, copy, copy_filter_parameters(parameters), *width};
@@ -176,19 +179,19 @@ int loss_filter_apply_batch(const loss_filter& filter, const filter_call& call, 
                             size_t labels_stride, loss_weights weights, const VELTNDArrayDescriptor* in_delta,
                             size_t in_delta_stride) {
   const loss_layer_parameters& layer = filter.layer;
-  if (!check_call(forward_messages, call, labels, labels_stride, weights, filter.input_width)) return -1;
+  if (!check_call_arguments(forward_messages, call, labels, labels_stride, weights, filter.input_width)) return -1;
   if (weights.count == 0 && weights.data)
     log_when_dumping("VELT Loss: Warning weight_size==0 but weight pointer is not NULL. Weight pointer is ignored.");
   if (!call.out) return report_failure_with_errno("VELT Loss: Error out is NULL");
-  if (in_delta && !check_delta("VELT Loss", "in_delta", "ilegal", *in_delta, layer.i_desc)) return -1;
+  if (in_delta && !check_gradient_descriptor("VELT Loss", "in_delta", "ilegal", *in_delta, layer.i_desc)) return -1;
   const loss_call loss_arguments = {call.batch_size, call.in,  call.in_stride, labels,          labels_stride, weights,
                                     call.out,        in_delta, in_delta_stride, nullptr, 0};
-  const type_pair types = get_type_pair(layer);
+  const shared_type types = find_shared_type(layer);
   if (layer.function == VELTLossFunctionYolo) {
     if (weights.count != 0)
       return report_failure_when_dumping(
           "VELT Loss: Error yolo weight_size value must be 0, use yolo specific weight factors during filter create");
-    return types == type_pair::fp32
+    return types == shared_type::fp32
                ? compute_yolo_loss(filter, loss_arguments)
                : report_failure_with_errno("VELT Yolo loss: input and output data type must be VELTDataTypeFloat32");
   }
@@ -198,7 +201,7 @@ int loss_filter_apply_batch(const loss_filter& filter, const filter_call& call, 
         is_softmax ? "VELT Loss Error: weight_size value must be 0,1 batch_size, or batch_size*input_width for softmax"
                    : "VELT Loss Error: weight_size value must be 0,1 batch_size, or batch_size*input_width for "
                      "sigmoid/categorical cross entropy, mse, mae, log, hinge, and huber");
-  if (types == type_pair::other)
+  if (types == shared_type::other)
     return report_failure_with_errno(is_softmax ? "VELT Loss Error: data type not supported for softmax\n"
                                                 : "VELT Loss Error: data type not supported\n");
   return compute_losses(filter, loss_arguments);
@@ -209,7 +212,7 @@ int loss_filter_apply_backward_batch(const loss_filter& filter, const filter_cal
                                      loss_weights weights) {
   constexpr const char* prefix = backward_messages.prefix;
   const loss_layer_parameters& layer = filter.layer;
-  if (!check_call(backward_messages, call, labels, labels_stride, weights, layer.i_desc.size[0])) return -1;
+  if (!check_call_arguments(backward_messages, call, labels, labels_stride, weights, layer.i_desc.size[0])) return -1;
   if (weights.count == 0 && weights.data)
     log_when_dumping("VELT Loss Warning: weight_size==0 but weight pointer is not NULL. Weight pointer is ignored.");
   const bool is_yolo = layer.function == VELTLossFunctionYolo;
@@ -219,10 +222,10 @@ int loss_filter_apply_backward_batch(const loss_filter& filter, const filter_cal
         "softmax/sigmoid/categorical cross entropy, mse, mae, log, hinge, and huber");
   for (const auto& [name, delta] : {std::pair("in_delta", gradients.in_delta), {"out_delta", gradients.out_delta}}) {
     if (!delta) return report_failure_with_errno("%s: Error %s is NULL", prefix, name);
-    if (!check_delta(prefix, name, "illegal", *delta, layer.i_desc)) return -1;
+    if (!check_gradient_descriptor(prefix, name, "illegal", *delta, layer.i_desc)) return -1;
   }
   if (is_yolo) return report_failure<0>("VELT Loss: unsupported loss backward function");
-  if (get_type_pair(layer) == type_pair::other)
+  if (find_shared_type(layer) == shared_type::other)
     return report_failure_with_errno("VELT Loss: data type not supported\n");
   return compute_losses(filter, {call.batch_size, call.in, call.in_stride, labels, labels_stride, weights, nullptr,
                                  gradients.in_delta, gradients.in_delta_stride, gradients.out_delta,

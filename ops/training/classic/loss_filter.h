@@ -1,4 +1,4 @@
-// The classic loss layer. It computes the loss and its gradient for a batch of outputs and labels.
+// The classic loss layer. It computes the loss of a batch of outputs and labels, and the gradient of the loss.
 #pragma once
 
 #include "foundation/checked.h"
@@ -9,10 +9,9 @@
 
 namespace velt {
 
-// Calls don't change the layer, so several threads may use it at the same time.
+// A filter doesn't change after its creation, so several threads may use it at the same time.
 struct loss_filter : filter_record {
-  loss_layer_parameters layer;                 // with defaults for missing sizes and strides of the first five
-                                               // dimensions
+  loss_layer_parameters layer;                 // missing sizes and strides are set
   stored_filter_parameters parameters;
   size_t input_width;                          // number of elements of a batch item
 };
@@ -21,10 +20,11 @@ struct loss_weights { const void* data; size_t count; };
 
 extern const filter_family loss_family;
 
-// Returns null after a message if the parameters are invalid.
+// Creates a filter. Returns null after logging an error if the parameters are invalid.
 loss_filter* create_loss_filter(const loss_layer_parameters& layer, const filter_parameters* parameters);
 
-// Stores the loss in `call.out`. If `in_delta` isn't null, also stores the gradient. Returns 0, or -1 after a message.
+// Stores the loss in `call.out`. If `in_delta` isn't null, also stores the gradient of the loss. Returns 0, or -1 after
+// logging an error.
 int loss_filter_apply_batch(const loss_filter& filter, const filter_call& call, const void* labels,
                             size_t labels_stride, loss_weights weights, const VELTNDArrayDescriptor* in_delta,
                             size_t in_delta_stride);
@@ -41,16 +41,16 @@ struct loss_call {
   const void* labels;
   size_t labels_stride;
   loss_weights weights;
-  void* out;                                   // null: the loss isn't computed
-  const VELTNDArrayDescriptor* in_delta;       // null: the gradient isn't computed
+  void* out;                                   // null: don't compute the loss
+  const VELTNDArrayDescriptor* in_delta;       // null: don't compute the gradient
   size_t in_delta_stride;
-  const VELTNDArrayDescriptor* out_delta;      // null: 1
+  const VELTNDArrayDescriptor* out_delta;      // gradient of the loss; null: 1
   size_t out_delta_stride;
 };
 
-// `count_losses` returns the number of losses that a batch item has before they are reduced: one for each element, or
-// for each position if the classes of a position share a loss. Neither this function nor `compute_losses` supports the
-// YOLO loss.
+// `count_losses` returns the number of losses that a batch item has before the reduction. There is one for each element
+// or, if the classes of a position share a loss, for each position. `count_losses` and `compute_losses` don't support
+// the YOLO loss.
 size_t count_losses(const loss_filter& filter);
 int compute_losses(const loss_filter& filter, const loss_call& call);
 int compute_yolo_loss(const loss_filter& filter, const loss_call& call);

@@ -1,4 +1,4 @@
-// Losses of batch items, and their reduction.
+// Computes the losses of batch items, and reduces them to the loss of the batch.
 #include "foundation/element.h"
 #include "foundation/layout.h"
 #include "foundation/precise_sums.h"
@@ -13,13 +13,12 @@ namespace {
 
 enum class gradient_divisor : uint8_t { elements, positions, batch_items };
 
-// How loss functions differ.
+// The properties in which loss functions differ.
 struct loss_traits {
-  const char* name;                    // in messages about failed allocations
-  bool averages_items;                 // VELTLossReductionMean also divides the loss of a batch item by the number of
-                                       // its elements
-  gradient_divisor divisor;            // what means divide the gradient by, beside the batch size
-  bool sums_classes;                   // the losses of all classes at a position are added
+  const char* name;                    // used in messages about failed allocations
+  bool divides_by_elements;            // a mean also divides by the elements of an item
+  gradient_divisor divisor;            // what a mean divides the gradient by, besides the batch size
+  bool sums_classes;                   // the classes of a position share a loss
 };
 constexpr loss_traits element_traits = {"loss", true, gradient_divisor::elements, false};
 constexpr loss_traits cosine_traits = {"loss", false, gradient_divisor::batch_items, false};
@@ -35,8 +34,8 @@ const loss_traits& get_loss_traits(VELTLossFunction function) {
   }
 }
 
-// Returns the size of the third dimension, which has the classes. A vector, with or without a layout, has one position
-// with many classes for softmax, and many positions with one class for other losses.
+// Returns the number of classes, which is the third dimension of a tensor. A vector, with or without a layout, has a
+// single position with many classes for softmax, and many positions with one class for all other losses.
 size_t count_classes(const loss_filter& filter) {
   const VELTNDArrayDescriptor& d = filter.layer.i_desc;
   const size_t rank = listed_rank(d.layout);
@@ -49,12 +48,12 @@ bool is_mean(VELTLossReduction reduction) {
   return reduction == VELTLossReductionWeightedMean || reduction == VELTLossReductionMean;
 }
 
-// A buffer that is on the stack if it has at most `max_inline` floats, and otherwise allocated by the layer's
-// functions. `data` returns null if that failed, after a message.
-class small_float_buffer {
+// A buffer of floats. It is on the stack for up to `max_inline` floats, and otherwise allocated by the layer's
+// functions. If the allocation fails, the constructor logs an error, and `data` returns null.
+class inline_float_buffer {
  public:
-  small_float_buffer(const filter_parameters& parameters, size_t count, const char* function_name, const char* name,
-                     size_t max_inline = 1024)
+  inline_float_buffer(const filter_parameters& parameters, size_t count, const char* function_name, const char* name,
+                      size_t max_inline = 1024)
       : memory_(parameters, count <= max_inline ? 0 : count, sizeof(float)),
         data_(count <= max_inline ? inline_data_.data() : static_cast<float*>(memory_.data)) {
     if (!data_) log_error("VELT %s: malloc for %s failed", function_name, name);
@@ -68,22 +67,24 @@ class small_float_buffer {
   float* const data_;
 };
 
-// Adds in eight lanes, and the remaining losses after that.
+// Returns the sum of the losses. Eight partial sums are interleaved, and the remaining losses are added at the end.
 float sum_losses(const float* losses, size_t count) {
-  float s[8], remainder = 0;
+  float lane_sums[8], remainder = 0;
   const size_t blocks_end = count / 8 * 8;
-  accumulate_sums(s, 8, count / 8, [&](range blocks) {
-    for (size_t i = 8 * blocks.begin; i < 8 * blocks.end; ++i) s[i % 8] += losses[i];
+  accumulate_sums(lane_sums, 8, count / 8, [&](range blocks) {
+    for (size_t i = 8 * blocks.begin; i < 8 * blocks.end; ++i) lane_sums[i % 8] += losses[i];
   });
   for (size_t i = blocks_end; i < count; ++i) remainder += losses[i];
-  return (((s[0] + s[4]) + (s[2] + s[6])) + ((s[1] + s[5]) + (s[3] + s[7]))) + remainder;
+  return (((lane_sums[0] + lane_sums[4]) + (lane_sums[2] + lane_sums[6])) +
+          ((lane_sums[1] + lane_sums[5]) + (lane_sums[3] + lane_sums[7]))) +
+         remainder;
 }
 
 class loss_reducer {
  public:
   loss_reducer(const loss_call& call, VELTDataType type) : call_(call), is_bf16_(type == VELTDataTypeBFloat16) {}
 
-  float reduce(const float* losses, VELTLossReduction reduction) const {
+  float reduce_losses(const float* losses, VELTLossReduction reduction) const {
     const float total = sum_losses(losses, call_.batch_size);
     switch (reduction) {
       case VELTLossReductionWeightedMean: {
@@ -92,10 +93,10 @@ class loss_reducer {
         log_when_dumping("VELT Loss Warning: reduction VELTLossReductionWeightedMean sum of weights is zero");
         return 0;
       }
-      case VELTLossReductionMean: return divide(total, call_.batch_size);
+      case VELTLossReductionMean: return divide_in_data_type(total, call_.batch_size);
       case VELTLossReductionNonZeroWeightMean: {
         const size_t count = count_nonzero_weights();
-        if (count != 0) return divide(total, count);
+        if (count != 0) return divide_in_data_type(total, count);
         log_with_errno("VELT Loss: Error reduction VELTLossReductionNonZeroWeightMean all weights are zero");
         return 0;
       }
@@ -103,14 +104,14 @@ class loss_reducer {
     }
   }
 
-  // Returns the factor of a batch item's gradient in the gradient of the reduced loss. For means, the gradient is also
-  // divided by `terms`.
-  float item_gradient_factor(VELTLossReduction reduction, size_t terms) const {
+  // Returns the factor that turns the gradient of a batch item's loss into that of the reduced loss. For means, the
+  // gradient is also divided by `term_count`.
+  float item_gradient_factor(VELTLossReduction reduction, size_t term_count) const {
     float divisor = 1;
     if (reduction == VELTLossReductionWeightedMean) divisor = sum_weights();
     if (reduction == VELTLossReductionMean) divisor = static_cast<float>(call_.batch_size);
     if (reduction == VELTLossReductionNonZeroWeightMean) divisor = static_cast<float>(count_nonzero_weights());
-    if (is_mean(reduction)) divisor *= static_cast<float>(terms);
+    if (is_mean(reduction)) divisor *= static_cast<float>(term_count);
     return divisor == 0 ? 0 : 1 / divisor;
   }
 
@@ -135,8 +136,8 @@ class loss_reducer {
     for (size_t i = 0; i < count; ++i) nonzero_count += weight(i) != 0;
     return count == 1 ? nonzero_count * call_.batch_size : nonzero_count;
   }
-  // Rounds dividend and divisor to bf16 if the data is bf16.
-  float divide(float total, size_t count) const {
+  // Divides a total by a count. For bf16 data, rounds both to bf16 first.
+  float divide_in_data_type(float total, size_t count) const {
     const auto divisor = static_cast<float>(count);
     return is_bf16_ ? to_float(to_bf16(total)) / to_float(to_bf16(divisor)) : total / divisor;
   }
@@ -168,7 +169,7 @@ class loss_batch {
              .weights = nullptr,
              .has_single_weight = !has_element_weights_};
     item_.parameter = filter.layer.label_smoothing;
-    item_.scale = loss_reducer(call, type()).item_gradient_factor(reduction(), gradient_terms());
+    item_.scale = loss_reducer(call, type()).item_gradient_factor(reduction(), gradient_term_count());
     item_.accumulates = is_accumulated_gradient(call.in_delta);
     item_.has_single_out_delta = reduction() != VELTLossReductionNone;
     item_.needs_sum = call.out != nullptr;
@@ -180,33 +181,33 @@ class loss_batch {
   }
 
   int compute() {
-    // For images, softmax stores two values per element, in whole vectors.
-    const small_float_buffer scratch(filter_.parameters,
-                                     loss_scratch_size(filter_.layer.function, item_.class_count, item_.position_count),
-                                     traits_.name, call_.out ? "norm_x" : "temporary_softmax_forward_output",
-                                     item_.position_count == 1 ? 1024 : small_float_buffer::inline_capacity);
-    const small_float_buffer losses(filter_.parameters, call_.out ? call_.batch_size : 0, traits_.name, "loss");
+    // For images, softmax stores two values per element, for whole vectors of positions.
+    const inline_float_buffer scratch(
+        filter_.parameters, loss_scratch_size(filter_.layer.function, item_.class_count, item_.position_count),
+        traits_.name, call_.out ? "norm_x" : "temporary_softmax_forward_output",
+        item_.position_count == 1 ? 1024 : inline_float_buffer::inline_capacity);
+    const inline_float_buffer losses(filter_.parameters, call_.out ? call_.batch_size : 0, traits_.name, "loss");
     if (!scratch.data() || !losses.data()) return -1;
     item_.scratch = scratch.data();
     for (size_t b = 0; b < call_.batch_size; ++b) {
-      const float loss = compute(b);
-      if (call_.out) losses.data()[b] = loss;
+      const float item_loss = compute_item(b);
+      if (call_.out) losses.data()[b] = item_loss;
     }
     if (call_.out && reduction() != VELTLossReductionNone)
-      store_loss(loss_reducer(call_, type()).reduce(losses.data(), reduction()));
+      store_loss(loss_reducer(call_, type()).reduce_losses(losses.data(), reduction()));
     return 0;
   }
 
  private:
   VELTDataType type() const { return filter_.layer.i_desc.data_type; }
   VELTLossReduction reduction() const { return filter_.layer.reduction; }
-  size_t gradient_terms() const {
+  size_t gradient_term_count() const {
     return traits_.divisor == gradient_divisor::elements    ? filter_.input_width
            : traits_.divisor == gradient_divisor::positions ? item_.position_count
                                                             : 1;
   }
 
-  float compute(size_t batch_item) {
+  float compute_item(size_t batch_item) {
     const size_t item_elements = filter_.input_width;
     const bool is_reduced = reduction() != VELTLossReductionNone;
     item_.x = offset_ptr(call_.in, batch_item * call_.in_stride, element_size_);
@@ -225,15 +226,15 @@ class loss_batch {
     if (call_.out && !is_reduced)
       item_.losses = offset_ptr(call_.out, batch_item * (traits_.sums_classes ? item_.position_count : call_.in_stride),
                                 element_size_);
-    const float loss = loss_count_ <= max_fp32_terms ? kernel_(item_, {0, loss_count_}) : add_many_losses();
-    return traits_.averages_items && is_mean(reduction()) ? loss / static_cast<float>(item_elements) : loss;
+    const float loss = loss_count_ <= max_fp32_terms ? kernel_(item_, {0, loss_count_}) : sum_losses_precisely();
+    return traits_.divides_by_elements && is_mean(reduction()) ? loss / static_cast<float>(item_elements) : loss;
   }
 
-  // Not inlined, because it has a large stack frame.
-  [[gnu::noinline]] float add_many_losses() const {
-    const size_t terms = item_.sums_in_lanes ? (loss_count_ + 7) / 8 : loss_count_;  // terms of each running sum
+  // Not inlined, because this function needs a large stack frame.
+  [[gnu::noinline]] float sum_losses_precisely() const {
+    const size_t term_count = item_.sums_in_lanes ? (loss_count_ + 7) / 8 : loss_count_;  // terms of a running sum
     float sum;
-    accumulate_sums(&sum, 1, terms, [&](range term_range) {
+    accumulate_sums(&sum, 1, term_count, [&](range term_range) {
       sum += kernel_(item_,
                      {term_range.begin * losses_per_term_, std::min(term_range.end * losses_per_term_, loss_count_)});
     });
@@ -252,7 +253,7 @@ class loss_batch {
   loss_kernel kernel_;
   loss_item item_;
   bool has_single_weight_, has_element_weights_;
-  size_t loss_count_, losses_per_term_;  // losses of a batch item; number of them that are added in parallel lanes
+  size_t loss_count_, losses_per_term_;  // losses of an item, and how many of them are added in parallel
 };
 
 }  // namespace

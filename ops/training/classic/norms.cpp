@@ -14,26 +14,27 @@ namespace {
 const float* source_ptr(const view& v, ptrdiff_t offset) { return static_cast<const float*>(v.data) + offset; }
 float* result_ptr(const view& v, ptrdiff_t offset) { return static_cast<float*>(v.data) + offset; }
 
-// Returns which dimension of a view is contiguous. Views keep the order of the descriptor's dimensions.
-innermost_axis find_fastest(const view& v) {
+// Returns whether the first or the last dimension of a view is contiguous. Views keep the order of the descriptor's
+// dimensions.
+innermost_axis find_contiguous_dimension(const view& v) {
   return v.rank > 1 && v.stride[0] <= v.stride[v.rank - 1] ? innermost_axis::first : innermost_axis::last;
 }
 uint32_t axes_or_all(uint32_t axes) { return axes ? axes : ~0u; }
 
-// Adjacent groups are processed together, up to this number. Either the elements of a group are contiguous runs, or the
-// groups are interleaved like the columns of a matrix.
+// The maximum number of adjacent groups that are processed together. A group has the elements that share a norm. Either
+// the elements of a group are contiguous runs, or the groups are interleaved like the columns of a matrix.
 constexpr size_t max_adjacent_groups = 1024;
 bool has_adjacent_groups(const axis_plan<2>& plan) {
   return plan.members.run_length == 1 && plan.groups.rank > 0 && plan.groups.stride[0][0] == 1;
 }
 
-// Returns the distance between adjacent groups.
+// Returns the distance between two adjacent groups in elements.
 ptrdiff_t group_stride(const axis_plan<2>& plan, size_t operand) {
   return plan.groups.rank > 0 ? plan.groups.stride[operand][0] : 0;
 }
 
-template <class F> void for_each_adjacent_groups(const axis_plan<2>& plan, F&& f) {
-  // The elements that are summed stay in the cache until they are scaled.
+template <class F> void for_each_group_chunk(const axis_plan<2>& plan, F&& f) {
+  // With so many elements, a chunk of groups stays in the cache between the computation of its norms and its scaling.
   constexpr size_t cached_elements = 0x4000;
   const size_t elements = has_adjacent_groups(plan) ? 0 : plan.members.run_count() * plan.members.run_length,
                max_groups = std::clamp<size_t>(cached_elements / std::max<size_t>(elements, 1), 1, max_adjacent_groups);
@@ -46,8 +47,8 @@ template <class F> void for_each_adjacent_groups(const axis_plan<2>& plan, F&& f
   });
 }
 
-// Computes the sum of squares for adjacent groups of operand 0. Runs are added in fp32, and the sums of runs in double
-// precision.
+// Computes the sums of squares of `count` adjacent groups of operand 0. The squares in a run are added in fp32, and the
+// sums of runs in double precision.
 using group_sums = std::array<double, max_adjacent_groups + 8>;
 void sum_group_squares(const axis_plan<2>& plan, const float* x, size_t count, group_sums& sums) {
   const optimizer_kernels& kernels = for_this_processor(optimizer_table);
@@ -74,8 +75,8 @@ void compute_norms(const axis_plan<2>& plan, const float* x, size_t count, float
   for_this_processor(optimizer_table).square_roots(norms, sums.data(), count);
 }
 
-// Computes out = x * factor, or adds the product to `out`, with a factor for each of some adjacent groups. Both tensors
-// have the strides of operand 0.
+// Multiplies adjacent groups by factors, with one factor for each group. Stores the product in `out`, or adds it if
+// `accumulates` is set. Both tensors have the strides of operand 0.
 void scale_groups(const axis_plan<2>& plan, float* out, const float* x, size_t count, const float* factors,
                   bool accumulates = false) {
   const optimizer_kernels& kernels = for_this_processor(optimizer_table);
@@ -92,11 +93,11 @@ void scale_groups(const axis_plan<2>& plan, float* out, const float* x, size_t c
 
 bool log_missing_data(const char* function) { return log_error("VELT %s: Error a tensor has no data", function); }
 
-// Two tensors with the same shape and strides.
+// A source and a destination tensor with the same shape and strides.
 struct tensor_pair {
   view dest, src;
 
-  // `function` is the prefix of the messages.
+  // Loads both tensors. Returns false after logging an error that begins with `function`.
   bool load(const char* function, const VELTNDArrayDescriptor& dest_descriptor,
             const VELTNDArrayDescriptor& src_descriptor) {
     if (!dest_descriptor.data || !src_descriptor.data) return log_missing_data(function);
@@ -111,27 +112,27 @@ struct tensor_pair {
            log_error("VELT %s: Error sizes and strides of input tensor and output tensor must match", function);
   }
 
-  // Returns the plan whose groups cover the dimensions in `axes`, with contiguous members as runs.
+  // Returns a plan whose groups have all elements along `axes`. The runs of the plan are contiguous.
   axis_plan<2> plan(uint32_t axes) const {
-    axis_plan<2> plan = plan_axes<2>({src, dest}, axes, find_fastest(src));
+    axis_plan<2> plan = plan_axes<2>({src, dest}, axes, find_contiguous_dimension(src));
     plan.make_member_runs();
     return plan;
   }
 };
 
-int reject_pair(message_format<size_t, size_t> format, size_t i) { return report_failure_with_errno(format, i, i); }
+int reject_tensor_pair(message_format<size_t, size_t> format, size_t i) { return report_failure_with_errno(format, i, i); }
 
-float clip_factor(float max_norm, float norm) { return max_norm < norm ? max_norm / norm : 1; }
+float compute_clip_factor(float max_norm, float norm) { return max_norm < norm ? max_norm / norm : 1; }
 
-// Broadcasts the tensor of norms along the dimensions in `axes`, so that it has the rank of the full tensor. Returns
-// false after a message if its sizes aren't those of the other dimensions.
-bool broadcast_norms(const char* function, view& norms, const view& full, uint32_t axes) {
+// Changes the view of the norms so that it has the shape of `tensor`: the norms are broadcast along the dimensions in
+// `axes`. Returns false after logging an error if the norms don't have the sizes of all other dimensions.
+bool broadcast_norms(const char* function, view& norms, const view& tensor, uint32_t axes) {
   view result = norms;
   std::fill_n(result.stride, max_rank, 0);
   size_t kept_dims = 0, matching_dims = 0;
-  for (size_t k = 0; k < full.rank; ++k) {
+  for (size_t k = 0; k < tensor.rank; ++k) {
     if (axes >> k & 1) continue;
-    if (kept_dims < norms.rank && norms.size[kept_dims] == full.size[k])
+    if (kept_dims < norms.rank && norms.size[kept_dims] == tensor.size[k])
       ++matching_dims, result.stride[k] = norms.stride[kept_dims];
     ++kept_dims;
   }
@@ -141,18 +142,18 @@ bool broadcast_norms(const char* function, view& norms, const view& full, uint32
                     function, kept_dims, norms.rank);
   if (matching_dims != kept_dims)
     return log_error("VELT %s: Error non-axis sizes of input tensor and output tensor must match", function);
-  result.rank = full.rank;
-  std::copy_n(full.size, full.rank, result.size);
+  result.rank = tensor.rank;
+  std::copy_n(tensor.size, tensor.rank, result.size);
   norms = result;
   return true;
 }
 
-// A tensor, and its norms over some dimensions.
+// A tensor, and the norms of its groups along some dimensions.
 struct tensor_with_norms {
   view tensor, norms;
   axis_plan<2> plan;
 
-  // `function` is the prefix of the messages.
+  // Loads both tensors. Returns false after logging an error that begins with `function`.
   bool load(const char* function, const VELTNDArrayDescriptor& tensor_descriptor,
             const VELTNDArrayDescriptor& norms_descriptor, int norm_type, uint32_t axes) {
     if (!tensor_descriptor.data || !norms_descriptor.data) return log_missing_data(function);
@@ -162,7 +163,7 @@ struct tensor_with_norms {
     if (tensor.data_type != VELTDataTypeFloat32 || norms.data_type != VELTDataTypeFloat32)
       return log_error("VELT %s: Error only supports fp32", function);
     if (!broadcast_norms(function, norms, tensor, axes)) return false;
-    plan = plan_axes<2>({tensor, norms}, axes, find_fastest(tensor));
+    plan = plan_axes<2>({tensor, norms}, axes, find_contiguous_dimension(tensor));
     plan.make_member_runs();
     return true;
   }
@@ -185,10 +186,10 @@ int clip_by_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor&
   tensor_pair t;
   if (!t.load("ClipByNorm", dest, src)) return -1;
   const axis_plan<2> plan = t.plan(axes_or_all(axes));
-  for_each_adjacent_groups(plan, [&](const auto& offsets, size_t count) {
+  for_each_group_chunk(plan, [&](const auto& offsets, size_t count) {
     float factors[max_adjacent_groups];
     compute_norms(plan, source_ptr(t.src, offsets[0]), count, factors);
-    for (size_t i = 0; i < count; ++i) factors[i] = clip_factor(max_norm, factors[i]);
+    for (size_t i = 0; i < count; ++i) factors[i] = compute_clip_factor(max_norm, factors[i]);
     scale_groups(plan, result_ptr(t.dest, offsets[0]), source_ptr(t.src, offsets[0]), count, factors);
   });
   return 0;
@@ -200,17 +201,18 @@ int clip_by_global_norm(VELTNDArrayDescriptor** dest, const VELTNDArrayDescripto
     const VELTNDArrayDescriptor &dest_descriptor = *dest[i], &src_descriptor = *src[i];
     const size_t rank = listed_rank(src_descriptor.layout);
     if (rank != listed_rank(dest_descriptor.layout))
-      return reject_pair("VELT ClipByGlobalNorm: src[%zu] and dest[%zu] have a different number of dimensions.\n", i);
+      return reject_tensor_pair(
+          "VELT ClipByGlobalNorm: src[%zu] and dest[%zu] have a different number of dimensions.\n", i);
     if (!src_descriptor.data || !dest_descriptor.data)
-      return reject_pair("VELT ClipByGlobalNorm: src[%zu] or dest[%zu] has no data.\n", i);
+      return reject_tensor_pair("VELT ClipByGlobalNorm: src[%zu] or dest[%zu] has no data.\n", i);
     if (src_descriptor.data_type != VELTDataTypeFloat32 || dest_descriptor.data_type != VELTDataTypeFloat32)
-      return reject_pair("VELT ClipByGlobalNorm: src[%zu] and dest[%zu] must contain fp32 data.", i);
+      return reject_tensor_pair("VELT ClipByGlobalNorm: src[%zu] and dest[%zu] must contain fp32 data.", i);
     if (!std::equal(src_descriptor.size, src_descriptor.size + rank, dest_descriptor.size) ||
         !std::equal(src_descriptor.stride, src_descriptor.stride + rank, dest_descriptor.stride))
-      return reject_pair("VELT ClipByGlobalNorm: src[%zu] and dest[%zu] have different sizes or strides.\n", i);
+      return reject_tensor_pair("VELT ClipByGlobalNorm: src[%zu] and dest[%zu] have different sizes or strides.\n", i);
     if (view unused_view; ndarray_to_canonical(src_descriptor, unused_view) != 0) return -1;
   }
-  // Both tensors have the strides of the source.
+  // The destination has the same sizes and strides as the source, so its descriptor needn't be loaded.
   const auto load_pair = [&](size_t i) {
     tensor_pair t;
     ndarray_to_canonical(*src[i], t.src);
@@ -231,7 +233,7 @@ int clip_by_global_norm(VELTNDArrayDescriptor** dest, const VELTNDArrayDescripto
   }
   for (size_t i = 0; i < count; ++i) {
     const tensor_pair t = load_pair(i);
-    const float factor = clip_factor(max_norm, norm);
+    const float factor = compute_clip_factor(max_norm, norm);
     scale_groups(t.plan(~0u), result_ptr(t.dest, 0), source_ptr(t.src, 0), 1, &factor);
   }
   return 0;
@@ -240,7 +242,7 @@ int clip_by_global_norm(VELTNDArrayDescriptor** dest, const VELTNDArrayDescripto
 int compute_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, int norm_type, uint32_t axes) {
   tensor_with_norms t;
   if (!t.load("ComputeNorm", src, dest, norm_type, axes_or_all(axes))) return -1;
-  for_each_adjacent_groups(t.plan, [&, &plan = t.plan](const auto& offsets, size_t count) {
+  for_each_group_chunk(t.plan, [&, &plan = t.plan](const auto& offsets, size_t count) {
     float values[max_adjacent_groups];
     compute_norms(plan, source_ptr(t.tensor, offsets[0]), count, values);
     float* norm = result_ptr(t.norms, offsets[1]);
@@ -249,13 +251,13 @@ int compute_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor&
   return 0;
 }
 
-// The gradient is x * g / n for each element x, where n is the norm and g its gradient. If the norm is 0, the gradient
-// is 0.
+// Computes the gradient of a norm n: x * g / n for each element x, where g is the gradient of the norm. If the norm is
+// 0, its gradient is 0, too.
 int compute_norm_backward(const void* in, const VELTNDArrayDescriptor& in_delta, const void* out,
                           const VELTNDArrayDescriptor& out_delta, int norm_type, uint32_t axes) {
   tensor_with_norms t;
   if (!t.load("ComputeNorm Backward", in_delta, out_delta, norm_type, axes_or_all(axes))) return -1;
-  for_each_adjacent_groups(t.plan, [&, &plan = t.plan](const auto& offsets, size_t count) {
+  for_each_group_chunk(t.plan, [&, &plan = t.plan](const auto& offsets, size_t count) {
     float factors[max_adjacent_groups];
     for (size_t i = 0; i < count; ++i) {
       const ptrdiff_t norm_offset = offsets[1] + static_cast<ptrdiff_t>(i) * group_stride(plan, 1);

@@ -1,5 +1,5 @@
-// Norms of fp32 tensors, and functions that clip values or norms. They return 0, or -1 after a message if the tensors
-// don't match. Then nothing is written.
+// Norms of fp32 tensors, and functions that clip values or norms. They return 0, or -1 after logging an error if the
+// tensors don't match. In this case, nothing is written.
 #pragma once
 
 #include <velt/training.h>

@@ -15,7 +15,7 @@ namespace {
 
 // --- Tensors -------------------------------------------------------------------------------------------------
 
-// What messages call the tensors of a parameter.
+// The names of a parameter's tensors in messages.
 struct operand_names {
   const char *pointer, *shape, *type, *type_subject;
   const char* bf16 = "Bfloat16";
@@ -36,9 +36,9 @@ bool is_first_major(VELTDataLayout layout) {
   return layout >> 12 == ((layout >> 16) << 4 | 8) && (layout & 0xfff) == 1;
 }
 
-// Converts a descriptor to a last-major layout, with sizes and strides for at least five dimensions. Returns false
-// after a message if the layout isn't supported. Strides keep their order: first-major tensors come without strides, or
-// with that of the innermost dimension first.
+// Converts a descriptor to a layout that lists the contiguous dimension first, with sizes and strides for at least five
+// dimensions. Returns false after logging an error if the layout isn't supported. The strides keep their order, because
+// first-major tensors have no strides, or already list that of the contiguous dimension first.
 bool normalize_layout(VELTNDArrayDescriptor& d) {
   constexpr size_t min_rank = 5;
   const size_t rank = listed_rank(d.layout);
@@ -47,7 +47,8 @@ bool normalize_layout(VELTNDArrayDescriptor& d) {
     std::reverse(d.size, d.size + rank);
     d.layout -= 1;
   }
-  for (size_t k = rank; k < min_rank; ++k) d.size[k] = 1, d.stride[k] = 0;   // the caller may not have set these
+  // the caller may not have initialized these
+  for (size_t k = rank; k < min_rank; ++k) d.size[k] = 1, d.stride[k] = 0;
   for (size_t k = 0; k < min_rank; ++k) {
     if (d.stride[k] == 0) d.stride[k] = k == 0 ? 1 : d.size[k - 1] * d.stride[k - 1];
     if (d.size[k] == 0) d.size[k] = 1;
@@ -60,8 +61,8 @@ bool have_same_shape(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor
   return std::equal(a.size, a.size + rank, b.size) && std::equal(a.stride, a.stride + rank, b.stride);
 }
 
-// Returns the number of elements of a normalized descriptor, or 0 if they aren't contiguous.
-size_t count_contiguous(const VELTNDArrayDescriptor& d) {
+// Returns the number of elements, or 0 if they aren't contiguous. The layout must have been normalized.
+size_t count_contiguous_elements(const VELTNDArrayDescriptor& d) {
   const size_t rank = layout_rank(d.layout);
   const bool is_known = d.layout == VELTDataLayoutVector || d.layout == VELTDataLayoutRowMajorMatrix ||
                         d.layout == VELTDataLayoutColumnMajorMatrix || d.layout == VELTDataLayoutImageCHW ||
@@ -86,10 +87,11 @@ int reject_strides(size_t i) {
 
 constexpr size_t scratch_elements = 2048;
 
-// Adds the sums of chunks in double precision, since a single fp32 sum could stop growing.
+// Returns the sum of squares. The sums of chunks are added in double precision, since a single fp32 sum could stop
+// growing.
 double sum_squares(const VELTNDArrayDescriptor& d, size_t count) {
   const element_conversion to_fp32(d.data_type, VELTDataTypeFloat32);
-  const auto sum = for_this_processor(optimizer_table).sum_squares;
+  const auto sum_squares_kernel = for_this_processor(optimizer_table).sum_squares;
   double total = 0;
   alignas(64) float scratch[scratch_elements];
   for (size_t done = 0, n; done < count; done += n) {
@@ -97,7 +99,7 @@ double sum_squares(const VELTNDArrayDescriptor& d, size_t count) {
     const void* elements = element_ptr(d, done);
     if (d.data_type != VELTDataTypeFloat32) to_fp32.convert(n, elements, scratch), elements = scratch;
     float chunk_sum;
-    sum(&chunk_sum, static_cast<const float*>(elements), n, 1, 0);
+    sum_squares_kernel(&chunk_sum, static_cast<const float*>(elements), n, 1, 0);
     total += chunk_sum;
   }
   return total;
@@ -106,11 +108,12 @@ double sum_squares(const VELTNDArrayDescriptor& d, size_t count) {
 // --- Optimizers ----------------------------------------------------------------------------------------------
 
 struct clipping {
-  int32_t kind = VELTOptimizerClippingNone;
+  int32_t clipping_kind = VELTOptimizerClippingNone;
   float max_norm = 0, global_norm = 0;
 };
 
-// The arrays of descriptors that the caller passes.
+// The arrays of descriptors that the caller passes. `accumulators` has all first accumulators, then all second ones,
+// and so on.
 struct optimizer_tensors {
   size_t count;
   VELTNDArrayDescriptor** parameters;
@@ -138,9 +141,9 @@ int check_accumulators(optimizer_rule& rule, const optimizer_tensors& t) {
 
 // --- Steps ---------------------------------------------------------------------------------------------------
 
-class optimizer_stepper {
+class optimizer_step_runner {
  public:
-  optimizer_stepper(const optimizer_rule& rule, const optimizer_tensors& tensors)
+  optimizer_step_runner(const optimizer_rule& rule, const optimizer_tensors& tensors)
       : rule_(rule), tensors_(tensors), operand_count_(2 + rule.accumulator_count()) {
     for (size_t k = 2; k < operand_count_; ++k) names_[k] = get_accumulator_names(rule_, k - 2);
   }
@@ -148,59 +151,60 @@ class optimizer_stepper {
   int run(const clipping& clip) {
     const float gradient_scale = rule_.gradient_scale();
     for (size_t i = 0; i < tensors_.count; ++i) {
-      const size_t count = load_parameter(i);
+      const size_t count = load_parameter_tensors(i);
       if (count == 0) return -1;
-      if (clip.kind == VELTOptimizerClippingByNorm) {
+      if (clip.clipping_kind == VELTOptimizerClippingByNorm) {
         const auto norm = static_cast<float>(std::sqrt(sum_squares(descriptors_[0], count)));
         rule_.gradient_scale() =
-            norm > clip.max_norm ? clip_gradient_scale(gradient_scale, clip.max_norm, norm) : gradient_scale;
+            norm > clip.max_norm ? compute_clipped_scale(gradient_scale, clip.max_norm, norm) : gradient_scale;
       }
-      if (i == 0 && rule_.prepare() != 0) return -1;
-      update(count);
+      if (i == 0 && rule_.validate_and_prepare() != 0) return -1;
+      update_parameter(count);
     }
     return 0;
   }
 
  private:
-  float clip_gradient_scale(float scale, float max_norm, float norm) const {
+  float compute_clipped_scale(float scale, float max_norm, float norm) const {
     return rule_.function().family == optimizer_family::sgd ? max_norm * scale / norm : scale * (max_norm / norm);
   }
 
-  // Loads and validates the tensors of parameter i. Returns their number of elements, or 0 after a message.
-  size_t load_parameter(size_t i) {
+  // Loads and checks the tensors of parameter i. Returns their number of elements, or 0 after logging an error.
+  size_t load_parameter_tensors(size_t i) {
     const VELTNDArrayDescriptor* pointers[max_operands] = {tensors_.gradients[i], tensors_.parameters[i]};
     for (size_t k = 2; k < operand_count_; ++k) pointers[k] = tensors_.accumulators[(k - 2) * tensors_.count + i];
     constexpr size_t check_order[] = {1, 0, 2, 3, 4};
-    const auto all_valid = [&](auto&& check) {
+    const auto all_operands_pass = [&](auto&& check) {
       return std::all_of(check_order, check_order + operand_count_, check);
     };
     const bool is_valid =
-        all_valid([&](size_t k) {
+        all_operands_pass([&](size_t k) {
           return has_data(pointers[k]) ||
                  report_failure<false>("VELT Optimizer Apply: %s pointer number %zu is NULL", names_[k]->pointer, i);
         }) &&
-        all_valid([&](size_t k) { return normalize_layout(descriptors_[k] = *pointers[k]); }) &&
-        all_valid([&](size_t k) {
+        all_operands_pass([&](size_t k) { return normalize_layout(descriptors_[k] = *pointers[k]); }) &&
+        all_operands_pass([&](size_t k) {
           return k == 1 || have_same_shape(descriptors_[1], descriptors_[k]) ||
                  report_failure<false>(
                      "VELT Optimizer Apply: Error in parameter %zu: Parameter and %s descriptors must have the same "
                      "sizes and strides",
                      i, names_[k]->shape);
         }) &&
-        all_valid([&](size_t k) {
+        all_operands_pass([&](size_t k) {
           return is_floating(descriptors_[k].data_type) ||
                  report_failure<false>(
                      "VELT Optimizer Apply: Error in %s %zu: %s data type is not Float32 / Float16 / %s",
                      names_[k]->type, i, names_[k]->type_subject, names_[k]->bf16);
         });
     if (!is_valid) return 0;
-    const size_t count = count_contiguous(descriptors_[1]);
+    const size_t count = count_contiguous_elements(descriptors_[1]);
     if (count == 0) reject_strides(i);
     return count;
   }
 
-  // Updates the parameter. If some tensors aren't fp32, they are converted in chunks that fit into the scratch buffer.
-  void update(size_t count) const {
+  // Updates a parameter and its accumulators. If some of the tensors aren't fp32, converts them in chunks that fit into
+  // the scratch buffer.
+  void update_parameter(size_t count) const {
     const auto needs_conversion = [](const VELTNDArrayDescriptor& d) { return d.data_type != VELTDataTypeFloat32; };
     const auto converted_count =
         static_cast<size_t>(std::count_if(descriptors_, descriptors_ + operand_count_, needs_conversion));
@@ -229,11 +233,11 @@ class optimizer_stepper {
   optimizer_rule rule_;
   const optimizer_tensors& tensors_;
   const operand_names* names_[max_operands] = {&gradient_names, &parameter_names};
-  const size_t operand_count_;                              // tensors of a parameter, beginning with its gradient
+  const size_t operand_count_;                              // number of tensors of a parameter, with its gradient
   VELTNDArrayDescriptor descriptors_[max_operands];
 };
 
-// Returns the norm of all gradients, or nullopt after a message.
+// Returns the norm of all gradients together, or nullopt after logging an error.
 std::optional<float> compute_global_norm(const optimizer_tensors& t, float known_norm) {
   if (known_norm != 0) return known_norm;
   double sum = 0;
@@ -244,7 +248,7 @@ std::optional<float> compute_global_norm(const optimizer_tensors& t, float known
     }
     VELTNDArrayDescriptor d = *t.gradients[i];
     if (!normalize_layout(d)) return {};
-    const size_t count = is_floating(d.data_type) ? count_contiguous(d) : 0;
+    const size_t count = is_floating(d.data_type) ? count_contiguous_elements(d) : 0;
     if (count == 0) {
       reject_strides(i);
       return {};
@@ -255,7 +259,7 @@ std::optional<float> compute_global_norm(const optimizer_tensors& t, float known
 }
 
 int apply_global_clipping(optimizer_rule& rule, const clipping& clip, const optimizer_tensors& t) {
-  if (clip.kind != VELTOptimizerClippingByGlobalNorm) return 0;
+  if (clip.clipping_kind != VELTOptimizerClippingByGlobalNorm) return 0;
   const std::optional<float> norm = compute_global_norm(t, clip.global_norm);
   if (!norm) return -1;
   if (*norm > clip.max_norm) rule.gradient_scale() *= clip.max_norm / *norm;
@@ -264,37 +268,38 @@ int apply_global_clipping(optimizer_rule& rule, const clipping& clip, const opti
 
 int run_optimizer(optimizer_rule rule, const clipping& clipping_options, const optimizer_tensors& t) {
   const auto has_valid_accumulators = [&] { return check_accumulators(rule, t) == 0; };
-  const auto has_clipped = [&] { return apply_global_clipping(rule, clipping_options, t) == 0; };
-  // SGD computes the global norm before it checks the accumulators, so that it reports errors in the gradients first.
+  const auto apply_clipping = [&] { return apply_global_clipping(rule, clipping_options, t) == 0; };
+  // SGD computes the global norm before it checks the accumulators, so that errors in the gradients are reported first.
   const bool is_sgd = rule.function().family == optimizer_family::sgd;
-  if (is_sgd ? !has_clipped() || !has_valid_accumulators() : !has_valid_accumulators() || !has_clipped()) return -1;
-  return optimizer_stepper(rule, t).run(clipping_options);
+  if (is_sgd ? !apply_clipping() || !has_valid_accumulators() : !has_valid_accumulators() || !apply_clipping())
+    return -1;
+  return optimizer_step_runner(rule, t).run(clipping_options);
 }
 
 bool is_clipped_by_value(int32_t kind) { return kind == VELTOptimizerClippingByValue; }
 
-optimizer_sgd_fields without_clipping(const optimizer_sgd_clipping_fields& f) {
+optimizer_sgd_fields remove_clipping_fields(const optimizer_sgd_clipping_fields& f) {
   return {f.learning_rate, f.momentum, f.gradient_scale, f.regularization_scale, is_clipped_by_value(f.clipping_kind),
           f.clip_min, f.clip_max, f.nesterov, f.regularization_kind, f.momentum_variant};
 }
-optimizer_adam_fields without_clipping(const optimizer_adam_clipping_fields& f) {
+optimizer_adam_fields remove_clipping_fields(const optimizer_adam_clipping_fields& f) {
   return {f.learning_rate, f.beta1, f.beta2, f.time_step, f.epsilon, f.gradient_scale, f.regularization_scale,
           is_clipped_by_value(f.clipping_kind), f.clip_min, f.clip_max, f.regularization_kind};
 }
-optimizer_rmsprop_fields without_clipping(const optimizer_rmsprop_clipping_fields& f) {
+optimizer_rmsprop_fields remove_clipping_fields(const optimizer_rmsprop_clipping_fields& f) {
   return {f.learning_rate, f.alpha, f.epsilon, f.centered, f.momentum, f.gradient_scale, f.regularization_scale,
           is_clipped_by_value(f.clipping_kind), f.clip_min, f.clip_max, f.regularization_kind};
 }
 
 template <class Fields>
-int run_clipped(const optimizer_function& function, const void* fields, const optimizer_tensors& t) {
+int run_with_clipping(const optimizer_function& function, const void* fields, const optimizer_tensors& t) {
   const auto& options = *static_cast<const Fields*>(fields);
-  const auto fields_without_clipping = without_clipping(options);
+  const auto fields_without_clipping = remove_clipping_fields(options);
   clipping clipping_options = {options.clipping_kind, options.max_norm, options.global_norm};
-  // If there is a single parameter, SGD computes the norm of its gradient, and ignores the given global norm.
-  if (function.family == optimizer_family::sgd && clipping_options.kind == VELTOptimizerClippingByGlobalNorm &&
+  // With a single parameter, SGD computes the norm of its gradient, and ignores the global norm that the caller passes.
+  if (function.family == optimizer_family::sgd && clipping_options.clipping_kind == VELTOptimizerClippingByGlobalNorm &&
       t.count < 2)
-    clipping_options.kind = VELTOptimizerClippingByNorm;
+    clipping_options.clipping_kind = VELTOptimizerClippingByNorm;
   return run_optimizer({function, &fields_without_clipping}, clipping_options, t);
 }
 
@@ -309,10 +314,11 @@ int optimizer_step(uint32_t function, const void* fields, size_t count, VELTNDAr
   if (!gradients) return report_failure("VELT Optimizer Apply: gradient array pointer is NULL");
   const optimizer_tensors t = {count, parameters, gradients, accumulators};
   if (!optimizer->clips_gradients) return run_optimizer({*optimizer, fields}, {}, t);
-  const auto run_with = optimizer->family == optimizer_family::sgd    ? run_clipped<optimizer_sgd_clipping_fields>
-                        : optimizer->family == optimizer_family::adam ? run_clipped<optimizer_adam_clipping_fields>
-                                                                      : run_clipped<optimizer_rmsprop_clipping_fields>;
-  return run_with(*optimizer, fields, t);
+  const auto run_function =
+      optimizer->family == optimizer_family::sgd    ? run_with_clipping<optimizer_sgd_clipping_fields>
+      : optimizer->family == optimizer_family::adam ? run_with_clipping<optimizer_adam_clipping_fields>
+                                                    : run_with_clipping<optimizer_rmsprop_clipping_fields>;
+  return run_function(*optimizer, fields, t);
 }
 
 }  // namespace velt

@@ -1,5 +1,5 @@
-// The YOLO loss for object detectors. The output is a grid of cells. Each cell has a box for every anchor, with x, y,
-// width, height, objectness, and a logit for each class.
+// The YOLO loss for object detectors. The network's output is a grid of cells. Each cell has a box for every anchor,
+// with the values x, y, width, height and objectness, and a logit for each class.
 #include "foundation/precise_sums.h"
 #include "kernels/training/losses.h"
 #include "ops/training/classic/loss_filter.h"
@@ -26,7 +26,8 @@ struct box {
   float area() const { return width * height; }
 };
 
-// Returns the area that two boxes share, divided by the area that they cover together (IoU).
+// Returns the intersection over union (IoU) of two boxes: the area that they share, divided by the area that they cover
+// together.
 float intersection_over_union(const box& a, const box& b) {
   const auto intersect_sides = [](float a, float size_a, float b, float size_b) {
     return std::max(0.0f, std::min(a + size_a / 2, b + size_b / 2) - std::max(a - size_a / 2, b - size_b / 2));
@@ -36,15 +37,15 @@ float intersection_over_union(const box& a, const box& b) {
   return intersection / (a.area() + b.area() - intersection);
 }
 
-// How an anchor matches the object in a cell.
-struct anchor_state {
+// How well an anchor matches the object in a cell.
+struct anchor_match {
   box predicted{};
-  float target_width = 0, target_height = 0;   // logarithms of the factors between anchor and object
-  float shape_iou = 0;                         // IoU of the anchor's and the object's shapes
+  float target_width = 0, target_height = 0;   // logarithm of the object's size divided by the anchor's
+  float shape_iou = 0;                         // IoU of anchor and object, if both had the same centre
   bool is_responsible = false, is_background = false;
 };
 
-// The partial sums of the loss, over all boxes.
+// The partial sums of the loss, which add up over all boxes.
 enum : size_t { centre_sum, size_sum, class_sum, object_sum, no_object_sum, sum_count };
 
 class yolo_loss {
@@ -57,52 +58,52 @@ class yolo_loss {
         scratch_(scratch),
         anchors_(layer.num_anchors) {}
 
-  // Adds the losses of all cells to `sums_`. add_range(range) adds those of a range of cells.
-  template <class F> void add_cells(size_t count, F&& add_range) {
+  // Accumulates the losses of `count` cells in `sums_`. add_range(range) must add those of a range of cells.
+  template <class F> void accumulate_cells(size_t count, F&& add_range) {
     accumulate_sums(sums_, sum_count, count, add_range);
   }
 
-  void add_cell(const float* in, const float* labels, float* gradient) {
+  void add_cell_loss(const float* in, const float* labels, float* gradient) {
     const bool has_object = labels[4] == 1;
     if (has_object) match_anchors(in, {labels[0], labels[1], labels[2], labels[3]});
     for (size_t a = 0; a < anchors_.size(); ++a) {
       const size_t offset = a * layer_.anchor_box_size;
       float* const box_gradient = gradient ? gradient + offset : nullptr;
       const bool is_responsible = has_object && anchors_[a].is_responsible;
-      if (is_responsible) add_box(anchors_[a], in + offset, labels, labels + offset, box_gradient);
-      add_objectness(has_object ? &anchors_[a] : nullptr, in[offset + 4], labels[offset + 4], box_gradient);
+      if (is_responsible) add_box_loss(anchors_[a], in + offset, labels, labels + offset, box_gradient);
+      add_objectness_loss(has_object ? &anchors_[a] : nullptr, in[offset + 4], labels[offset + 4], box_gradient);
     }
   }
 
   float loss() const {
     const auto cells = static_cast<float>(cells_);
-    return mean_box_factor(layer_.scale_xy) * sums_[centre_sum] +
-           mean_box_factor(layer_.scale_wh) / 2 * sums_[size_sum] +
+    return average_over_boxes(layer_.scale_xy) * sums_[centre_sum] +
+           average_over_boxes(layer_.scale_wh) / 2 * sums_[size_sum] +
            (layer_.scale_object * sums_[object_sum] + layer_.scale_no_object * sums_[no_object_sum]) / cells +
-           mean_box_factor(layer_.scale_classification) * sums_[class_sum];
+           average_over_boxes(layer_.scale_classification) * sums_[class_sum];
   }
 
-  // Divides the gradients of boxes and classes by the number of responsible boxes, which is only known after the last
-  // cell.
-  void scale_cell(const float* labels, float* gradient) const {
+  // Divides the gradients of a cell's boxes and classes by the number of responsible boxes. This number is only known
+  // after all cells have been processed.
+  void scale_cell_gradient(const float* labels, float* gradient) const {
     if (!(labels[4] > 0)) return;
     for (size_t a = 0; a < anchors_.size(); ++a, gradient += layer_.anchor_box_size)
       for (size_t i = 0; i < layer_.anchor_box_size; ++i)
         if (i != 4)
-          gradient[i] *= i < 2   ? mean_box_factor(layer_.scale_xy)
-                         : i < 4 ? mean_box_factor(layer_.scale_wh) / 2
-                                 : mean_box_factor(layer_.scale_classification);
+          gradient[i] *= i < 2   ? average_over_boxes(layer_.scale_xy)
+                         : i < 4 ? average_over_boxes(layer_.scale_wh) / 2
+                                 : average_over_boxes(layer_.scale_classification);
   }
 
  private:
-  float mean_box_factor(float scale) const {
+  float average_over_boxes(float scale) const {
     return responsible_count_ == 0 ? 0 : scale / static_cast<float>(responsible_count_);
   }
 
   void match_anchors(const float* in, const box& object) {
     for (size_t a = 0; a < anchors_.size(); ++a, in += layer_.anchor_box_size) {
       const float width = layer_.anchors[2 * a], height = layer_.anchors[2 * a + 1];
-      anchor_state& anchor = anchors_[a];
+      anchor_match& anchor = anchors_[a];
       anchor.predicted = {sigmoid(in[0]), sigmoid(in[1]), width * std::exp(in[2]), height * std::exp(in[3])};
       anchor.target_width = std::log(object.width / width + 1e-5f);
       anchor.target_height = std::log(object.height / height + 1e-5f);
@@ -110,18 +111,19 @@ class yolo_loss {
       anchor.is_responsible = anchor.shape_iou > layer_.object_minimum_iou;
       anchor.is_background = layer_.no_object_maximum_iou > anchor.shape_iou;
     }
-    const auto has_lower_iou = [](const anchor_state& a, const anchor_state& b) { return a.shape_iou < b.shape_iou; };
-    const anchor_state& best = *std::ranges::max_element(anchors_, has_lower_iou);
+    const auto has_lower_iou = [](const anchor_match& a, const anchor_match& b) { return a.shape_iou < b.shape_iou; };
+    const anchor_match& best = *std::ranges::max_element(anchors_, has_lower_iou);
     if (!best.is_responsible) {
       const float best_iou = best.shape_iou;
-      for (anchor_state& anchor : anchors_)
+      for (anchor_match& anchor : anchors_)
         if (anchor.shape_iou == best_iou) anchor.is_responsible = true, anchor.is_background = false;
     }
-    responsible_count_ += static_cast<size_t>(std::ranges::count_if(anchors_, &anchor_state::is_responsible));
+    responsible_count_ += static_cast<size_t>(std::ranges::count_if(anchors_, &anchor_match::is_responsible));
     object_ = object;
   }
 
-  void add_box(const anchor_state& anchor, const float* in, const float* object, const float* labels, float* gradient) {
+  void add_box_loss(const anchor_match& anchor, const float* in, const float* object, const float* labels,
+                    float* gradient) {
     const float x = anchor.predicted.x, y = anchor.predicted.y, dx = x - object[0], dy = y - object[1],
                 dw = in[2] - anchor.target_width, dh = in[3] - anchor.target_height;
     sums_[centre_sum] += dx * dx + dy * dy;
@@ -148,9 +150,9 @@ class yolo_loss {
     return size <= threshold_ ? 0.5f * d * d : threshold_ * (size - 0.5f * threshold_);
   }
 
-  // `anchor` is null if there is no object in the cell. Then all boxes belong to the background, and the label is the
-  // target.
-  void add_objectness(const anchor_state* anchor, float x, float label, float* gradient) {
+  // Adds the loss of a box's objectness, and stores its gradient. `anchor` is null if the cell has no object: then all
+  // boxes belong to the background, and the target is the label.
+  void add_objectness_loss(const anchor_match* anchor, float x, float label, float* gradient) {
     float target = label == 1 && layer_.rescore && anchor ? intersection_over_union(anchor->predicted, object_) : label;
     if (anchor && target > 0 && anchor->is_background) target = 0;
     const bool has_object = anchor && anchor->is_responsible;
@@ -163,16 +165,16 @@ class yolo_loss {
 
   const loss_layer_parameters& layer_;
   const size_t cells_;
-  const float threshold_;                      // of the Huber loss for widths and heights
+  const float threshold_;                      // threshold of the Huber loss for widths and heights
   const loss_kernel softmax_;
   float* const scratch_;
-  std::vector<anchor_state> anchors_;
+  std::vector<anchor_match> anchors_;
   box object_{};
   float sums_[sum_count];
   size_t responsible_count_ = 0;               // number of boxes that are trained to predict an object
 };
 
-int compute_batch(const loss_filter& filter, const loss_call& call, float* gradient, float* scratch) {
+int compute_yolo_batch(const loss_filter& filter, const loss_call& call, float* gradient, float* scratch) {
   const loss_layer_parameters& layer = filter.layer;
   const size_t cell_elements = layer.num_anchors * layer.anchor_box_size, width = layer.i_desc.size[0],
                cells = width / cell_elements;
@@ -189,15 +191,15 @@ int compute_batch(const loss_filter& filter, const loss_call& call, float* gradi
     for (size_t b = 0; b < call.batch_size; ++b) std::fill_n(gradient + b * call.in_delta_stride, width, 0.0f);
   yolo_loss loss(layer, scratch);
   const range all_cells{0, call.batch_size * cells};
-  loss.add_cells(all_cells.end, [&](range cell_range) {
+  loss.accumulate_cells(all_cells.end, [&](range cell_range) {
     for_each_cell(cell_range, [&](const float* in, const float* labels, float* cell_gradient) {
-      loss.add_cell(in, labels, cell_gradient);
+      loss.add_cell_loss(in, labels, cell_gradient);
     });
   });
   *static_cast<float*>(call.out) = loss.loss();
   if (gradient)
     for_each_cell(all_cells, [&](const float*, const float* labels, float* cell_gradient) {
-      loss.scale_cell(labels, cell_gradient);
+      loss.scale_cell_gradient(labels, cell_gradient);
     });
   return 0;
 }
@@ -215,15 +217,15 @@ int compute_yolo_loss(const loss_filter& filter, const loss_call& original_call)
   auto* const in_delta = original_call.in_delta ? static_cast<float*>(original_call.in_delta->data) : nullptr;
   const bool is_accumulated = is_accumulated_gradient(original_call.in_delta);
   if (!is_accumulated && in_delta != original_call.in && in_delta != original_call.labels)
-    return compute_batch(filter, original_call, in_delta, static_cast<float*>(scratch.data));
-  // The gradient is computed in a separate buffer if it is accumulated, since the old values must not be scaled, and if
-  // it replaces an input, which must be read before.
+    return compute_yolo_batch(filter, original_call, in_delta, static_cast<float*>(scratch.data));
+  // Compute the gradient in a separate buffer in two cases. If it is accumulated, the old values must not be scaled. If
+  // it overwrites an input, this input must be read first.
   loss_call call = original_call;
   call.in_delta_stride = width;
   const call_scratch memory(filter.parameters, checked_mul(call.batch_size, width), sizeof(float));
   if (!memory.data) return report_failure_with_errno("VELT Yolo loss: alloc failed");
   auto* const gradient = static_cast<float*>(memory.data);
-  if (const int failure = compute_batch(filter, call, gradient, static_cast<float*>(scratch.data))) return failure;
+  if (const int failure = compute_yolo_batch(filter, call, gradient, static_cast<float*>(scratch.data))) return failure;
   for (size_t b = 0; b < call.batch_size; ++b)
     for (size_t i = 0; i < width; ++i) {
       float& delta = in_delta[b * original_call.in_delta_stride + i];

@@ -160,7 +160,7 @@ TEST(OptimizerStep, CentredRMSPropStaysFinite) {
   float x = 0, g = 0.1f, square = 0, mean = 0;
   float* const state[] = {&x, &square, &mean};
   optimizer_rule rule(*find_optimizer_function(VELTOptimizerFunctionRMSProp), &fields);
-  ASSERT_EQ(rule.prepare(), 0);
+  ASSERT_EQ(rule.validate_and_prepare(), 0);
   for (int step = 0; step < 500; ++step) rule(1, &g, state);
   EXPECT_TRUE(std::isfinite(x)) << x;
 }

@@ -347,7 +347,7 @@ TEST(FullyConnectedFilter, BackwardRefuses) {
   VELTNDArrayDescriptor delta = describe_vector(2, data), gradient = describe_vector(2, out), half_delta = delta,
                         dw = describe_matrix(3, 2, out);
   half_delta.data_type = VELTDataTypeFloat16;
-  const auto backward = [&](strided_descriptor out_delta, const fully_connected_gradients& gradients) {
+  const auto backward = [&](batched_descriptor out_delta, const fully_connected_gradients& gradients) {
     return fully_connected_apply_backward(owner.filter, 1, nullptr, 0, nullptr, 0, out_delta, gradients);
   };
   EXPECT_EQ(backward({}, {}), -1);

@@ -1,4 +1,4 @@
-// How recurrent layers are split for threads, and allocators for their buffers.
+// Splits recurrent layers for threads, and allocates their buffers.
 #pragma once
 
 #include "foundation/checked.h"
@@ -12,9 +12,9 @@
 
 namespace velt {
 
-// A buffer for one call, aligned to 64 bytes. `data` is null if the size is nullopt or memory is exhausted. Unless the
-// caller has its own allocation functions, the thread keeps the buffer for the next call: the system would map and
-// clear new pages for a large buffer, which takes longer than many steps.
+// A buffer for one call, aligned to 64 bytes. `data` is null if the size is nullopt or memory is exhausted. The thread
+// keeps the buffer for its next call, unless the caller has own allocation functions. For a new large buffer, the
+// system would have to map and clear pages, which takes longer than many steps.
 class reusable_memory {
  public:
   reusable_memory(const filter_parameters& parameters, std::optional<size_t> floats);
@@ -27,7 +27,8 @@ class reusable_memory {
   size_t size_ = 0;
 };
 
-// Splits a buffer into arrays of floats, each aligned to 64 bytes. Without a buffer, only computes the required size.
+// Splits a buffer into arrays of floats, each aligned to 64 bytes. If the buffer is null, only computes the required
+// size.
 class float_allocator {
  public:
   explicit float_allocator(void* memory = nullptr) : memory_(static_cast<float*>(memory)) {}
@@ -50,49 +51,49 @@ struct layer_sizes {
   size_t row_stride = align_up(units, size_t{16});  // floats between the states of two sequences
 };
 
-// How a layer is split for threads. Their number depends on the number of multiply-accumulates.
-// - For a batch of many short rows, each thread computes all steps of some rows, and both directions run in parallel.
+// How a recurrent layer is split for threads. The number of threads depends on the number of multiply-accumulates.
+// - If the batch has many short rows, each thread computes all steps of some rows, and both directions run in parallel.
 //   Threads don't have to wait for each other.
 // - Otherwise, threads share the units of each step, unless an activation needs all units.
-struct scan_partition {
-  static constexpr size_t max_rows = 1024;       // per chunk, so that the sums fit into the caches
+struct time_loop_partition {
+  static constexpr size_t max_rows = 1024;       // maximum chunk size, so that sums fit into the caches
   const layer_sizes& sizes;
   size_t rows_per_chunk, units_per_chunk;
-  size_t unit_threads = 1, parallel_scans;       // threads that share the units of a step
+  size_t unit_threads = 1, parallel_loop_count;  // threads that share the units of a step
 
-  scan_partition(const layer_sizes& layer, size_t gates, bool needs_all_units)
+  time_loop_partition(const layer_sizes& layer, size_t gates, bool needs_all_units)
       : sizes(layer), rows_per_chunk(std::min(layer.batch, max_rows)), units_per_chunk(layer.units) {
-    constexpr size_t short_row = 128;
+    constexpr size_t max_short_row = 128;
     // reading a weight takes as long as three multiply-accumulates
     const size_t step_cost = (layer.batch + 3) * layer.units * gates;
     const auto useful_threads = [&](size_t cost) { return std::clamp<size_t>(cost >> 18, 1, layer.threads); };
-    if (layer.threads > 1 && std::max(layer.units, layer.inputs) <= short_row && layer.batch >= 4 * layer.threads)
+    if (layer.threads > 1 && std::max(layer.units, layer.inputs) <= max_short_row && layer.batch >= 4 * layer.threads)
       rows_per_chunk = std::min(rows_per_chunk, (layer.batch - 1) / layer.threads + 1);
     else if (!needs_all_units)
       unit_threads = useful_threads(step_cost * layer.units);
     if (unit_threads > 1) units_per_chunk = chunk_length(layer.units, unit_threads);
     const size_t total_cost = step_cost * layer.steps * layer.directions * (layer.inputs + layer.units);
-    parallel_scans = unit_threads > 1 ? 1 : std::min(useful_threads(total_cost), scan_count());
+    parallel_loop_count = unit_threads > 1 ? 1 : std::min(useful_threads(total_cost), time_loop_count());
   }
 
-  size_t unit_chunks() const { return (sizes.units - 1) / units_per_chunk + 1; }
+  size_t unit_chunk_count() const { return (sizes.units - 1) / units_per_chunk + 1; }
   // Calls f(units) for each chunk of units, on several threads.
   template <class F> void for_each_unit_chunk(const F& f) const {
-    parallel_apply(unit_chunks(), unit_threads, [&](size_t i, size_t) {
+    parallel_apply(unit_chunk_count(), unit_threads, [&](size_t i, size_t) {
       f(range{i * units_per_chunk, std::min(sizes.units, (i + 1) * units_per_chunk)});
     });
   }
-  // Calls f(direction, rows, memory) for both directions and all chunks of rows. `memory` is an index below
-  // `parallel_scans`, which differs between calls that run at the same time.
-  template <class F> void for_each_scan(const F& f) const {
-    parallel_apply(scan_count(), parallel_scans, [&](size_t i, size_t worker) {
+  // Calls f(direction, rows, memory) for both directions and all chunks of rows. `memory` is the index of a buffer,
+  // below `parallel_loop_count`. Calls that run at the same time get different buffers.
+  template <class F> void for_each_time_loop(const F& f) const {
+    parallel_apply(time_loop_count(), parallel_loop_count, [&](size_t i, size_t worker) {
       const size_t first = i / sizes.directions * rows_per_chunk;
       f(i % sizes.directions, range{first, std::min(sizes.batch, first + rows_per_chunk)}, worker);
     });
   }
 
  private:
-  size_t scan_count() const {
+  size_t time_loop_count() const {
     return sizes.batch == 0 ? 0 : sizes.directions * ((sizes.batch - 1) / rows_per_chunk + 1);
   }
 };

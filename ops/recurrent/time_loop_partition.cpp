@@ -1,4 +1,4 @@
-#include "ops/recurrent/scan_partition.h"
+#include "ops/recurrent/time_loop_partition.h"
 
 #include "foundation/memory.h"
 #include "foundation/per_thread.h"
@@ -9,7 +9,7 @@
 namespace velt {
 namespace {
 
-constexpr size_t max_cached_bytes = size_t{1} << 28;  // bytes that a thread keeps
+constexpr size_t max_cached_bytes = size_t{1} << 28;  // maximum size in bytes of the buffer that a thread keeps
 
 struct cached_buffer {
   void* data = nullptr;

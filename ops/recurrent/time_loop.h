@@ -1,38 +1,38 @@
-// The scan over the steps of a recurrent layer, for graphs and classic layers. Inputs are multiplied by their weights
-// for many steps at once. Only the products with the previous states, and the cells, are computed step by step. All
-// computations are in fp32, independent of the types of tensors.
+// The loop over the time steps of a recurrent layer, for graphs and classic layers. Inputs are multiplied by their
+// weights for many steps at once. Only the products with the previous states and the cells are computed step by step.
+// All computations are in fp32, whatever the types of the tensors.
 #pragma once
 
 #include "ops/recurrent/cells.h"
 #include "ops/recurrent/gate_matrices.h"
-#include "ops/recurrent/scan_partition.h"
+#include "ops/recurrent/time_loop_partition.h"
 
 #include <vector>
 
 namespace velt {
 
-// The weights and biases of a direction. `bias` has a row of units for each gate, and one for the recurrent bias of a
-// separate gate.
-struct scan_weights {
+// The packed weights and the biases of one direction. `bias` has a row of units for each gate. One more row is for the
+// recurrent bias of a gate whose input and recurrent parts aren't added.
+struct packed_layer_weights {
   gate_matrices input_weights, state_weights, cell_weights;
   float* bias;
 
-  scan_weights(size_t gates, const layer_sizes& sizes, float_allocator& allocator)
+  packed_layer_weights(size_t gates, const layer_sizes& sizes, float_allocator& allocator)
       : input_weights(gates, sizes.units), state_weights(gates, sizes.units), cell_weights(gates, sizes.units),
         bias(allocator.allocate(gates + 1, sizes.row_stride)) {}
 };
 
-// The buffers of one scan. Inputs are multiplied by their weights for so many steps at once that the product is fast
-// and its result fits into the caches.
+// The buffers of one time loop. Inputs are multiplied by their weights for several steps at once. These steps have up
+// to 256 rows, one for each sequence, so that the matrix product is fast and its result fits into the caches. A single
+// step may have more rows.
 inline constexpr size_t max_steps_at_once = 256;
-struct scan_memory {
+struct time_loop_memory {
   size_t max_steps, max_rows;
-  size_t gate_stride, sum_stride;                // in floats: between the sums of two gates, and between those of two
-                                                 // sequences
+  size_t gate_stride, sum_stride;                // in floats: between gates, and between sequences
   packed_columns inputs, hidden[2], cells[2];
-  float *sums, *recurrent_sums, *h, *c;          // the last three have a row of units for each sequence
+  float *sums, *recurrent_sums, *h, *c;          // the last three have a row for each sequence
 
-  scan_memory(size_t gates, const scan_partition& partition, bool has_peepholes, float_allocator& allocator)
+  time_loop_memory(size_t gates, const time_loop_partition& partition, bool has_peepholes, float_allocator& allocator)
       : max_steps(std::clamp<size_t>(max_steps_at_once / std::max<size_t>(partition.rows_per_chunk, 1), 1,
                                      std::max<size_t>(partition.sizes.steps, 1))),
         max_rows(max_steps * partition.rows_per_chunk), gate_stride(align_up(partition.units_per_chunk, size_t{16})),
@@ -46,29 +46,30 @@ struct scan_memory {
     for (packed_columns& columns : hidden) columns = allocate_columns(sizes.units, rows);
     if (has_peepholes)
       for (packed_columns& columns : cells) columns = allocate_columns(sizes.units, rows);
-    sums = allocator.allocate(max_rows, sum_stride * partition.unit_chunks());
+    sums = allocator.allocate(max_rows, sum_stride * partition.unit_chunk_count());
     for (float** buffer : {&recurrent_sums, &h, &c}) *buffer = allocator.allocate(rows, sizes.row_stride);
   }
 };
 
-// All buffers of a layer.
+// All buffers of a recurrent layer.
 struct layer_memory {
-  std::optional<scan_weights> weights[2];        // for each direction
-  std::vector<scan_memory> scans;                // for each scan that runs in parallel
+  std::optional<packed_layer_weights> weights[2];  // for each direction
+  std::vector<time_loop_memory> loops;           // for time loops that run in parallel
 
-  // `allocate_weights(weights)` allocates buffers for the matrices that are packed.
+  // Calls `allocate_weights` for the weights of each direction. It must allocate buffers for all matrices that are
+  // packed.
   template <class Reserve>
-  layer_memory(size_t gates, const scan_partition& partition, bool has_peepholes, float_allocator& allocator,
+  layer_memory(size_t gates, const time_loop_partition& partition, bool has_peepholes, float_allocator& allocator,
                const Reserve& allocate_weights) {
     for (size_t d = 0; d < partition.sizes.directions; ++d)
       allocate_weights(weights[d].emplace(gates, partition.sizes, allocator));
-    for (size_t i = 0; i < partition.parallel_scans; ++i)
-      scans.emplace_back(gates, partition, has_peepholes, allocator);
+    for (size_t i = 0; i < partition.parallel_loop_count; ++i)
+      loops.emplace_back(gates, partition, has_peepholes, allocator);
   }
 };
 
-// Scans all steps of one direction for some sequences of the batch. Sequences are sorted by length, so later steps can
-// have fewer of them. A layer has these members:
+// Computes all steps of one direction for some sequences of the batch. Sequences are sorted by length, so later steps
+// may have fewer sequences. A layer must have these members:
 //
 //   cell                            one of cells.h
 //   has_h, has_c                    whether there are initial states; otherwise they are 0
@@ -80,16 +81,16 @@ struct layer_memory {
 //   process_state(row)              receives the new states of some units, and can modify them
 //   finish_step(t, rows)            is called after each step
 //   finish_sequence(b, h, c)        receives the last states of a sequence
-template <class Layer> class layer_scan {
+template <class Layer> class time_loop {
  public:
-  layer_scan(const Layer& layer, const scan_partition& partition, const scan_weights& weights,
-             const scan_memory& memory, bool is_reversed, range rows)
+  time_loop(const Layer& layer, const time_loop_partition& partition, const packed_layer_weights& weights,
+            const time_loop_memory& memory, bool is_reversed, range rows)
       : layer_(layer), sizes_(partition.sizes), partition_(partition), weights_(weights), memory_(memory),
         is_reversed_(is_reversed), rows_(rows) {
     first_rows_[0] = 0;
   }
 
-  void run() {
+  void compute() {
     for (size_t i = 0; i < sizes_.steps; i += memory_.max_steps) {
       const size_t end = std::min(sizes_.steps, i + memory_.max_steps);
       multiply_inputs(i, end);
@@ -108,10 +109,11 @@ template <class Layer> class layer_scan {
   using Cell = std::remove_cvref_t<decltype(std::declval<Layer>().cell)>;
 
   size_t step_at(size_t position) const { return is_reversed_ ? sizes_.steps - 1 - position : position; }
-  // Returns how many sequences of this scan step t has.
+  // Returns the number of sequences of this loop that step t has.
   size_t active_rows(size_t t) const { return std::clamp(layer_.rows(t), rows_.begin, rows_.end) - rows_.begin; }
 
-  // Returns the sums of a chunk of units, which are contiguous, with a row for each sequence of each step.
+  // Returns the sums for a chunk of units, which starts with `units`. They are contiguous, with a row for each sequence
+  // of each step.
   float* sums_ptr(range units, size_t row) const {
     return memory_.sums + (units.begin / partition_.units_per_chunk * memory_.max_rows + row) * memory_.sum_stride;
   }
@@ -126,14 +128,14 @@ template <class Layer> class layer_scan {
                             std::min(block_depth, layer_.inputs - k), memory_.inputs.element_ptr(k, j));
     });
     partition_.for_each_unit_chunk([&](range units) {
-      weights_.input_weights.accumulate_all(units, memory_.inputs, first_rows_[end - begin], sums_ptr(units, 0),
-                                            memory_.gate_stride, memory_.sum_stride, weights_.bias);
+      weights_.input_weights.accumulate_all_gates(units, memory_.inputs, first_rows_[end - begin], sums_ptr(units, 0),
+                                                  memory_.gate_stride, memory_.sum_stride, weights_.bias);
     });
   }
 
-  // Loads the initial states of sequences that begin at step t.
-  void load_initial_states(size_t loaded_rows, size_t t, size_t n) const {
-    for (size_t j = loaded_rows; j < n; ++j) {
+  // Loads the initial states of the sequences that begin at step t.
+  void load_initial_states(size_t loaded_rows, size_t t, size_t row_count) const {
+    for (size_t j = loaded_rows; j < row_count; ++j) {
       float *const h = memory_.h + j * sizes_.row_stride, *const c = memory_.c + j * sizes_.row_stride;
       layer_.load_states(t, rows_.begin + j, h, c);
       memory_.hidden[0].write_column(0, sizes_.units, j, h);
@@ -141,71 +143,73 @@ template <class Layer> class layer_scan {
     }
   }
 
-  void compute_step(size_t position, size_t t, size_t n, size_t row) {
-    load_initial_states(position == 0 ? 0 : active_rows(step_at(position - 1)), t, n);
+  void compute_step(size_t position, size_t t, size_t row_count, size_t first_sum_row) {
+    load_initial_states(position == 0 ? 0 : active_rows(step_at(position - 1)), t, row_count);
     const bool has_h = position > 0 || layer_.has_h, has_c = position > 0 || layer_.has_c;
     const auto make_cell_row = [&](range units, size_t j) -> cell_row {
       const size_t offset = j * sizes_.row_stride + units.begin;
-      return {.n = units.end - units.begin,
+      return {.unit_count = units.end - units.begin,
               .gate_stride = memory_.gate_stride,
-              .sums = sums_ptr(units, row + j),
+              .sums = sums_ptr(units, first_sum_row + j),
               .recurrent_sums = memory_.recurrent_sums + offset,
               .h = memory_.h + offset,
               .c = memory_.c + offset,
               .step = t,
               .sequence = rows_.begin + j,
-              .unit = units.begin};
+              .first_unit = units.begin};
     };
     const auto finish_row = [&](const cell_row& cell, size_t j) {
-      layer_.cell.update_state(cell, layer_);
+      layer_.cell.update_hidden_state(cell, layer_);
       layer_.process_state(cell);
-      memory_.hidden[1].write_column(cell.unit, cell.n, j, cell.h);
+      memory_.hidden[1].write_column(cell.first_unit, cell.unit_count, j, cell.h);
     };
-    constexpr size_t last_gate = Cell::gates - 1;  // its peephole weights multiply the new cell state
+    constexpr size_t last_gate = Cell::gates - 1;  // peephole weights of this gate multiply the new cell state
     partition_.for_each_unit_chunk([&](range units) {
-      float* const sums = sums_ptr(units, row);
-      if (has_h) multiply_states(units, n, sums);
+      float* const sums = sums_ptr(units, first_sum_row);
+      if (has_h) multiply_states(units, row_count, sums);
       for (size_t g = 0; g < last_gate && has_c; ++g)
-        weights_.cell_weights.accumulate(g, units, memory_.cells[0], n, sums + g * memory_.gate_stride,
-                                         memory_.sum_stride);
-      for (size_t j = 0; j < n; ++j) {
+        weights_.cell_weights.accumulate_gate(g, units, memory_.cells[0], row_count, sums + g * memory_.gate_stride,
+                                              memory_.sum_stride);
+      for (size_t j = 0; j < row_count; ++j) {
         const cell_row cell = make_cell_row(units, j);
-        layer_.cell.update_cell(cell, layer_);
-        if (memory_.cells[1].data) memory_.cells[1].write_column(cell.unit, cell.n, j, cell.c);
+        layer_.cell.update_cell_state(cell, layer_);
+        if (memory_.cells[1].data) memory_.cells[1].write_column(cell.first_unit, cell.unit_count, j, cell.c);
         if (!weights_.cell_weights.has_gate(last_gate)) finish_row(cell, j);
       }
     });
     if (weights_.cell_weights.has_gate(last_gate))
       partition_.for_each_unit_chunk([&](range units) {
-        weights_.cell_weights.accumulate(last_gate, units, memory_.cells[1], n,
-                                         sums_ptr(units, row) + last_gate * memory_.gate_stride, memory_.sum_stride);
-        for (size_t j = 0; j < n; ++j) finish_row(make_cell_row(units, j), j);
+        weights_.cell_weights.accumulate_gate(last_gate, units, memory_.cells[1], row_count,
+                                              sums_ptr(units, first_sum_row) + last_gate * memory_.gate_stride,
+                                              memory_.sum_stride);
+        for (size_t j = 0; j < row_count; ++j) finish_row(make_cell_row(units, j), j);
       });
     std::swap(memory_.hidden[0], memory_.hidden[1]);
     std::swap(memory_.cells[0], memory_.cells[1]);
   }
 
-  void multiply_states(range units, size_t n, float* sums) const {
+  void multiply_states(range units, size_t row_count, float* sums) const {
     const gate_matrices& weights = weights_.state_weights;
-    if constexpr (Cell::separate_gate == Cell::gates)
-      return weights.accumulate_all(units, memory_.hidden[0], n, sums, memory_.gate_stride, memory_.sum_stride);
+    if constexpr (Cell::separate_sum_gate == Cell::gates)
+      return weights.accumulate_all_gates(units, memory_.hidden[0], row_count, sums, memory_.gate_stride,
+                                          memory_.sum_stride);
     for (size_t g = 0; g < Cell::gates; ++g)
-      if (g != Cell::separate_gate)
-        weights.accumulate(g, units, memory_.hidden[0], n, sums + g * memory_.gate_stride, memory_.sum_stride);
+      if (g != Cell::separate_sum_gate)
+        weights.accumulate_gate(g, units, memory_.hidden[0], row_count, sums + g * memory_.gate_stride,
+                                memory_.sum_stride);
       else
-        weights.accumulate(g, units, memory_.hidden[0], n, memory_.recurrent_sums + units.begin, sizes_.row_stride,
-                           weights_.bias + Cell::gates * sizes_.row_stride + units.begin);
+        weights.accumulate_gate(g, units, memory_.hidden[0], row_count, memory_.recurrent_sums + units.begin,
+                                sizes_.row_stride, weights_.bias + Cell::gates * sizes_.row_stride + units.begin);
   }
 
   const Layer& layer_;
   const layer_sizes& sizes_;
-  const scan_partition& partition_;
-  const scan_weights& weights_;
-  scan_memory memory_;
+  const time_loop_partition& partition_;
+  const packed_layer_weights& weights_;
+  time_loop_memory memory_;
   const bool is_reversed_;
   const range rows_;
-  size_t first_rows_[max_steps_at_once + 1];     // for each of the current steps, the number of sequences of the steps
-                                                 // before it
+  size_t first_rows_[max_steps_at_once + 1];     // number of sequences in all previous steps of the current product
 };
 
 }  // namespace velt
