@@ -40,7 +40,7 @@ void read_activation_parameters(OperationParser<op::elementwise_activation>& par
     case VELTActivationFunctionGELU: return read_gelu(parser);
     default: break;
   }
-  const uint8_t parameter_count = find_activation_function(parser->function)->parameters;
+  const uint8_t parameter_count = find_activation_function(parser->function)->parameter_count;
   if (parameter_count > 1) parser->beta = parser.read_weight_scalar("beta", 0);
   if (parameter_count > 0) parser->alpha = parser.read_weight_scalar("alpha", 0);
 }

@@ -36,7 +36,7 @@ void apply_bias_and_activation(VELTDataType type, void* out, const void* in, con
   const VELTActivationFunction code = activation.function;
   if (t == activation_type_count || !find_activation_function(code)) return;
   if (code == VELTActivationFunctionIdentity && bias == 0) return;
-  if (is_softmax(code)) return softmax_all_rows(type, softmax_kind_of(code), out, in, 1, count, count);
+  if (is_softmax(code)) return softmax_across_rows(type, softmax_kind_of(code), out, in, 1, count, count);
   if (const char* name = integer_function_name(code)) {
     constexpr const char* suffix[] = {"", "_fp16", "_bf16"};
     return platform::log(text<256>("%s isn't supported in apply_bias_and_activation%s", name, suffix[t]).c_str());
@@ -50,7 +50,8 @@ void apply_activation_to_rows(VELTDataType type, void* data, const VELTActivatio
   if (row_stride == row_length || row_count == 1)
     return apply_bias_and_activation(type, data, data, activation, row_length * row_count, bias);
   if (is_softmax(activation.function))
-    return softmax_all_rows(type, softmax_kind_of(activation.function), data, data, row_count, row_length, row_stride);
+    return softmax_across_rows(type, softmax_kind_of(activation.function), data, data, row_count, row_length,
+                               row_stride);
   for (size_t row = 0; row < row_count; ++row) {
     void* row_start = element_ptr(data, type, row * row_stride);
     apply_bias_and_activation(type, row_start, row_start, activation, row_length, bias);
@@ -64,17 +65,17 @@ const arithmetic_kernel& get_channelwise_kernel(VELTActivationFunction function,
   return by_type[activation_type_of(type)][activation_type_of(parameter_type)];
 }
 
-static void log_zero_sum(activation_type t) {
+static void log_zero_softmax_sum(activation_type t) {
   constexpr const char* name[] = {"", " FP16", " BF16"};
   platform::log(text<128>("VELT SoftMax%s: sum result shouldn't be 0, something is wrong\n", name[t]).c_str());
 }
 
-void softmax_all_rows(VELTDataType type, softmax_kind kind, void* out, const void* in, size_t rows, size_t row_length,
-                      size_t row_stride) {
+void softmax_across_rows(VELTDataType type, softmax_kind kind, void* out, const void* in, size_t rows,
+                         size_t row_length, size_t row_stride) {
   const activation_type t = activation_type_of(type);
   if (t == activation_type_count) return;
   const softmax_kernels& kernels = for_this_processor(softmax_table);
-  if (!kernels.rows[t](kind, out, in, rows, row_length, row_stride)) log_zero_sum(t);
+  if (!kernels.across_rows[t](kind, out, in, rows, row_length, row_stride)) log_zero_softmax_sum(t);
 }
 
 void softmax_each_row(VELTDataType type, softmax_kind kind, strided_rows<void> out, strided_rows<const void> in,
@@ -82,7 +83,7 @@ void softmax_each_row(VELTDataType type, softmax_kind kind, strided_rows<void> o
   const activation_type t = activation_type_of(type);
   if (t == activation_type_count) return;
   const softmax_kernels& kernels = for_this_processor(softmax_table);
-  if (!kernels.each_row[t](kind, out, in, rows, row_length)) log_zero_sum(t);
+  if (!kernels.each_row[t](kind, out, in, rows, row_length)) log_zero_softmax_sum(t);
 }
 
 void softmax_columns(VELTDataType type, softmax_kind kind, void* out, const void* in, size_t axis_size, size_t columns,
@@ -99,7 +100,7 @@ namespace {
 
 constexpr size_t chunk_size = gradient_chunk_size;
 
-// Computes the gradient of one vector, in fp32 and in chunks.
+// Computes the gradient of an activation function for one vector. Operands are converted to fp32 in chunks.
 class backward_pass {
  public:
   backward_pass(const VELTActivation& activation, const activation_backward_operands& operands, size_t count)
@@ -109,47 +110,48 @@ class backward_pass {
 
   bool has_supported_types() const { return type_ != activation_type_count && in_delta_type_ != activation_type_count; }
 
-  void compute() {
+  void compute_elementwise() {
     const auto code = static_cast<size_t>(activation_.function);
     const bool reads_output = operands_.out && (!operands_.in || prefers_output());
     const bool uses_silu_kernel = activation_.function == VELTActivationFunctionSiLU && operands_.in && operands_.out;
-    const auto gradient =
-        uses_silu_kernel ? kernels_.silu_from_both : (reads_output ? kernels_.from_output : kernels_.from_input)[code];
-    // The kernels of some functions use neither x nor y, but read them all the same.
+    const auto gradient = uses_silu_kernel ? kernels_.silu_gradient_from_both
+                                           : (reads_output ? kernels_.from_output : kernels_.from_input)[code];
+    // If a kernel doesn't use x or y, it may still read the pointer, so the pointer must be valid: pass the gradient of
+    // the output.
     const void* x = operands_.in ? operands_.in : operands_.out_delta;
     const void* y = operands_.out ? operands_.out : operands_.out_delta;
-    if (operands_.alpha_delta && activation_.function == VELTActivationFunctionLeakyReLU) add_slope_gradient();
+    if (operands_.alpha_delta && activation_.function == VELTActivationFunctionLeakyReLU) accumulate_alpha_gradient();
     if (!operands_.in_delta) return;
     if (!gradient) return log_unsupported_function();
-    const bool writes_in_place = can_write_in_place();
+    const bool writes_directly = can_write_directly();
     for (size_t i = 0, n; i < count_; i += n) {
-      n = writes_in_place ? count_ : std::min(chunk_size, count_ - i);
+      n = writes_directly ? count_ : std::min(chunk_size, count_ - i);
       float values[3][chunk_size], g[chunk_size];
-      float* result = writes_in_place ? static_cast<float*>(operands_.in_delta) : g;
+      float* result = writes_directly ? static_cast<float*>(operands_.in_delta) : g;
       gradient(result, load_fp32(x, i, n, values[0]), load_fp32(y, i, n, values[1]),
                load_fp32(operands_.out_delta, i, n, values[2]), n, activation_.alpha, activation_.beta,
                operands_.accumulate ? -0.0f : 0.0f);
-      if (!writes_in_place) store(i, g, n);
+      if (!writes_directly) store_gradients(i, g, n);
     }
   }
 
   void compute_with_slopes() {
     const size_t elements_per_slope = operands_.elements_per_slope;
-    const bool writes_in_place = can_write_in_place();
+    const bool writes_directly = can_write_directly();
     for (size_t i = 0, n; i < count_; i += n) {
       n = std::min(chunk_size / elements_per_slope * elements_per_slope, count_ - i);
       float x[chunk_size], d[chunk_size], g[chunk_size];
       float* result = operands_.in_delta ? g : nullptr;
-      if (result && writes_in_place) result = static_cast<float*>(operands_.in_delta) + i;
-      kernels_.leaky_relu_with_slopes(result, load_fp32(operands_.in ? operands_.in : operands_.out, i, n, x),
-                                      load_fp32(operands_.out_delta, i, n, d), n, elements_per_slope,
-                                      operands_.slopes + i / elements_per_slope,
-                                      operands_.alpha_delta ? operands_.alpha_delta + i / elements_per_slope : nullptr);
-      if (result == g) store(i, g, n);
+      if (result && writes_directly) result = static_cast<float*>(operands_.in_delta) + i;
+      kernels_.leaky_relu_gradient_with_slopes(
+          result, load_fp32(operands_.in ? operands_.in : operands_.out, i, n, x),
+          load_fp32(operands_.out_delta, i, n, d), n, elements_per_slope, operands_.slopes + i / elements_per_slope,
+          operands_.alpha_delta ? operands_.alpha_delta + i / elements_per_slope : nullptr);
+      if (result == g) store_gradients(i, g, n);
     }
   }
 
-  // Softmax needs the whole vector at once, in fp32.
+  // Softmax needs all elements of the vector at once, so the whole vector is converted to fp32.
   void compute_softmax() {
     const softmax_kind kind = softmax_kind_of(activation_.function);
     if (type_ == activation_fp32 && in_delta_type_ == activation_fp32)
@@ -162,7 +164,7 @@ class backward_pass {
     fp32_operands.out_delta = load_fp32(operands_.out_delta, 0, count_, delta);
     fp32_operands.in_delta = result;
     softmax_rows_backward(kind, fp32_operands, {}, count_);
-    store(0, result, count_);
+    store_gradients(0, result, count_);
   }
 
   static void log_unsupported_function() {
@@ -170,7 +172,7 @@ class backward_pass {
   }
 
  private:
-  // Whether to use the output if both tensors are there: the derivative is simpler to compute from it.
+  // Whether the gradient is cheaper to compute from the forward output than from the forward input.
   bool prefers_output() const {
     switch (activation_.function) {
       case VELTActivationFunctionReLU:
@@ -186,7 +188,7 @@ class backward_pass {
     }
   }
 
-  bool can_write_in_place() const {
+  bool can_write_directly() const {
     return type_ == activation_fp32 && in_delta_type_ == activation_fp32 && !operands_.accumulate;
   }
   const float* load_fp32(const void* data, size_t i, size_t n, float* buffer) const {
@@ -195,17 +197,18 @@ class backward_pass {
     kernels_.convert_to_fp32[type_](buffer, in, n);
     return buffer;
   }
-  void store(size_t i, const float* g, size_t n) const {
-    kernels_.store[in_delta_type_](element_ptr(operands_.in_delta, operands_.in_delta_type, i), g, n,
-                                   operands_.accumulate);
+  void store_gradients(size_t i, const float* g, size_t n) const {
+    kernels_.store_gradients[in_delta_type_](element_ptr(operands_.in_delta, operands_.in_delta_type, i), g, n,
+                                             operands_.accumulate);
   }
 
-  void add_slope_gradient() const {
+  void accumulate_alpha_gradient() const {
     float total = 0;
     for (size_t i = 0, n; i < count_; i += n) {
       n = std::min(chunk_size, count_ - i);
       float x[chunk_size], d[chunk_size];
-      total += kernels_.alpha_gradient(load_fp32(operands_.in, i, n, x), load_fp32(operands_.out_delta, i, n, d), n);
+      total +=
+          kernels_.sum_alpha_gradient(load_fp32(operands_.in, i, n, x), load_fp32(operands_.out_delta, i, n, d), n);
     }
     *operands_.alpha_delta += static_cast<double>(total);
   }
@@ -234,16 +237,16 @@ void apply_activation_backward(const VELTActivation& activation, const activatio
   if (!pass.has_supported_types() || count == 0) return;
   if (is_softmax(activation.function)) pass.compute_softmax();
   else if (operands.slopes) pass.compute_with_slopes();
-  else pass.compute();
+  else pass.compute_elementwise();
 }
 
-void softmax_rows_backward(softmax_kind kind, const activation_backward_operands& first,
+void softmax_rows_backward(softmax_kind kind, const activation_backward_operands& first_vector,
                            const softmax_backward_rows& rows, size_t row_length) {
   if (row_length == 0) return;
-  const auto gradient = for_this_processor(activation_gradient_table).softmax[static_cast<size_t>(kind)];
+  const auto gradient = for_this_processor(activation_gradient_table).softmax_gradients[static_cast<size_t>(kind)];
   float stack_buffer[chunk_size];
   std::vector<float> heap_buffer(row_length > chunk_size ? row_length : 0);
-  if (!gradient(first, rows, row_length, heap_buffer.empty() ? stack_buffer : heap_buffer.data()))
+  if (!gradient(first_vector, rows, row_length, heap_buffer.empty() ? stack_buffer : heap_buffer.data()))
     platform::log("VELT SoftMax: sum result shouldn't be 0\n");
 }
 

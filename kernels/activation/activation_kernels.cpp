@@ -1,4 +1,5 @@
-// Activation functions of v, the sum of an element and the bias. The result for NaN is NaN, unless a comment states it.
+// Kernels of the activation functions. v is the sum of an element and the bias. If v is NaN, the result is NaN, unless
+// a comment states another result.
 #include "kernels/activation/channelwise.h"
 #include "kernels/activation/kernel_tables.h"
 #include "kernels/arithmetic/forward.h"
@@ -14,49 +15,59 @@ template <class V> V log_one_plus_exp(V t) {
   return select(e == V(infinity), t, log_core(V(1.0f) + e));
 }
 
-// For all functions that are `is_elementwise`.
+// Returns the activation of v. Supports all functions for which `is_elementwise` is true.
 template <int code, class V> V apply_function(V v, V alpha, V beta) {
   const V zero(0.0f), one(1.0f);
   switch (code) {
-    case VELTActivationFunctionReLU: return max(v, zero);                                              // NaN: 0
-    case VELTActivationFunctionReLU6: return min(max(v, zero), V(6.0f));                               // NaN: 0
-    case VELTActivationFunctionLeakyReLU: return select(has_sign(v), alpha * v, v);
+    // 0 for NaN
+    case VELTActivationFunctionReLU: return max(v, zero);
+    // 0 for NaN
+    case VELTActivationFunctionReLU6: return min(max(v, zero), V(6.0f));
+    case VELTActivationFunctionLeakyReLU: return select(has_sign_bit(v), alpha * v, v);
     case VELTActivationFunctionAbs: return abs(v);
     case VELTActivationFunctionLinear: return alpha * v;
     case VELTActivationFunctionLinearWithBias: return alpha * v + beta;
-    case VELTActivationFunctionClamp: {  // NaN: the bound; NaN bounds are ignored
+    case VELTActivationFunctionClamp: {  // the bound for NaN; ignores NaN bounds
       const V at_least_alpha = select(is_nan(alpha), v, max(v, alpha));
       return select(is_nan(beta), at_least_alpha, min(at_least_alpha, beta));
     }
-    case VELTActivationFunctionClampedReLU: {  // NaN: beta
+    case VELTActivationFunctionClampedReLU: {  // beta for NaN
       const V t = select(v >= zero, v, alpha * v);
-      return select(is_nan(t), beta, min(beta, t));   // min returns t if both are equal, which matters for -0 and +0
+      return select(is_nan(t), beta, min(beta, t));   // `min` returns its second argument if both are equal, which
+                                                      // matters for -0 and +0.
     }
-    case VELTActivationFunctionThresholdedReLU: return select(v > alpha, v, beta);                     // NaN: beta
-    case VELTActivationFunctionHardShrink: return (abs(v) > abs(alpha)) & v;                           // NaN: 0
-    case VELTActivationFunctionSoftShrink:                                                             // NaN: 0
-      return (abs(v) > abs(alpha)) & (v - (abs(alpha) | sign_of(v)));
-    case VELTActivationFunctionSigmoidHard: return min(max(alpha * v + beta, zero), one);              // NaN: 0
+    // beta for NaN
+    case VELTActivationFunctionThresholdedReLU: return select(v > alpha, v, beta);
+    // 0 for NaN
+    case VELTActivationFunctionHardShrink: return (abs(v) > abs(alpha)) & v;
+    // 0 for NaN
+    case VELTActivationFunctionSoftShrink:
+      return (abs(v) > abs(alpha)) & (v - (abs(alpha) | sign_bit(v)));
+    // 0 for NaN
+    case VELTActivationFunctionSigmoidHard: return min(max(alpha * v + beta, zero), one);
     case VELTActivationFunctionHardSwish: return max(min(v + V(3.0f), V(6.0f)), zero) * V(0.16666667f) * v;
     case VELTActivationFunctionSoftsign: return v / (one + abs(v));
 
-    case VELTActivationFunctionSigmoid: return sigmoid(v);                                             // NaN: 0
+    // 0 for NaN
+    case VELTActivationFunctionSigmoid: return sigmoid(v);
     case VELTActivationFunctionSiLU: return v * sigmoid(v);
-    case VELTActivationFunctionTanh: return tanh(v);                                     // NaN: 1 with its sign
+    case VELTActivationFunctionTanh: return tanh(v);                                     // 1 with the sign of the NaN
     case VELTActivationFunctionScaledTanh: return alpha * tanh(beta * v);
     case VELTActivationFunctionTanhShrink: return v - tanh(v);
-    case VELTActivationFunctionSoftplus: return alpha * log_one_plus_exp(beta * v);                    // NaN: 0
-    case VELTActivationFunctionLogSigmoid: return -log_one_plus_exp(-v);                               // NaN: -0
+    // 0 for NaN
+    case VELTActivationFunctionSoftplus: return alpha * log_one_plus_exp(beta * v);
+    // -0 for NaN
+    case VELTActivationFunctionLogSigmoid: return -log_one_plus_exp(-v);
 
-    // For a negative NaN, these three return their limit for -infinity.
-    case VELTActivationFunctionELU: return select(has_sign(v), alpha * expm1(v), v);
+    // For a NaN with its sign set, ELU, CELU and SELU return their limit for -infinity.
+    case VELTActivationFunctionELU: return select(has_sign_bit(v), alpha * expm1(v), v);
     case VELTActivationFunctionCELU:
-      // v / alpha is positive only if alpha is negative. expm1 supports arguments up to 65.
-      return select(has_sign(v), alpha * expm1(min(V(65.0f), v / alpha)), v);
-    case VELTActivationFunctionSELU: return V(1.05070102f) * select(has_sign(v), V(1.67326319f) * expm1(v), v);
+      // `expm1` supports arguments up to 65. Larger arguments only occur if alpha is negative.
+      return select(has_sign_bit(v), alpha * expm1(min(V(65.0f), v / alpha)), v);
+    case VELTActivationFunctionSELU: return V(1.05070102f) * select(has_sign_bit(v), V(1.67326319f) * expm1(v), v);
 
     case VELTActivationFunctionErf: return erf(v);
-    // Uses erfc(-v / sqrt 2) instead of 1 + erf(v / sqrt 2), which would cancel for negative v.
+    // Computes 1 + erf(v / sqrt 2) as erfc(-v / sqrt 2), which avoids cancellation for negative v.
     case VELTActivationFunctionGELU: return erfc(v * V(-0.70710677f)) * (v * V(0.5f));
     case VELTActivationFunctionGELUApproxTanh: return (tanh((v * v * beta + one) * v * alpha) + one) * v * V(0.5f);
     case VELTActivationFunctionGELUApproxSigmoid: return sigmoid(V(1.702f) * v) * v;
@@ -67,7 +78,8 @@ template <int code, class V> V apply_function(V v, V alpha, V beta) {
   return v;
 }
 
-// Whether the function consists of a sigmoid or a tanh, and is so short that its loop can be unrolled twice as much.
+// Whether the loop can be unrolled twice as much as other loops: the function needs few registers, since it consists of
+// little more than a sigmoid or a tanh.
 constexpr bool can_unroll_twice(int code) {
   switch (code) {
     case VELTActivationFunctionSigmoid:
@@ -87,20 +99,22 @@ void apply_to_elements(void* out, const void* in, size_t n, float bias, float al
   const auto* elements = static_cast<const typename E::type*>(in);
   constexpr bool always_adds_bias = std::is_same_v<E, f32> && (code == VELTActivationFunctionHardSwish ||
                                                                code == VELTActivationFunctionGELUApproxTanh);
-  constexpr bool is_cheap = activation_functions[code].cheap;
+  constexpr bool is_cheap = activation_functions[code].is_cheap;
   const auto apply = [&](auto f) {
     if constexpr (is_cheap) transform_blocks<E>(result, n, f, contiguous<E>{elements});
     else if constexpr (can_unroll_twice(code))
       transform_twice_unrolled_blocks<E>(result, n, f, contiguous<E>{elements});
     else transform_unrolled_blocks<E>(result, n, f, contiguous<E>{elements});
   };
-  // Adding a bias of 0 would turn -0 into +0, so the bias is left out. Adding -0 changes no number. Functions with many
-  // steps do that, so that they are compiled only once, except those that return their argument: it may be a signalling
-  // NaN, which an addition would change.
+  // With a bias of 0, x + 0 would turn -0 into +0. There are two ways to avoid this:
+  // - Cheap functions, ELU and CELU are compiled a second time, without the addition. Some of them return their
+  //   argument, and an addition would change a signalling NaN.
+  // - Other functions add -0 instead, which changes no number, so they are compiled only once.
   if (bias == 0 && !always_adds_bias) {
     if constexpr (code == VELTActivationFunctionReLU && !std::is_same_v<E, f32>)
-      // Compares the bits of 16-bit types: keeps positive numbers up to infinity, and sets all others to 0.
-      return transform_blocks<E>(result, n, [zeros = words{_mm_setzero_si128()}](words x) {
+      // For 16-bit types, ReLU compares the bits as integers: it keeps positive values up to infinity, and returns 0
+      // for all others.
+      return transform_blocks<E>(result, n, [zeros = word_lanes{_mm_setzero_si128()}](word_lanes x) {
         return and_not(x > E::broadcast_raw(infinity), x & (x > zeros));
       }, contiguous<raw<E>>{elements});
     else if constexpr (is_cheap || code == VELTActivationFunctionELU || code == VELTActivationFunctionCELU)
@@ -127,9 +141,9 @@ struct softplus_parametric : many_steps {
     return apply_function<VELTActivationFunctionSoftplus>(v, alpha, beta);
   }
 };
-template <class E, class P> constexpr arithmetic_kernel prelu_kernel = forward<E, prelu, E, P>::kernel;
+template <class E, class P> constexpr arithmetic_kernel prelu_kernel = forward_kernel<E, prelu, E, P>::kernel;
 template <class E, class P>
-constexpr arithmetic_kernel softplus_kernel = forward<E, softplus_parametric, E, P, P>::kernel;
+constexpr arithmetic_kernel softplus_kernel = forward_kernel<E, softplus_parametric, E, P, P>::kernel;
 
 }  // namespace
 

@@ -1,5 +1,6 @@
-// Gradients of the activation functions: the derivative at the forward input x or the forward output y, times the
-// gradient d of the output. a and b are alpha and beta. `zero_slope` is the result where the derivative is 0.
+// Gradients of the activation functions. The derivative at the forward input x or the forward output y is multiplied by
+// d, the gradient of the output. a and b are the parameters alpha and beta. Where the derivative is 0, the result is
+// `zero_slope`.
 #include "kernels/activation/kernel_tables.h"
 #include "kernels/activation/softmax_steps.h"
 #include "kernels/simd/elementwise.h"
@@ -12,10 +13,10 @@ namespace {
 template <class V> V is_between(V low, V x, V high) { return (low < x) & (x < high); }
 
 // Returns the derivative of z * sigmoid(z), where s is sigmoid(z).
-template <class V> V silu_slope(V z, V s) { return s * ((V(1.0f) - s) * z + V(1.0f)); }
+template <class V> V silu_derivative(V z, V s) { return s * ((V(1.0f) - s) * z + V(1.0f)); }
 
-// For functions whose gradient doesn't need the input. The formulas up to that of `Clamp` are also correct for the
-// input.
+// Returns the gradient for functions whose derivative can be computed from the forward output. The formulas from `ReLU`
+// to `Clamp` are also correct if y is the forward input.
 template <int code, class V> V gradient_from_output(V y, V d, V a, V b, V zero_slope) {
   const V zero(0.0f), one(1.0f);
   switch (code) {
@@ -25,7 +26,7 @@ template <int code, class V> V gradient_from_output(V y, V d, V a, V b, V zero_s
     case VELTActivationFunctionLinear:
     case VELTActivationFunctionLinearWithBias: return a * d;
     case VELTActivationFunctionClamp:
-      return select((y <= a) | (y >= b) | is_nan(y), zero_slope, d);  // NaN bounds are ignored
+      return select((y <= a) | (y >= b) | is_nan(y), zero_slope, d);  // ignores NaN bounds
 
     case VELTActivationFunctionSigmoid: return y * (one - y) * d;
     case VELTActivationFunctionTanh: return (one - y * y) * d;
@@ -35,7 +36,7 @@ template <int code, class V> V gradient_from_output(V y, V d, V a, V b, V zero_s
     case VELTActivationFunctionSoftsign: return (one - abs(y)) * (one - abs(y)) * d;
     case VELTActivationFunctionELU: return select(y > zero, d, (y + a) * d);
     case VELTActivationFunctionSELU: return select(y > zero, V(1.050701f) * d, (y + V(1.7580993f)) * d);
-    case VELTActivationFunctionCELU: return select(has_sign(y), (y / a + one) * d, d);
+    case VELTActivationFunctionCELU: return select(has_sign_bit(y), (y / a + one) * d, d);
     case VELTActivationFunctionClampedReLU: return select(y >= b, zero_slope, select(y > zero, d, a * d));
     case VELTActivationFunctionLogSigmoid: return (one - exp(y)) * d;
     case VELTActivationFunctionHardShrink:
@@ -64,7 +65,8 @@ template <int code, class V> V gradient_from_input(V x, V d, V a, V b, V zero_sl
       return t * t * d;
     }
     case VELTActivationFunctionSigmoidHard: {
-      // If alpha is negative, the left bound is greater than the right one.
+      // These are the inputs for which the hard sigmoid reaches 0 and 1. If alpha is negative, `left` is greater than
+      // `right`.
       const V left = -b / a, right = (one - b) / a;
       return select(is_between(min(left, right), x, max(left, right)), a * d, zero_slope);
     }
@@ -72,7 +74,7 @@ template <int code, class V> V gradient_from_input(V x, V d, V a, V b, V zero_sl
     case VELTActivationFunctionSoftsign: return d / ((one + abs(x)) * (one + abs(x)));
     case VELTActivationFunctionELU: return select(x > zero, d, a * exp(x) * d);
     case VELTActivationFunctionSELU: return V(1.050701f) * select(x > zero, d, V(1.6732632f) * exp(x) * d);
-    case VELTActivationFunctionCELU: return select(has_sign(x), exp(x / a) * d, d);
+    case VELTActivationFunctionCELU: return select(has_sign_bit(x), exp(x / a) * d, d);
     case VELTActivationFunctionClampedReLU:
       return select(select(x > zero, x, a * x) >= b, zero_slope, select(x > zero, d, a * d));
     case VELTActivationFunctionLogSigmoid: return (one - sigmoid(x)) * d;
@@ -81,8 +83,8 @@ template <int code, class V> V gradient_from_input(V x, V d, V a, V b, V zero_sl
     case VELTActivationFunctionThresholdedReLU: return select(x > a, d, zero_slope);
     case VELTActivationFunctionHardSwish:
       return select(x <= V(-3.0f), zero_slope, select(x >= V(3.0f), d, (V(0.33333334f) * x + V(0.5f)) * d));
-    case VELTActivationFunctionSiLU: return silu_slope(x, sigmoid(x)) * d;
-    case VELTActivationFunctionGELUApproxSigmoid: return silu_slope(V(1.702f) * x, sigmoid(V(1.702f) * x)) * d;
+    case VELTActivationFunctionSiLU: return silu_derivative(x, sigmoid(x)) * d;
+    case VELTActivationFunctionGELUApproxSigmoid: return silu_derivative(V(1.702f) * x, sigmoid(V(1.702f) * x)) * d;
     case VELTActivationFunctionGELUApproxTanh: {
       const V x2 = x * x, m = tanh(a * x * (one + b * x2));
       const V inner = (V(1.5f) * b * x2 + V(0.5f)) * (a * x * (one - m * m));
@@ -109,15 +111,16 @@ void compute_gradient(float* g, const float* x, const float* y, const float* d, 
   };
   transform_unrolled_blocks<f32>(g, n, gradient, contiguous<f32>{from_output ? y : x}, contiguous<f32>{d});
 }
-template <bool from_output> constexpr auto gradient_table =
-    make_function_table<activation_gradient_kernels::gradient>([](auto code) -> activation_gradient_kernels::gradient {
+template <bool from_output>
+constexpr auto gradient_table = make_function_table<activation_gradient_kernels::elementwise_gradient>(
+    [](auto code) -> activation_gradient_kernels::elementwise_gradient {
       if constexpr (is_elementwise(code) && !(from_output && activation_functions[code].gradient_needs_input))
         return compute_gradient<code, from_output>;
       return nullptr;
     });
 
-// The sigmoid of x is y / x, except for x = 0.
-void silu_from_both(float* g, const float* x, const float* y, const float* d, size_t n, float, float, float) {
+// Computes the gradient of SiLU from the input and the output: sigmoid(x) is y / x, except for x = 0.
+void silu_gradient_from_both(float* g, const float* x, const float* y, const float* d, size_t n, float, float, float) {
   const auto gradient = []<class V>(V in, V out, V delta) {
     const V s = select(in == V(0.0f), V(0.5f), out / in);
     return s * (in - out + V(1.0f)) * delta;
@@ -136,14 +139,15 @@ template <class E> void store_gradients(void* out, const float* g, size_t n, boo
   else transform_blocks<E>(result, n, [](lanes x) { return x; }, contiguous<f32>{g});
 }
 
-// Returns the sum of f over all elements, adding 512 at a time. The order of additions depends only on n.
+// Returns the sum of f over n elements. fp32 partial sums are flushed every 512 elements. The order of the additions
+// depends only on n.
 template <class F, class... In> float sum_elements(size_t n, F f, const In&... in) {
   float total = 0;
   for (size_t i = 0, end; i < n; i = end) {
     end = std::min<size_t>(n, i + 512);
     lanes sums(0.0f);
     for (; end - i >= 8; i += 8) sums = sums + f(in.load(i)...);
-    if (i < end) sums = sums + f(in.load(i, end - i)...);     // the missing elements are 0
+    if (i < end) sums = sums + f(in.load(i, end - i)...);     // loads 0 for missing elements
     float partial_sums[8];
     (lower_halves(sums, sums) + upper_halves(sums, sums)).store(partial_sums);
     total += (partial_sums[0] + partial_sums[2]) + (partial_sums[1] + partial_sums[3]);
@@ -151,21 +155,22 @@ template <class F, class... In> float sum_elements(size_t n, F f, const In&... i
   return total;
 }
 
-// Not inlined, because it would be slower as a part of other functions.
-[[gnu::noinline]] float alpha_gradient(const float* x, const float* d, size_t n) {
+// Computes the gradient of the slope alpha of a leaky ReLU: the sum of d * min(x, 0). Not inlined, because the inlined
+// code is slower.
+[[gnu::noinline]] float sum_alpha_gradient(const float* x, const float* d, size_t n) {
   return sum_elements(
       n, [](lanes a, lanes b) { return b * min(a, lanes(0.0f)); }, contiguous<f32>{x}, contiguous<f32>{d});
 }
 
-void leaky_relu_with_slopes(float* g, const float* x, const float* d, size_t n, size_t elements_per_slope,
-                            const float* slopes, double* slope_deltas) {
+void leaky_relu_gradient_with_slopes(float* g, const float* x, const float* d, size_t n, size_t elements_per_slope,
+                                     const float* slopes, double* slope_deltas) {
   float slope_per_element[gradient_chunk_size + 8];
   if (elements_per_slope == 1) {
     for (size_t i = 0; slope_deltas && i < n; ++i) slope_deltas[i] += static_cast<double>(d[i] * (x[i] < 0 ? x[i] : 0));
   } else {
     for (size_t i = 0; i < n; i += elements_per_slope, ++slopes) {
       for (size_t k = 0; k < elements_per_slope; k += 8) lanes(*slopes).store(slope_per_element + i + k);
-      if (slope_deltas) *slope_deltas++ += static_cast<double>(alpha_gradient(x + i, d + i, elements_per_slope));
+      if (slope_deltas) *slope_deltas++ += static_cast<double>(sum_alpha_gradient(x + i, d + i, elements_per_slope));
     }
     slopes = slope_per_element;
   }
@@ -177,38 +182,39 @@ void leaky_relu_with_slopes(float* g, const float* x, const float* d, size_t n, 
 
 // --- Softmax ---------------------------------------------------------------------------------------------------------
 
-void compute_exponentials(float* e, const float* x, float maximum, size_t n) {
+void compute_exponentials(float* exponentials, const float* x, float maximum, size_t n) {
   const auto exponential = [=]<class V>(V v) { return exp_nonpositive(v - V(maximum)); };
-  if (n < lane_count<unrolled_lanes>) transform_blocks<f32>(e, n, exponential, contiguous<f32>{x});
-  else transform_unrolled_blocks<f32>(e, n, exponential, contiguous<f32>{x});
+  if (n < lane_count<unrolled_lanes>) transform_blocks<f32>(exponentials, n, exponential, contiguous<f32>{x});
+  else transform_unrolled_blocks<f32>(exponentials, n, exponential, contiguous<f32>{x});
 }
 
-// Returns false if the sum of the exponentials is 0, and leaves them in y then.
+// Computes the softmax of x. If the sum of the exponentials is 0, returns false and leaves the exponentials in y.
 bool compute_softmax(float* y, const float* x, size_t n) {
   running_maximum running_max;
-  running_max.add_row(contiguous<f32>{x}, n);
+  running_max.update_from_row(contiguous<f32>{x}, n);
   compute_exponentials(y, x, running_max.value(), n);
   const float sum = sum_elements(n, [](lanes e) { return e; }, contiguous<f32>{y});
   if (sum != 0) transform_blocks<f32>(y, n, [=](lanes e) { return e * lanes(1 / sum); }, contiguous<f32>{y});
   return sum != 0;
 }
 
-// Sums over a row are complete before any of its results is written, so in_delta may alias every operand.
+// Computes the softmax gradients of several vectors. in_delta may alias all operands, because the sums over a vector
+// are complete before its first result is written.
 template <bool is_log_softmax>
-bool compute_softmax_gradients(const activation_backward_operands& first, const softmax_backward_rows& rows, size_t n,
-                               float* scratch) {
-  const auto *forward = static_cast<const float*>(first.out ? first.out : first.in),
-             *out_delta = static_cast<const float*>(first.out_delta);
-  auto* in_delta = static_cast<float*>(first.in_delta);
+bool compute_softmax_gradients(const activation_backward_operands& first_vector, const softmax_backward_rows& rows,
+                               size_t n, float* scratch) {
+  const auto *forward = static_cast<const float*>(first_vector.out ? first_vector.out : first_vector.in),
+             *out_delta = static_cast<const float*>(first_vector.out_delta);
+  auto* in_delta = static_cast<float*>(first_vector.in_delta);
   bool has_valid_sums = true;
   for (size_t row = 0; row < rows.count; ++row) {
-    if (!first.out) has_valid_sums &= compute_softmax(scratch, forward, n);
+    if (!first_vector.out) has_valid_sums &= compute_softmax(scratch, forward, n);
     else if (is_log_softmax) compute_exponentials(scratch, forward, 0, n);
-    const contiguous<f32> y{first.out && !is_log_softmax ? forward : scratch}, d{out_delta}, old{in_delta};
+    const contiguous<f32> y{first_vector.out && !is_log_softmax ? forward : scratch}, d{out_delta}, old{in_delta};
     const lanes sum = is_log_softmax ? sum_elements(n, [](lanes d) { return d; }, d)
                                 : sum_elements(n, [](lanes y, lanes d) { return y * d; }, y, d);
     const auto gradient = [=](lanes y, lanes d) { return is_log_softmax ? d - y * sum : y * (d - sum); };
-    if (!first.accumulate) transform_blocks<f32>(in_delta, n, gradient, y, d);
+    if (!first_vector.accumulate) transform_blocks<f32>(in_delta, n, gradient, y, d);
     else transform_blocks<f32>(in_delta, n, [=](lanes y, lanes d, lanes old) { return old + gradient(y, d); }, y, d,
                                old);
     forward += rows.forward, out_delta += rows.out_delta, in_delta += rows.in_delta;
@@ -221,11 +227,11 @@ bool compute_softmax_gradients(const activation_backward_operands& first, const 
 constinit const activation_gradient_kernels activation_gradient_table = {
     gradient_table<false>,
     gradient_table<true>,
-    silu_from_both,
+    silu_gradient_from_both,
     {convert_to_fp32<f32>, convert_to_fp32<f16>, convert_to_fp32<b16>},
     {store_gradients<f32>, store_gradients<f16>, store_gradients<b16>},
-    alpha_gradient,
-    leaky_relu_with_slopes,
+    sum_alpha_gradient,
+    leaky_relu_gradient_with_slopes,
     {compute_softmax_gradients<false>, compute_softmax_gradients<true>}};
 
 }  // namespace velt::VELT_ISA

@@ -1,4 +1,4 @@
-// Softmax of rows, and of adjacent columns.
+// Softmax kernels for rows and for adjacent columns.
 #include "foundation/precise_sums.h"
 #include "foundation/thread_scratch.h"
 #include "kernels/activation/kernel_tables.h"
@@ -13,7 +13,8 @@ namespace {
 
 constexpr size_t max_block_columns = lane_count<unrolled_lanes>;
 
-// The last step of a softmax, in place. If the sum is 0, the row stays as it is.
+// Completes a softmax in place: divides the exponentials by their sum or, for log-softmax, subtracts the logarithm of
+// the sum. Does nothing if the sum is 0.
 template <class E> void normalize_row(softmax_kind kind, typename E::type* row, size_t n, float sum) {
   if (sum == 0) return;
   const lanes scale_or_shift = kind == softmax_kind::softmax ? 1.0f / sum : -std::log(sum);
@@ -28,8 +29,8 @@ template <class E>
 float store_exponentials(softmax_kind kind, typename E::type* out, const typename E::type* in, float maximum, size_t n,
                          float initial) {
   const auto process_chunk = [&](auto exponentials, size_t i, size_t count) {
-    exponentials.add(out + i, contiguous<E>{in + i}, maximum, count);
-    return exponentials.sum(initial);
+    exponentials.add_exponentials(out + i, contiguous<E>{in + i}, maximum, count);
+    return exponentials.add_to_sum(initial);
   };
   for (size_t i = 0, count; i < n; i += count) {
     count = std::min(max_running_sum_terms(n), n - i);
@@ -46,7 +47,8 @@ bool softmax_over_all_rows(softmax_kind kind, void* out, const void* in, size_t 
   const auto* in_row = static_cast<const typename E::type*>(in);
   if (row_length == row_stride) row_length *= rows, rows = rows != 0;
   running_maximum running_max;
-  for (size_t row = 0; row < rows; ++row) running_max.add_row(contiguous<E>{in_row + row * row_stride}, row_length);
+  for (size_t row = 0; row < rows; ++row)
+    running_max.update_from_row(contiguous<E>{in_row + row * row_stride}, row_length);
   const float maximum = running_max.value();
   float sum = 0;
   for (size_t row = 0; row < rows; ++row)
@@ -55,20 +57,20 @@ bool softmax_over_all_rows(softmax_kind kind, void* out, const void* in, size_t 
   return sum != 0;
 }
 
-// Computes a separate softmax of each row. Several short rows go through each step together, which hides the latency of
-// their reductions.
+// Computes a separate softmax for each row of contiguous elements. Up to sixteen short rows are processed together in
+// each step, which hides the latency of finding maxima and sums.
 template <class E>
-bool softmax_of_long_rows(softmax_kind kind, strided_rows<typename E::type> out,
-                          strided_rows<const typename E::type> in, size_t rows, size_t row_length) {
+bool softmax_of_contiguous_rows(softmax_kind kind, strided_rows<typename E::type> out,
+                                strided_rows<const typename E::type> in, size_t rows, size_t row_length) {
   constexpr size_t max_rows = 16, max_elements = 2048;
   const size_t rows_per_pass = std::clamp<size_t>(max_elements / (row_length + 1), 1, max_rows);
-  bool has_sums = true;
+  bool has_valid_sums = true;
   for (size_t first = 0; first < rows; first += rows_per_pass) {
     const size_t end = std::min(rows, first + rows_per_pass);
     float maxima[max_rows], sums[max_rows];
     for (size_t row = first; row < end; ++row) {
       running_maximum running_max;
-      running_max.add_row(contiguous<E>{in.data + row * in.row_stride}, row_length);
+      running_max.update_from_row(contiguous<E>{in.data + row * in.row_stride}, row_length);
       maxima[row - first] = running_max.value();
     }
     for (size_t row = first; row < end; ++row)
@@ -76,13 +78,13 @@ bool softmax_of_long_rows(softmax_kind kind, strided_rows<typename E::type> out,
                                                 maxima[row - first], row_length, 0);
     for (size_t row = first; row < end; ++row) {
       normalize_row<E>(kind, out.data + row * out.row_stride, row_length, sums[row - first]);
-      has_sums = has_sums && sums[row - first] != 0;
+      has_valid_sums = has_valid_sums && sums[row - first] != 0;
     }
   }
-  return has_sums;
+  return has_valid_sums;
 }
 
-// A block of adjacent columns: as many as V has lanes or, if V is `lanes`, up to eight.
+// A block of adjacent columns, one for each lane of V. If V is `lanes`, the block may have fewer than eight columns.
 template <class E, class V, class T> struct column_block {
   T* data;
   size_t stride, columns;
@@ -96,7 +98,7 @@ template <class E, class V, class T> struct column_block {
   void store(size_t a, V x) const {
     if constexpr (std::is_same_v<V, lanes>)
       if (columns < 8) {
-        partial<T> block;
+        partial_block<T> block;
         E::store(block.raw, x);
         block.copy_to(data + a * stride, columns);
         return;
@@ -105,7 +107,8 @@ template <class E, class V, class T> struct column_block {
   }
 };
 
-// Calls f(V, first, n) for blocks of columns, where V is the widest vector type that the remaining columns fill.
+// Calls f(V, first, n) for blocks of n adjacent columns. V is the widest vector type whose lanes are all used; only the
+// last block may have fewer than eight columns.
 template <class F> void for_each_column_block(size_t columns, const F& f) {
   size_t i = 0;
   for (; columns - i >= max_block_columns; i += max_block_columns)
@@ -114,17 +117,17 @@ template <class F> void for_each_column_block(size_t columns, const F& f) {
   for (; i < columns; i += 8) f(std::type_identity<lanes>(), i, std::min<size_t>(8, columns - i));
 }
 
-// Computes a softmax in each lane, and adds in the same order as `softmax_over_all_rows`. Returns false if one of the
-// first n sums is 0.
+// Computes a separate softmax in each lane. Adds in the same order as `softmax_over_all_rows`. Returns false if the sum
+// of the exponentials is 0 in one of the first n lanes.
 template <class E, class V, class In, class Out>
 bool softmax_per_lane(softmax_kind kind, const Out& out, const In& in, size_t length, size_t n) {
   const bool is_logarithm = kind == softmax_kind::log_softmax;
-  const V zero(0.0f), is_log_mask = V(is_logarithm ? 0.0f : 1.0f) == zero;
+  const V zero(0.0f), log_softmax_mask = V(is_logarithm ? 0.0f : 1.0f) == zero;
   V maximum(std::numeric_limits<float>::lowest());
   for (size_t a = 0; a < length; ++a) maximum = max(in.load(a), maximum);
   const auto store_exponential = [&](size_t a) {
     const V difference = in.load(a) - maximum, e = exp_nonpositive(difference);
-    out.store(a, rounded<E>(select(is_log_mask, difference, e)));
+    out.store(a, rounded<E>(select(log_softmax_mask, difference, e)));
     return e;
   };
   V sum = zero, partial_sums[8] = {zero, zero, zero, zero, zero, zero, zero, zero};
@@ -142,9 +145,9 @@ bool softmax_per_lane(softmax_kind kind, const Out& out, const In& in, size_t le
   for (; i < length; ++i) sum = sum + store_exponential(i);
 
   alignas(64) float sums[lane_count<V>], shifts[lane_count<V>] = {};
-  bool has_sums = true;
+  bool has_valid_sums = true;
   sum.store(sums);
-  for (size_t r = 0; r < n; ++r) has_sums = has_sums && sums[r] != 0;
+  for (size_t r = 0; r < n; ++r) has_valid_sums = has_valid_sums && sums[r] != 0;
   if (is_logarithm) {
     for (size_t r = 0; r < n; ++r) shifts[r] = sums[r] == 0 ? -0.0f : -std::log(sums[r]);
     const V shift = V::load(shifts);
@@ -153,24 +156,24 @@ bool softmax_per_lane(softmax_kind kind, const Out& out, const In& in, size_t le
     const V factor = select(sum == zero, V(1.0f), V(1.0f) / sum);
     for (size_t a = 0; a < length; ++a) out.store(a, out.load(a) * factor);
   }
-  return has_sums;
+  return has_valid_sums;
 }
 
-// Short rows, transposed so that each row is a lane. Blocks of 8 x 8 elements are transposed at a time. If rows are
-// missing in the last block, the last row is repeated, so that every lane has valid numbers.
+// Short rows, transposed so that each row is a lane. The rows are transposed in blocks of 8 x 8 elements. If the last
+// block has fewer than 8 rows, its last row is repeated, so that every lane has valid values.
 struct transposed_rows {
   static constexpr size_t max_length = 64;
   alignas(64) float elements[max_length][max_block_columns];
 
-  // Whether it takes no longer to compute the rows one by one: if they are long, or fill whole registers, unless these
-  // are wide.
-  static constexpr bool are_long(size_t length) {
+  // Whether computing rows of this length one by one is at least as fast as transposing them. This is so for long rows
+  // and, unless registers are wide, for rows that fill whole registers.
+  static constexpr bool is_sequential_as_fast(size_t length) {
     return length >= max_length ||
            (length > velt::max_strided_row_length && max_block_columns < 64 && length % (max_block_columns / 4) == 0);
   }
 
   template <class E> void load(const typename E::type* in, size_t row_stride, size_t rows, size_t length) {
-    for_each_square(rows, length, [&](size_t r, size_t a, size_t n, size_t count) {
+    for_each_8x8_block(rows, length, [&](size_t r, size_t a, size_t n, size_t count) {
       lanes block[8];
       for (size_t k = 0; k < 8; ++k) {
         const contiguous<E> row{in + (r + std::min(k, n - 1)) * row_stride + a};
@@ -181,7 +184,7 @@ struct transposed_rows {
     });
   }
   template <class E> void store(typename E::type* out, size_t row_stride, size_t rows, size_t length) const {
-    for_each_square(rows, length, [&](size_t r, size_t a, size_t n, size_t count) {
+    for_each_8x8_block(rows, length, [&](size_t r, size_t a, size_t n, size_t count) {
       lanes block[8];
       for (size_t k = 0; k < 8; ++k) block[k] = lanes::load(&elements[a + k][r]);
       transpose(block);
@@ -191,60 +194,62 @@ struct transposed_rows {
   }
 
  private:
-  // Calls f(r, a, n, count) for blocks of up to 8 x 8 elements: `count` elements from index a, of n rows from row r.
-  template <class F> static void for_each_square(size_t rows, size_t length, F f) {
+  // Calls f(r, a, n, count) for blocks of up to 8 x 8 elements. A block has n rows from row r, and `count` elements of
+  // each row from element a.
+  template <class F> static void for_each_8x8_block(size_t rows, size_t length, F f) {
     for (size_t r = 0; r < rows; r += 8)
       for (size_t a = 0; a < length; a += 8) f(r, a, std::min<size_t>(8, rows - r), std::min<size_t>(8, length - a));
   }
 };
 
-// Sixteen rows of n elements, transposed so that each column is a register.
-template <size_t n> struct register_columns {
+// Columns of sixteen rows in registers: lane r of x[a] is element a of row r.
+template <size_t n> struct columns_in_registers {
   sixteen_rows (&x)[n];
   sixteen_rows load(size_t a) const { return x[a]; }
   void store(size_t a, sixteen_rows value) const { x[a] = value; }
 };
 
 template <class E, size_t n> bool softmax_of_short_rows(softmax_kind kind, float* out, const float* x, size_t rows) {
-  bool has_sums = true;
+  bool has_valid_sums = true;
   for_each_sixteen_rows<n>(x, rows, [&](size_t first, sixteen_rows (&x)[n], size_t count) {
-    const register_columns<n> columns{x};
-    has_sums &= softmax_per_lane<E, sixteen_rows>(kind, columns, columns, n, count);
+    const columns_in_registers<n> columns{x};
+    has_valid_sums &= softmax_per_lane<E, sixteen_rows>(kind, columns, columns, n, count);
     if (count == 16) return store_rows(out + first * n, x);
     float tail[16 * n];
     store_rows(tail, x);
     std::copy_n(tail, count * n, out + first * n);
   });
-  return has_sums;
+  return has_valid_sums;
 }
-// Computes a separate softmax of each row, for adjacent rows of a few elements.
+// Computes a separate softmax for each row. The rows must be adjacent, and have at most `max_short_row_length`
+// elements.
 template <class E>
 bool softmax_of_short_rows(softmax_kind kind, typename E::type* out, const typename E::type* x, size_t rows,
                            size_t length) {
-  bool has_sums = true;
+  bool has_valid_sums = true;
   with_static_length(length, [&](auto n) {
-    if constexpr (std::is_same_v<E, f32>) has_sums = softmax_of_short_rows<E, n>(kind, out, x, rows);
+    if constexpr (std::is_same_v<E, f32>) has_valid_sums = softmax_of_short_rows<E, n>(kind, out, x, rows);
     else
       for (size_t count; rows != 0; rows -= count, x += count * n, out += count * n) {
         const auto identity = [](auto v) { return v; };
         float converted[256 * n];
         count = std::min<size_t>(256, rows);
         transform_unrolled_blocks<f32>(converted, count * n, identity, contiguous<E>{x});
-        has_sums &= softmax_of_short_rows<E, n>(kind, converted, converted, count);
+        has_valid_sums &= softmax_of_short_rows<E, n>(kind, converted, converted, count);
         transform_unrolled_blocks<E>(out, count * n, identity, contiguous<f32>{converted});
       }
   });
-  return has_sums;
+  return has_valid_sums;
 }
 
-// Transposes as many rows at a time as fill the registers. Not inlined, so that other functions don't need stack space
-// for the transposed rows.
+// Transposes as many rows at a time as the registers have lanes, and computes a softmax in each lane. Not inlined,
+// because the buffer for the transposed rows would take stack space in the callers.
 template <class E>
 [[gnu::noinline, gnu::flatten]] bool softmax_of_transposed_rows(softmax_kind kind, strided_rows<typename E::type> out,
                                                                 strided_rows<const typename E::type> in, size_t rows,
                                                                 size_t row_length) {
   transposed_rows transposed;
-  bool has_sums = true;
+  bool has_valid_sums = true;
   for (size_t n; rows > 0; rows -= n, in.data += n * in.row_stride, out.data += n * out.row_stride) {
     n = std::min(max_block_columns, rows);
     if (in.stride == 1) transposed.load<E>(in.data, in.row_stride, n, row_length);
@@ -255,7 +260,7 @@ template <class E>
       }
     for_each_column_block(align_up(n, size_t{8}), [&]<class V>(std::type_identity<V>, size_t first, size_t count) {
       const column_block<f32, V, float> columns{&transposed.elements[0][first], max_block_columns, count};
-      has_sums &= softmax_per_lane<E, V>(kind, columns, columns, row_length, std::min(count, n - first));
+      has_valid_sums &= softmax_per_lane<E, V>(kind, columns, columns, row_length, std::min(count, n - first));
     });
     if (out.stride == 1) transposed.store<E>(out.data, out.row_stride, n, row_length);
     else
@@ -263,10 +268,10 @@ template <class E>
         for (size_t r = 0; r < n; ++r)
           out.data[r * out.row_stride + a * out.stride] = from_float<typename E::type>(transposed.elements[a][r]);
   }
-  return has_sums;
+  return has_valid_sums;
 }
 
-// Computes a separate softmax of each row, in a lane of its own if rows are short.
+// Computes a separate softmax for each row. Short rows are transposed first, so that each row is computed in a lane.
 template <class E>
 bool softmax_of_each_row(softmax_kind kind, strided_rows<void> out, strided_rows<const void> in, size_t rows,
                          size_t row_length) {
@@ -277,19 +282,19 @@ bool softmax_of_each_row(softmax_kind kind, strided_rows<void> out, strided_rows
     if (rows > 1 && row_length <= VELT_ISA::max_short_row_length && in.row_stride == row_length &&
         out.row_stride == row_length)
       return softmax_of_short_rows<E>(kind, out_rows.data, in_rows.data, rows, row_length);
-    // If the last rows would leave most lanes empty, computing them one by one takes less time.
+    // The last rows may leave most lanes empty. If so, they are computed one by one, which takes less time.
     const size_t tail_rows = rows % 16, sequential_tail_rows = 4 * tail_rows < row_length + 4 ? tail_rows : 0,
-                 sequential_rows = transposed_rows::are_long(row_length) ? rows : sequential_tail_rows,
+                 sequential_rows = transposed_rows::is_sequential_as_fast(row_length) ? rows : sequential_tail_rows,
                  transposed_count = rows - sequential_rows;
-    const bool has_sums =
+    const bool has_valid_sums =
         transposed_count == 0 || softmax_of_transposed_rows<E>(kind, out_rows, in_rows, transposed_count, row_length);
-    return has_sums &
-           softmax_of_long_rows<E>(kind, {out_rows.data + transposed_count * out_rows.row_stride, out_rows.row_stride},
-                                   {in_rows.data + transposed_count * in_rows.row_stride, in_rows.row_stride},
-                                   sequential_rows, row_length);
+    return has_valid_sums & softmax_of_contiguous_rows<E>(
+                                kind, {out_rows.data + transposed_count * out_rows.row_stride, out_rows.row_stride},
+                                {in_rows.data + transposed_count * in_rows.row_stride, in_rows.row_stride},
+                                sequential_rows, row_length);
   }
-  // Short rows are transposed. If rows are adjacent, this is only necessary for the last ones, which don't fill a
-  // register.
+  // Short rows are transposed. Adjacent rows (a `row_stride` of 1) already are columns, so only those that don't fill a
+  // vector are transposed.
   const bool are_rows_adjacent = out_rows.row_stride == 1 && in_rows.row_stride == 1;
   const size_t transposed_count = row_length > velt::max_strided_row_length ? 0 : are_rows_adjacent ? rows % 8 : rows,
                columns = rows - transposed_count;
@@ -297,18 +302,19 @@ bool softmax_of_each_row(softmax_kind kind, strided_rows<void> out, strided_rows
     strided.data += columns * strided.row_stride;
     return strided;
   };
-  bool has_sums =
+  bool has_valid_sums =
       transposed_count == 0 ||
       softmax_of_transposed_rows<E>(kind, skip_columns(out_rows), skip_columns(in_rows), transposed_count, row_length);
   for_each_column_block(columns, [&]<class V>(std::type_identity<V>, size_t i, size_t n) {
-    has_sums &= softmax_per_lane<E, V>(kind, column_block<E, V, T>{out_rows.data + i, out_rows.stride, n},
-                                       column_block<E, V, const T>{in_rows.data + i, in_rows.stride, n}, row_length, n);
+    has_valid_sums &=
+        softmax_per_lane<E, V>(kind, column_block<E, V, T>{out_rows.data + i, out_rows.stride, n},
+                               column_block<E, V, const T>{in_rows.data + i, in_rows.stride, n}, row_length, n);
   });
-  return has_sums;
+  return has_valid_sums;
 }
 
-// Long columns need `accumulate_sums`, which keeps the sums in memory. For short ones, the latency of that would
-// matter.
+// Long columns use `accumulate_sums`, which keeps the sums in memory. Its latency would be noticeable for short
+// columns.
 template <class E, bool is_long, class V>
 void softmax_of_column_block(softmax_kind kind, const column_block<E, V, typename E::type>& out,
                              const column_block<E, V, const typename E::type>& in, size_t length) {
@@ -348,18 +354,20 @@ template <class E>
   });
 }
 
-// Copies several groups of columns side by side, so that they fill `width` columns, a multiple of 16.
+// Computes the softmax of several groups with few columns each. Copies the groups next to each other, so that they fill
+// `packed_width` columns, a multiple of 16.
 template <class E>
 void softmax_of_packed_batch(softmax_kind kind, typename E::type* out, const typename E::type* in,
                              size_t axis_size, size_t columns, size_t out_stride, size_t in_stride,
-                             const softmax_batch& batch, size_t width) {
+                             const softmax_batch& batch, size_t packed_width) {
   using T = typename E::type;
   using strides = segment_rows::strides;
   const auto byte_strides = [](auto item_stride, auto row_stride) {
     constexpr ptrdiff_t size = sizeof(T);
     return strides{static_cast<ptrdiff_t>(item_stride) * size, static_cast<ptrdiff_t>(row_stride) * size};
   };
-  const strides in_strides = byte_strides(batch.in_stride, in_stride), packed_strides = byte_strides(columns, width),
+  const strides in_strides = byte_strides(batch.in_stride, in_stride),
+                packed_strides = byte_strides(columns, packed_width),
                 out_strides = byte_strides(batch.out_stride, out_stride);
   const auto copy = [&](size_t n, const T* source, const strides& source_strides, T* destination,
                         const strides& destination_strides) {
@@ -367,15 +375,16 @@ void softmax_of_packed_batch(softmax_kind kind, typename E::type* out, const typ
                                  reinterpret_cast<const std::byte*>(source), reinterpret_cast<std::byte*>(destination));
   };
 
-  T* const packed = static_cast<T*>(thread_scratch((axis_size * width + 16) * sizeof(T)));
-  const size_t items_per_pass = std::min(width / columns, batch.count);
-  for (size_t a = 0; a < axis_size; ++a)         // so that all lanes have valid numbers
-    std::fill_n(packed + a * width + items_per_pass * columns, 16, T{});
+  T* const packed = static_cast<T*>(thread_scratch((axis_size * packed_width + 16) * sizeof(T)));
+  const size_t items_per_pass = std::min(packed_width / columns, batch.count);
+  for (size_t a = 0; a < axis_size; ++a)         // Pads the rows with zeros, so that unused lanes have valid values.
+    std::fill_n(packed + a * packed_width + items_per_pass * columns, 16, T{});
   for (size_t first = 0; first < batch.count; first += items_per_pass) {
     const size_t n = std::min(items_per_pass, batch.count - first);
     const auto item = static_cast<ptrdiff_t>(first);
     copy(n, in + item * batch.in_stride, in_strides, packed, packed_strides);
-    softmax_of_adjacent_columns<E>(kind, packed, packed, axis_size, align_up(n * columns, size_t{16}), width, width);
+    softmax_of_adjacent_columns<E>(kind, packed, packed, axis_size, align_up(n * columns, size_t{16}), packed_width,
+                                   packed_width);
     copy(n, packed, packed_strides, out + item * batch.out_stride, out_strides);
   }
 }
@@ -385,13 +394,14 @@ void softmax_of_columns(softmax_kind kind, void* out, const void* in, size_t axi
                         size_t out_stride, size_t in_stride, const softmax_batch& batch) {
   auto* out_columns = static_cast<typename E::type*>(out);
   const auto* in_columns = static_cast<const typename E::type*>(in);
-  // Groups of a few columns would leave registers half empty, but eight columns fill a narrow register.
+  // Groups of fewer than 16 columns are packed, since they would leave most of a vector unused. Eight columns are
+  // packed only if registers have sixteen lanes.
   constexpr size_t max_cached_elements = 8192, max_packed_axis_size = 1 << 16;
-  const size_t width = std::clamp<size_t>(max_cached_elements / axis_size / 16 * 16, 16, 64);
-  const bool are_few = columns < 16 && (max_block_columns == 64 || columns != 8);
-  if (batch.count > 1 && are_few && 2 * columns <= width && axis_size <= max_packed_axis_size)
+  const size_t packed_width = std::clamp<size_t>(max_cached_elements / axis_size / 16 * 16, 16, 64);
+  const bool has_few_columns = columns < 16 && (max_block_columns == 64 || columns != 8);
+  if (batch.count > 1 && has_few_columns && 2 * columns <= packed_width && axis_size <= max_packed_axis_size)
     return softmax_of_packed_batch<E>(kind, out_columns, in_columns, axis_size, columns, out_stride, in_stride, batch,
-                                      width);
+                                      packed_width);
   for (size_t item = 0; item < batch.count; ++item, out_columns += batch.out_stride, in_columns += batch.in_stride)
     softmax_of_adjacent_columns<E>(kind, out_columns, in_columns, axis_size, columns, out_stride, in_stride);
 }

@@ -1,5 +1,5 @@
-// The steps of a softmax over a row, which can be processed in chunks. All chunks except the last one have a multiple
-// of 8 elements, so that the order of additions doesn't depend on the chunks.
+// The steps of a softmax over a row. A row can be processed in chunks. All chunks except the last one must have a
+// multiple of 8 elements, so that the order of additions doesn't depend on the chunk size.
 #pragma once
 
 #include "kernels/activation/activation.h"
@@ -11,36 +11,36 @@
 
 namespace velt::VELT_ISA {
 
-// Calls f(block) for every block of eight lanes, in order.
-template <class V, class F> void for_each_lanes(const V& x, F f) {
+// Calls f(eight_lanes) for each group of eight lanes of x, in order.
+template <class V, class F> void for_each_eight_lanes(const V& x, F f) {
   if constexpr (std::is_same_v<V, lanes>) {
     f(x);
   } else {
-    for_each_lanes(x.lower(), f);
-    for_each_lanes(x.upper(), f);
+    for_each_eight_lanes(x.lower(), f);
+    for_each_eight_lanes(x.upper(), f);
   }
 }
 
-// Finds the maximum of a row, ignoring NaN. The lanes are compared with each other only in `value`, because this has a
-// long latency.
+// Finds the maximum of a row, ignoring NaN. Keeps a maximum for each lane. Only `value` compares the lanes, because
+// this takes long.
 class running_maximum {
  public:
-  void add(const unrolled_lanes& x) { unrolled_maxima_ = max(x, unrolled_maxima_); }
-  void add(lanes x, size_t n = 8) {              // adds the first n lanes
+  void update(const unrolled_lanes& x) { unrolled_maxima_ = max(x, unrolled_maxima_); }
+  void update(lanes x, size_t n = 8) {           // uses only the first n lanes
     constexpr float indices[8] = {0, 1, 2, 3, 4, 5, 6, 7};
     maxima_ = max(n == 8 ? x : select(lanes::load(indices) < lanes(static_cast<float>(n)), x, lanes(lowest)), maxima_);
   }
-  template <class In> void add_row(const In& in, size_t n) {
+  template <class In> void update_from_row(const In& in, size_t n) {
     size_t i = 0;
     for (; n - i >= lane_count<unrolled_lanes>; i += lane_count<unrolled_lanes>)
-      add(load_blocks<unrolled_lanes>(in, i));
-    for (; n - i >= 8; i += 8) add(in.load(i));
-    if (i < n) add(in.load(i, n - i), n - i);
+      update(load_blocks<unrolled_lanes>(in, i));
+    for (; n - i >= 8; i += 8) update(in.load(i));
+    if (i < n) update(in.load(i, n - i), n - i);
   }
 
   float value() const {
     lanes maxima = maxima_;
-    for_each_lanes(unrolled_maxima_, [&](lanes block) { maxima = max(block, maxima); });
+    for_each_eight_lanes(unrolled_maxima_, [&](lanes block) { maxima = max(block, maxima); });
     float values[8];
     maxima.store(values);
     for (size_t k = 4; k > 0; k /= 2)
@@ -54,21 +54,22 @@ class running_maximum {
   lanes maxima_ = lowest;
 };
 
-// Returns how many elements of a row are summed at a time. If a row has more than 2^18 elements, its eight running fp32
-// sums would stop growing, so it is summed in chunks of 2^15 elements, one after another.
+// Returns how many elements of a row are summed in one pass. Rows with more than 2^18 elements are summed in chunks of
+// 2^15, because their eight fp32 sums would become so large that further terms are lost to rounding.
 constexpr size_t max_running_sum_terms(size_t row_length) { return row_length <= 1 << 18 ? row_length : 1 << 15; }
 
-// Stores e^(x - maximum) or, for log-softmax, x - maximum, and sums the exponentials. Blocks of eight are added to
-// eight sums, which are then reduced to one, and the last n % 8 exponentials are added to it one by one. `out` may be
-// the row itself.
+// Stores the exponentials e^(x - maximum) or, for log-softmax, the differences x - maximum. Also sums the exponentials:
+// eight partial sums are reduced to one, and the last n % 8 exponentials are added one by one. `out` may be the row
+// itself.
 template <class E, softmax_kind kind> class exponential_sum {
  public:
-  template <class In> [[gnu::flatten]] void add(typename E::type* out, const In& in, float maximum, size_t n) {
+  template <class In>
+  [[gnu::flatten]] void add_exponentials(typename E::type* out, const In& in, float maximum, size_t n) {
     constexpr size_t block_lanes = lane_count<unrolled_lanes>;
     const auto process_block = [&]<class V>(V, size_t i) {
       const V difference = load_blocks<V>(in, i) - V(maximum), e = exp_nonpositive(difference);
       store_blocks<E>(out + i, kind == softmax_kind::softmax ? e : difference);
-      for_each_lanes(e, [&](lanes block) { sums_ = sums_ + block; });
+      for_each_eight_lanes(e, [&](lanes block) { sums_ = sums_ + block; });
     };
     size_t i = 0;
     for (; n - i >= 2 * block_lanes; i += 2 * block_lanes) process_block(twice_unrolled_lanes(0.0f), i);
@@ -78,13 +79,13 @@ template <class E, softmax_kind kind> class exponential_sum {
     if (i == n) return;
     tail_length_ = n - i;
     const lanes difference = in.load(i, tail_length_) - lanes(maximum), e = exp_nonpositive(difference);
-    partial<typename E::type> tail;
+    partial_block<typename E::type> tail;
     E::store(tail.raw, kind == softmax_kind::softmax ? e : difference);
     tail.copy_to(out + i, tail_length_);
     e.store(tail_);
   }
 
-  float sum(float initial) const {
+  float add_to_sum(float initial) const {
     float partial_sums[8];
     sums_.store(partial_sums);
     initial += ((partial_sums[2] + partial_sums[6]) + (partial_sums[0] + partial_sums[4])) +

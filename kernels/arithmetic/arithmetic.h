@@ -1,16 +1,16 @@
-// Arithmetic functions: their properties, and the kernels that compute runs of elements.
+// Arithmetic functions: their properties, and kernels that compute a run, which is a range of contiguous elements.
 //
 //   const arithmetic_kernel* add = get_binary_arithmetic_kernel(VELTDataTypeFloat16, VELTArithmeticAdd);
 //   const void* inputs[] = {a, b};
-//   add->run[0](out, inputs, n);      // out[i] = a[i] + b[i]
-//   add->run[2](out, inputs, n);      // out[i] = a[i] + b[0]
+//   add->run_broadcasting[0](out, inputs, n);      // out[i] = a[i] + b[i]
+//   add->run_broadcasting[2](out, inputs, n);      // out[i] = a[i] + b[0]
 //
-// Kernels check nothing, and several threads may call them at the same time. An output may be one of the inputs, but
-// must not overlap them otherwise. Nothing is accessed if n is 0. Operands need no alignment, and results don't depend
-// on it.
+// Kernels don't check their arguments, and several threads may call them at the same time. The output may be one of the
+// inputs, but must not overlap them otherwise. If n is 0, no memory is accessed. Operands need no alignment, and
+// results don't depend on it.
 //
-// Some functions compute a run of one element in another way than a longer run. The last bits of results and special
-// values can differ then, so results depend on how elements are split into runs.
+// Some functions use different algorithms for runs of one element and for longer runs. The last bits of results and the
+// results for special values can differ between the two, so results depend on how elements are split into runs.
 #pragma once
 
 #include <velt/functions.h>
@@ -28,10 +28,10 @@ struct arithmetic_function {
   VELTArithmeticFunctionCode code;
   const char* name;
   uint8_t input_count = 1;
-  bool is_transcendental = false;  // takes long for each element, so the work is split into smaller chunks
+  bool is_transcendental = false;  // takes long for each element, so work is split into smaller chunks for threads
   bool has_gradient = true;
-  bool can_use_output = false;     // the gradient can be computed from the forward output instead of the input
-  std::array<uint8_t, 3> reads{};  // which forward inputs the gradient of each input depends on: bit j for input j
+  bool can_use_output = false;     // whether the gradient can be computed from the forward output instead of the input
+  std::array<uint8_t, 3> reads{};  // forward inputs that the gradient of each input depends on: bit j for input j
 };
 
 inline constexpr arithmetic_function arithmetic_functions[] = {
@@ -83,7 +83,7 @@ inline constexpr arithmetic_function arithmetic_functions[] = {
     {.code = VELTArithmeticThreshold, .name = "threshold", .has_gradient = false},
 };
 
-// Returns null for an unknown code.
+// Returns null if the code is unknown.
 constexpr const arithmetic_function* find_arithmetic_function(VELTArithmeticFunctionCode code) {
   for (const arithmetic_function& entry : arithmetic_functions)
     if (entry.code == code) return &entry;
@@ -95,7 +95,7 @@ constexpr const char* arithmetic_function_name(VELTArithmeticFunctionCode code) 
   return entry ? entry->name : "unknown";
 }
 
-// Returns 1, 2 or 3, or 0 for an unknown code.
+// Returns the number of inputs (1 to 3), or 0 if the code is unknown.
 constexpr size_t arithmetic_function_input_count(VELTArithmeticFunctionCode code) {
   const arithmetic_function* entry = find_arithmetic_function(code);
   return entry ? entry->input_count : 0;
@@ -109,80 +109,85 @@ constexpr bool is_transcendental_arithmetic_function(VELTArithmeticFunctionCode 
 // --- Forward ---------------------------------------------------------------------------------------
 
 struct arithmetic_kernel {
-  // Store out[i] = f(in[0][i], in[1][i], ...) for i < n. Bit j of the index is set if input j is a single element,
-  // which is broadcast. If all inputs are, the function is computed once.
-  void (*run[8])(void* out, const void* const* in, size_t n);
+  // Stores out[i] = f(in[0][i], in[1][i], ...) for i < n. The index is a bit mask: bit j is set if input j is a single
+  // element, which is broadcast. If all inputs are broadcast, the function is computed only once.
+  void (*run_broadcasting[8])(void* out, const void* const* in, size_t n);
 
-  // Computes n elements, each as a run of its own. Strides are in elements, with that of the output first. Those of
-  // inputs may be 0.
-  void (*strided_elements)(void* out, const void* const* in, size_t n, const ptrdiff_t* stride);
+  // Computes n strided elements, each like a run of one element. Strides are in elements: first the stride of the
+  // output, then those of the inputs, which may be 0.
+  void (*run_strided)(void* out, const void* const* in, size_t n, const ptrdiff_t* stride);
 
-  // Computes x[indices[i]] = f(x[indices[i]], in[i * in_stride]) for i < n, each as a run of one element, and in order,
-  // since an index can occur several times. Null unless the function has two inputs with the type of the output.
+  // Computes x[indices[i]] = f(x[indices[i]], in[i * in_stride]) for i < n. Each element is computed like a run of one
+  // element, and in order, since an index can occur several times. Null unless the function has two inputs of the type
+  // of the output.
   void (*scatter_update)(void* x, const ptrdiff_t* indices, const void* in, ptrdiff_t in_stride, size_t n) = nullptr;
 };
 
-// These functions return null if there is no kernel for the type and the code. Those for binary functions and
-// comparisons also log an error. All of them support fp32, fp16, bf16 and int32.
+// The following functions return the kernel for an element type (fp32, fp16, bf16 or int32) and a function, or null if
+// there is none. If there is none, the functions for binary functions and comparisons also log an error.
 const arithmetic_kernel* get_unary_arithmetic_kernel(VELTDataType, VELTArithmeticFunctionCode);
 const arithmetic_kernel* get_binary_arithmetic_kernel(VELTDataType, VELTArithmeticFunctionCode);
 
-// Multiply-add for floating-point types, and select for all types with 8, 16 or 32 bits. Input 0 of select is the
-// condition, with one byte for each element, where any value except 0 is true. Elements are copied bit for bit.
+// Returns the kernel of a multiply-add for floating-point types, or of `select` for all types with 8, 16 or 32 bits.
+// Input 0 of `select` is the condition: a byte for each element, where any value except 0 is true. `select` copies
+// elements bit by bit.
 const arithmetic_kernel* get_ternary_arithmetic_kernel(VELTDataType, VELTArithmeticFunctionCode);
 
-// Functions with constants, from VELTArithmeticInverseWithEps to VELTArithmeticThreshold. Only input 0 is a run. The
-// constants follow as inputs with one element of its type: epsilon, or the lower and the upper bound, or the threshold.
-// Use run[0].
+// Returns the kernel of a function with constants: VELTArithmeticInverseWithEps up to VELTArithmeticThreshold. Input 0
+// is the run. The other inputs are single elements of the same type: epsilon, the lower and the upper bound, or the
+// threshold. Call run_broadcasting[0].
 const arithmetic_kernel* get_constant_arithmetic_kernel(VELTDataType, VELTArithmeticFunctionCode);
 
-// Converts a constant to an element of fp32, fp16, bf16 (rounded to nearest) or int32 (truncated toward zero; values
-// out of range and NaN become the minimum).
+// Converts a constant to an element of fp32, fp16, bf16 or int32. For fp16 and bf16, the constant is rounded to
+// nearest. For int32, it is truncated toward zero, and NaN and values out of range become the minimum.
 struct element_constant { alignas(4) unsigned char bytes[4]; };
 element_constant convert_constant(VELTDataType, float);
 
-// Types are fp32 or fp16, in any combination. The sum is computed in fp32, and rounded once.
+// Returns the kernel that adds fp32 and fp16 elements in any combination. The sum is computed in fp32, and rounded
+// once.
 const arithmetic_kernel* get_mixed_add_kernel(VELTDataType out, VELTDataType a, VELTDataType b);
 
-// Comparisons store booleans, 1 for true. For fp32, fp16, bf16 and int32, there are the operators up to not_equal; for
-// booleans, equal, not_equal and the logical operators. `logical_not` doesn't read input 1.
+// Returns the kernel of a comparison or a logical function. Results are booleans. fp32, fp16, bf16 and int32 support
+// VELTComparisonEqual to VELTComparisonNotEqual. Booleans support `equal`, `not_equal` and the logical functions, of
+// which `logical_not` doesn't read input 1.
 const arithmetic_kernel* get_comparison_kernel(VELTDataType, VELTComparisonOperator);
-bool has_comparison(VELTDataType, VELTComparisonOperator);               // doesn't log an error
+// like get_comparison_kernel, but logs no error
+bool has_comparison(VELTDataType, VELTComparisonOperator);
 
 // --- Gradients -------------------------------------------------------------------------------------
 
 enum class gradient_mode : uint8_t {
   store,        // overwrites the old gradient
   add,          // adds to the old gradient
-  add_to_zero   // like `add`, for a buffer that counts as zeros, whatever it contains
+  add_to_zero   // stores 0 + the gradient, rounded as in mode `add`; the old content of the buffer is ignored
 };
 
-// The gradient of one input for a run.
+// Where and how to write the gradient of one input.
 struct gradient {
-  void* data = nullptr;                       // null: isn't computed
+  void* data = nullptr;                       // null: the gradient isn't computed
   gradient_mode mode = gradient_mode::store;
   bool is_single_element = false;             // the input is broadcast, so its gradient is the sum over the run
-  bool is_fp32 = false;                       // `data` is fp32 for all element types, and nothing is rounded: for sums
-                                              // over several runs that are rounded at the end
+  bool is_fp32 = false;                       // `data` is fp32 whatever the element type is, and gradients aren't
+                                              // rounded: for sums over several runs, which the caller rounds at the end
 };
 
-// Two gradients may share a buffer, to which both are added: the first mode may be `add_to_zero`, and the second must
-// be `add`.
+// Kernels that compute the gradients of all inputs. Two gradients may share a buffer, which then gets their sum: the
+// mode of the second gradient must be `add`, that of the first one can be `add_to_zero`.
 
 struct arithmetic_backward_kernel {
-  // `delta` is the gradient of the output. `in` are the forward inputs, or the forward operand that a unary kernel
-  // reads; a null input counts as zeros. A gradient with mode `store` may overwrite `delta`, unless it depends on its
-  // own input. Unary kernels ignore `is_single_element`.
+  // Computes the gradients of a run. `delta` is the gradient of the output. `in` has the forward inputs, or the single
+  // forward operand that a unary kernel reads; null means zeros. A gradient with mode `store` may overwrite `delta`,
+  // unless it depends on its own input. Unary kernels ignore `is_single_element`.
   void (*run)(const gradient* gradients, const void* const* in, const void* delta, size_t n);
 
-  // Computes n elements in order, each as a run of its own, so that gradients may have stride 0, too. Strides are in
-  // elements: first those of the gradients, then those of `in`, then that of the delta.
-  void (*strided_elements)(const gradient* gradients, const void* const* in, const void* delta, size_t n,
-                           const ptrdiff_t* stride);
+  // Computes the gradients of n strided elements in order, each like a run of one element, so gradients may have stride
+  // 0. Strides are in elements: first those of the gradients, then those of `in`, then that of `delta`.
+  void (*run_strided)(const gradient* gradients, const void* const* in, const void* delta, size_t n,
+                      const ptrdiff_t* stride);
 };
 
-// Support fp32, fp16 and bf16. `from_output`: if the function allows it (see `can_use_output`), the operand of the
-// kernel is the forward output instead of the input.
+// The following functions return the backward kernel for fp32, fp16 or bf16, or null if there is none. If `from_output`
+// is true and the function allows it (see `can_use_output`), the kernel reads the forward output instead of the input.
 const arithmetic_backward_kernel* get_unary_arithmetic_backward_kernel(VELTDataType, VELTArithmeticFunctionCode,
                                                                        bool from_output);
 const arithmetic_backward_kernel* get_binary_arithmetic_backward_kernel(VELTDataType, VELTArithmeticFunctionCode);

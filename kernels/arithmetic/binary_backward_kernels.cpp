@@ -1,5 +1,4 @@
-// Gradients of functions with two and three inputs. They are products with the gradient of the output, which is d
-// below.
+// Gradients of functions with two and three inputs. In comments, d is the gradient of the output.
 #include "kernels/arithmetic/gradient_rows.h"
 #include "kernels/simd/math.h"
 
@@ -12,7 +11,8 @@ template <class E> lanes get_delta(const operand_block<E>& v) { return E::to_fp3
 
 template <class E> lanes round_bf16(lanes x) { return std::is_same_v<E, b16> ? E::round(x) : x; }
 
-// If both inputs are the same array, and both gradients the same buffer, `same_input` has the gradient of f(x, x).
+// `compute<j>` returns the gradient of input j. `same_input` has the gradient of f(x, x), for calls in which both
+// inputs are the same array and both gradients share a buffer.
 struct add_gradient : gradient_formula<2> {
   static constexpr uint32_t code = VELTArithmeticAdd;
   template <size_t j, class E> static auto compute(const operand_block<E>& v) { return v.delta; }
@@ -65,25 +65,27 @@ struct div_no_nan_gradient : gradient_formula<2> {
   }
 };
 
-// b * a^(b - 1) * d and ln(a) * a^b * d. If b is 0, the gradient of a is 0. If a is 0, the gradient of b is 0.
+// The gradient of a is b * a^(b - 1) * d, or 0 if b is 0. The gradient of b is ln(a) * a^b * d, or 0 if a is 0.
 struct pow_gradient : gradient_formula<2> {
   static constexpr uint32_t code = VELTArithmeticPow;
   template <size_t j, class E> static auto compute(const operand_block<E>& v) {
     const lanes a = get_a(v), b = get_b(v), d = get_delta(v);
-    // In runs of several elements, fp16 rounds every step, but never to infinity.
+    // In fp16 runs of several elements, each intermediate result is rounded, but never to infinity.
     const auto round_step = [&](lanes x) { return std::is_same_v<E, f16> && !v.is_single_element ? E::round(x) : x; };
     if constexpr (j == 0) {
-      const lanes power = round_finite<E>(round_bf16<E>(pow<fp32_power>(a, round_step(b - lanes(1.0f)))));
+      const lanes power =
+          round_unless_overflow<E>(round_bf16<E>(pow<fp32_pow_polynomials>(a, round_step(b - lanes(1.0f)))));
       return and_not(b == lanes(0.0f), power * round_bf16<E>(b * d));
     } else {
-      const lanes power = pow<fp32_power>(a, b);
+      const lanes power = pow<fp32_pow_polynomials>(a, b);
       return and_not(a == lanes(0.0f),
-                     (v.is_single_element ? power : round_finite<E>(power)) * (d * round_step(log_ieee(a))));
+                     (v.is_single_element ? power : round_unless_overflow<E>(power)) * (d * round_step(log_ieee(a))));
     }
   }
 };
 
-// The selected input gets the gradient: b if both are equal, and none if one is NaN.
+// The smaller input gets the gradient d. If both inputs are equal, b gets it. If one of them is NaN, both gradients are
+// 0.
 struct min_gradient : gradient_formula<2> {
   static constexpr uint32_t code = VELTArithmeticMin;
   template <size_t j, class E> static auto compute(const operand_block<E>& v) {
@@ -114,28 +116,31 @@ struct select_gradient : gradient_formula<3, 1> {
 };
 
 template <class E, class Formula> struct backward_kernel {
-  // Calls write(loops). If both inputs are null, they count as the same array.
-  template <class F> static void with_loops(const gradient* g, const void* const* in, F write) {
+  // Calls write_gradients(loops) with the loops for two different inputs, or for the same input twice. Two null inputs
+  // count as the same input.
+  template <class F> static void with_gradient_loops(const gradient* g, const void* const* in, F write_gradients) {
     if constexpr (requires { typename Formula::same_input; })
       if (in[0] == in[1] && g[0].data == g[1].data) {
         constexpr bool is_zero = requires { Formula::same_input::always_zero; };
-        if (!is_zero || g[0].mode != gradient_mode::add) write(loops_for<E, typename Formula::same_input>::loops);
+        if (!is_zero || g[0].mode != gradient_mode::add)
+          write_gradients(formula_loops<E, typename Formula::same_input>::loops);
         return;
       }
-    write(loops_for<E, Formula>::loops);
+    write_gradients(formula_loops<E, Formula>::loops);
   }
   static void run(const gradient* g, const void* const* in, const void* delta, size_t n) {
-    with_loops(g, in, [&](const gradient_loops<E>& loops) { write_run(loops, g, in, delta, n); });
+    with_gradient_loops(g, in, [&](const gradient_loops<E>& loops) { write_gradients_of_run(loops, g, in, delta, n); });
   }
-  static void strided_elements(const gradient* g, const void* const* in, const void* delta, size_t n,
-                               const ptrdiff_t* stride) {
-    with_loops(g, in, [&](const gradient_loops<E>& loops) { write_strided_elements(loops, g, in, delta, n, stride); });
+  static void run_strided(const gradient* g, const void* const* in, const void* delta, size_t n,
+                          const ptrdiff_t* stride) {
+    with_gradient_loops(
+        g, in, [&](const gradient_loops<E>& loops) { write_strided_gradients(loops, g, in, delta, n, stride); });
   }
 };
 
 template <class E, class... Formula> struct function_table {
   static constexpr function_entry<arithmetic_backward_kernel> entries[] = {
-      {Formula::code, {backward_kernel<E, Formula>::run, backward_kernel<E, Formula>::strided_elements}}...};
+      {Formula::code, {backward_kernel<E, Formula>::run, backward_kernel<E, Formula>::run_strided}}...};
 };
 template <class E>
 using functions =

@@ -1,4 +1,4 @@
-// Functions with two inputs. They are computed in fp32, and results are rounded once.
+// Kernels of functions with two inputs. Functions of floating-point elements are computed in fp32, and rounded once.
 #include "kernels/arithmetic/forward.h"
 #include "kernels/simd/math.h"
 
@@ -30,9 +30,12 @@ struct div_no_nan_op {
   static lanes apply(lanes a, lanes b) { return and_not(b == lanes(0.0f), a / b); }
 };
 
-// In runs, the result is b if one input is NaN or if both are equal. For single elements, it is the other input if one
-// is NaN, and a if both are equal. apply_single has two separate conditions, which compilers implement without
-// branches, and vectorize: a branch would be mispredicted often.
+// NaN and equal inputs give different results in runs and for single elements:
+// - In a run, the result is b if one input is NaN or both are equal.
+// - For a single element, the result is the other input if one is NaN, and a if both are equal.
+//
+// `apply_single` has two separate conditions, which compilers implement without branches and can vectorize. Branches
+// would often be mispredicted.
 template <class E> struct min_op : raw_bits {
   static constexpr uint32_t code = VELTArithmeticMin;
   static float apply_single(float a, float b) {
@@ -56,8 +59,9 @@ template <class E> struct max_op : raw_bits {
   }
 };
 
-// The quotient can be rounded up to an integer that it doesn't reach. The remainder has the wrong sign then, and the
-// quotient is corrected by one. If the divisor is 0, the remainder is NaN, and nothing is corrected.
+// Whether the remainder of a division has the wrong sign. This happens if a quotient slightly below an integer was
+// rounded up to this integer; callers then correct the quotient by one. If the divisor is 0, the remainder is NaN, and
+// the result is false.
 template <class V> V differs_in_sign(V remainder, V reference) {
   return (remainder ^ (reference & V(-0.0f))) < V(0.0f);
 }
@@ -83,17 +87,20 @@ template <class E> struct trunc_remainder_op : few_steps {
 };
 template <> struct trunc_remainder_op<f32> {
   static constexpr uint32_t code = VELTArithmeticTruncRemainder;
-  // `is_far` is false for the zeros that pad a short run.
+  // Short runs are padded with zeros, for which `is_large_quotient` is false.
   static lanes apply(lanes a, lanes b) {
-    const lanes is_far = abs(a) > abs(b) * lanes(0x1p14f), near_remainder = trunc_remainder_op<f16>::apply(a, b);
-    return mask_bits(is_far) == 0 ? near_remainder : select(is_far, far_remainder(a, b), near_remainder);
+    const lanes is_large_quotient = abs(a) > abs(b) * lanes(0x1p14f),
+                direct_remainder = trunc_remainder_op<f16>::apply(a, b);
+    return mask_bits(is_large_quotient) == 0
+               ? direct_remainder
+               : select(is_large_quotient, remainder_of_large_quotient(a, b), direct_remainder);
   }
 
  private:
-  // If the quotient is large, its product with the divisor is rounded, and the remainder could be anything up to the
-  // divisor. Products with 28 bits of the quotient are exact in double precision, so these are subtracted step by step,
-  // with the highest bits first. Quotients have up to 277 bits.
-  static lanes far_remainder(lanes a, lanes b) {
+  // Returns the remainder of a / b for large quotients of up to 277 bits. In fp32, the product of quotient and divisor
+  // would be rounded by more than the divisor. Instead, 28 bits of the quotient at a time are multiplied by the
+  // divisor, which is exact in double precision, and the product is subtracted. The highest bits come first.
+  static lanes remainder_of_large_quotient(lanes a, lanes b) {
     const double_lanes sign(-0.0), divisor = and_not(sign, to_double(b));
     double_lanes x = to_double(a);
     for (double scale = mask_bits(abs(a) > abs(b) * lanes(0x1p28f)) == 0 ? 1 : 0x1p252; scale >= 1; scale *= 0x1p-28) {
@@ -108,11 +115,13 @@ template <> struct trunc_remainder_op<f32> {
 
 template <class E> struct pow_op {
   static constexpr uint32_t code = VELTArithmeticPow;
-  using polynomials = std::conditional_t<std::is_same_v<E, f32>, fp32_power, sixteen_bit_power>;
+  using polynomials = std::conditional_t<std::is_same_v<E, f32>, fp32_pow_polynomials, sixteen_bit_pow_polynomials>;
   static float apply_single(float a, float b) { return std::pow(a, b); }
   static lanes apply(lanes a, lanes b) {
     if (mask_bits(b == lanes(3.0f)) == 0xff) {
-      // Many models compute cubes. Their elements are multiplied, unless `pow` could round to another result.
+      // Models often compute x^3. It is faster to multiply, but the result must be the one of `pow`. `max_error` is a
+      // bound for the relative difference of both: the product is only used if all values within this bound round to
+      // the same result.
       constexpr double max_error = std::is_same_v<E, f32> ? 1.5e-10 : 4e-7;
       const double_lanes x = to_double(a), cube = x * x * x;
       const lanes lower = to_lanes(cube * double_lanes(1 - max_error)),
@@ -127,8 +136,8 @@ template <class E>
 using functions = binary_table<E, add_op, sub_op, mul_op, div_op, mul_no_nan_op, div_no_nan_op, min_op<E>, max_op<E>,
                                floor_div_op, trunc_div_op, trunc_remainder_op<E>, pow_op<E>>;
 
-// Integers wrap. Quotients are computed in double precision, which is exact for all operands and doesn't trap. x / 0 is
-// the maximum if x is positive, and otherwise the minimum. -2^31 / -1 is -2^31.
+// Functions of int32 elements. Sums and products wrap. Quotients are computed in double precision, which is exact for
+// all operands and never traps. x / 0 is the maximum if x is positive, and otherwise the minimum. -2^31 / -1 is -2^31.
 struct add_int_op {
   static constexpr uint32_t code = VELTArithmeticAdd;
   static int_lanes apply(int_lanes x, int_lanes y) { return x + y; }
@@ -172,7 +181,7 @@ struct pow_int_op {
     for (int_lanes exponent = (y ^ negative) - negative; mask_bits(from_bits(exponent == zero)) != 0xff;
          exponent = shift_right_logical(exponent, 1), x = x * x)
       r = select((exponent & one) == one, r * x, r);
-    // If the exponent is negative, the result is 0, except for powers of 1, 0 and -1.
+    // With a negative exponent, the result is 0 unless the power is 1, 0 or -1.
     return and_not(negative & ((r > one) | (r < int_lanes(-1))), r);
   }
 };
@@ -187,9 +196,9 @@ constinit const arithmetic_kernels binary_kernels = {functions<f32>::entries, fu
                                                      functions<b16>::entries, int_functions::entries};
 
 constinit const arithmetic_kernel mixed_add_kernels[8] = {
-    forward<f32, add_op, f32, f32>::kernel, forward<f16, add_op, f32, f32>::kernel,
-    forward<f32, add_op, f16, f32>::kernel, forward<f16, add_op, f16, f32>::kernel,
-    forward<f32, add_op, f32, f16>::kernel, forward<f16, add_op, f32, f16>::kernel,
-    forward<f32, add_op, f16, f16>::kernel, forward<f16, add_op, f16, f16>::kernel};
+    forward_kernel<f32, add_op, f32, f32>::kernel, forward_kernel<f16, add_op, f32, f32>::kernel,
+    forward_kernel<f32, add_op, f16, f32>::kernel, forward_kernel<f16, add_op, f16, f32>::kernel,
+    forward_kernel<f32, add_op, f32, f16>::kernel, forward_kernel<f16, add_op, f32, f16>::kernel,
+    forward_kernel<f32, add_op, f16, f16>::kernel, forward_kernel<f16, add_op, f16, f16>::kernel};
 
 }  // namespace velt::VELT_ISA

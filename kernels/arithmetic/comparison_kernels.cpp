@@ -1,4 +1,4 @@
-// Comparisons of numbers, and logical functions of booleans.
+// Kernels that compare elements, and logical functions of booleans.
 #include "kernels/arithmetic/forward.h"
 
 namespace velt::VELT_ISA {
@@ -40,12 +40,12 @@ struct boolean_output : bool_mask {
 };
 template <class E, class... Ops> struct comparison_table {
   static constexpr function_entry<arithmetic_kernel> entries[] = {
-      {Ops::code, forward<boolean_output, Ops, E, E>::kernel}...};
+      {Ops::code, forward_kernel<boolean_output, Ops, E, E>::kernel}...};
 };
 template <class E>
 using comparisons = comparison_table<E, equal_op, less_op, less_equal_op, greater_op, greater_equal_op, not_equal_op>;
 
-// Booleans are compared as bytes, in plain loops that the compiler vectorizes.
+// Functions of booleans, computed on bytes in plain loops that the compiler vectorizes.
 template <uint32_t function> struct boolean_function {
   static constexpr bool reads_input_1 = function != VELTComparisonLogicalNot;
 
@@ -71,7 +71,7 @@ template <uint32_t function> struct boolean_function {
     for (size_t i = 0; i < n; ++i)
       results[i] = compute(broadcast_mask & 1 ? first_a : a[i], broadcast_mask & 2 ? first_b : b[i]);
   }
-  static void strided_elements(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
+  static void run_strided(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
     uint8_t* results = static_cast<uint8_t*>(out);
     const uint8_t *a = static_cast<const uint8_t*>(in[0]), *b = static_cast<const uint8_t*>(in[reads_input_1]);
     const ptrdiff_t b_stride = stride[reads_input_1 + 1];
@@ -79,7 +79,7 @@ template <uint32_t function> struct boolean_function {
       results[i * stride[0]] = compute(a[i * stride[1]], b[i * b_stride]);
   }
   static constexpr function_entry<arithmetic_kernel> entry = {function,
-                                                              {{run<0>, run<1>, run<2>, run<3>}, strided_elements}};
+                                                              {{run<0>, run<1>, run<2>, run<3>}, run_strided}};
 };
 constexpr function_entry<arithmetic_kernel> boolean_functions[] = {
     boolean_function<VELTComparisonEqual>::entry,      boolean_function<VELTComparisonNotEqual>::entry,

@@ -1,4 +1,4 @@
-// Functions with constants.
+// Kernels of functions that have constants besides the input, such as epsilon or bounds.
 #include "kernels/arithmetic/forward.h"
 #include "kernels/simd/math.h"
 #include "kernels/simd/rounded.h"
@@ -6,8 +6,9 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// Three functions of x + epsilon. The sum is rounded to fp16 for fp16 elements, but not to bf16 for bf16 elements. In
-// runs, the inverse of +0 and -0 is +infinity, and that of an infinite sum is 0.
+// Returns x + epsilon, rounded to fp16 for fp16 elements. For bf16 elements, the sum isn't rounded. The functions below
+// divide by the sum or take its logarithm. In runs, the inverse of a zero sum is +infinity, whatever its sign is, and
+// the inverse of an infinite sum is 0.
 template <class E> float add_epsilon(float x, float epsilon) {
   const float sum = x + epsilon;
   return std::is_same_v<E, f16> ? to_float(to_half(sum)) : sum;
@@ -37,8 +38,8 @@ template <class E> struct log_with_eps_op {
   template <class V> static V apply(V x, V epsilon) { return log(add_epsilon<E>(x, epsilon)); }
 };
 
-// The result for NaN is the bound, and NaN bounds are ignored. If an element equals the bound, clip returns the bound
-// and threshold the element, which matters for -0 and +0.
+// For a NaN element, clip and threshold return the bound. Bounds that are NaN are ignored. If an element equals the
+// bound, clip returns the bound and threshold the element, which matters for -0 and +0.
 struct clip_op {
   static constexpr uint32_t code = VELTArithmeticClip;
   static lanes apply(lanes x, lanes lower, lanes upper) {
@@ -55,22 +56,23 @@ struct threshold_op {
   static int_lanes apply(int_lanes x, int_lanes threshold) { return max(x, threshold); }
 };
 
-template <class E> struct bound_functions {
+template <class E> struct clamping_functions {
   static constexpr function_entry<arithmetic_kernel> entries[] = {
-      {clip_op::code, forward_with_constants<E, clip_op, E, E>::kernel},
-      {threshold_op::code, forward_with_constants<E, threshold_op, E>::kernel}};
+      {clip_op::code, forward_kernel_with_constants<E, clip_op, E, E>::kernel},
+      {threshold_op::code, forward_kernel_with_constants<E, threshold_op, E>::kernel}};
 };
 template <class E> struct functions {
   template <class Op>
-  static constexpr function_entry<arithmetic_kernel> entry = {Op::code, forward_with_constants<E, Op, E>::kernel};
+  static constexpr function_entry<arithmetic_kernel> entry = {Op::code,
+                                                              forward_kernel_with_constants<E, Op, E>::kernel};
   static constexpr function_entry<arithmetic_kernel> entries[] = {
       entry<inverse_with_eps_op<E>>, entry<rsqrt_with_eps_op<E>>, entry<log_with_eps_op<E>>,
-      bound_functions<E>::entries[0], bound_functions<E>::entries[1]};
+      clamping_functions<E>::entries[0], clamping_functions<E>::entries[1]};
 };
 
 }  // namespace
 
 constinit const arithmetic_kernels constant_kernels = {functions<f32>::entries, functions<f16>::entries,
-                                                       functions<b16>::entries, bound_functions<i32>::entries};
+                                                       functions<b16>::entries, clamping_functions<i32>::entries};
 
 }  // namespace velt::VELT_ISA

@@ -1,15 +1,17 @@
-// Creates forward kernels from functors.
+// Creates kernels for elementwise functions from functors.
 //
 //   struct exp_op {
-//     static float apply_single(float x);   // optional: for a single element, if its result differs from that in a run
+//     static float apply_single(float x);   // optional: for one element, if its result differs from that in a run
 //     static lanes apply(lanes x);          // for eight elements
 //   };
-//   forward<f16, exp_op, f16>::kernel  // from fp16 to fp16
+//   forward_kernel<f16, exp_op, f16>::kernel  // from fp16 to fp16
 //
-// If `apply` is a template, its argument can be several vectors, which are processed at a time: as many as fit into the
-// registers; twice as many for functors with one input that are derived from `few_registers`; and two for those that
-// are derived from `few_steps`, so that short runs have enough elements. Functors that are derived from `raw_bits`
-// process elements without converting them.
+// If `apply` is a template, it also gets wider vectors, so that the loop is unrolled:
+// - by default, as many registers as the processor has room for
+// - twice as many, for functors with one input that are derived from `few_registers`
+// - two, for functors that are derived from `few_steps`, so that short runs can use this loop, too
+//
+// Functors that are derived from `raw_bits` process elements without conversion to fp32.
 #pragma once
 
 #include "kernels/arithmetic/kernel_tables.h"
@@ -23,8 +25,8 @@ namespace velt::VELT_ISA {
 
 struct raw_bits {};
 
-// Functors that are derived from `many_steps` have a single loop, in which each input can be contiguous or broadcast.
-// For other functors, there is a loop for each combination.
+// Base of functors with long code. They are compiled into a single loop, which checks at run time which inputs are
+// broadcast. Other functors have a separate loop for each combination of broadcast inputs.
 struct many_steps {};
 template <class E> struct contiguous_or_broadcast {
   typename E::type copies[8];
@@ -38,28 +40,29 @@ template <class E> struct contiguous_or_broadcast {
   }
   contiguous_or_broadcast(const contiguous_or_broadcast&) = delete;
   auto load(size_t i) const { return E::load(data + i * stride); }
-  auto load(size_t i, size_t n) const { return E::load(partial(data + i * stride, n).raw); }
+  auto load(size_t i, size_t n) const { return E::load(partial_block(data + i * stride, n).raw); }
 };
 
-// Copies strided elements to a contiguous buffer. There are many of them, because a vector load must wait if its
-// elements were just stored one by one.
-inline constexpr ptrdiff_t packed_length = 64;
+// Copies strided elements to a contiguous buffer, up to 64 at a time. Larger groups hide a latency: a vector load has
+// to wait if its elements were stored one by one just before.
+inline constexpr ptrdiff_t max_packed_elements = 64;
 template <class E> struct packed_elements {
   using type = typename E::type;
-  type buffer[packed_length];
+  type buffer[max_packed_elements];
   const type* data = buffer;
 
   packed_elements(const type* x, ptrdiff_t stride, ptrdiff_t count) {
-    if (stride == 1 && count == packed_length) {
+    if (stride == 1 && count == max_packed_elements) {
       data = x;
       return;
     }
     ptrdiff_t i = 0;
     if constexpr (std::is_same_v<type, float>)
-      if (stride > 1 && stride <= 4)                 // with larger strides, most of the loaded elements would be unused
+      if (stride > 1 && stride <= 4)                 // with a larger stride, most of the loaded elements would be
+                                                     // skipped
         with_static_length(static_cast<size_t>(stride), [&](auto n) {
-          for (; count - i > 16; i += 16) {          // the last row can be loaded completely, because another element
-                                                     // follows
+          for (; count - i > 16; i += 16) {          // all elements of the last group can be loaded, because another
+                                                     // group follows
             sixteen_rows columns[n];
             transpose_rows(columns, x + i * stride);
             columns[0].store(buffer + i);
@@ -71,14 +74,14 @@ template <class E> struct packed_elements {
   packed_elements(const packed_elements&) = delete;
 };
 
-template <class Out, class Op, class... In> class forward {
+template <class Out, class Op, class... In> class forward_kernel {
   static constexpr size_t input_count = sizeof...(In);
   static constexpr unsigned all_inputs_mask = (1u << input_count) - 1;
-  static constexpr bool has_single_form = requires { &Op::apply_single; };
-  // The elements of shorter runs are computed one by one.
+  static constexpr bool has_apply_single = requires { &Op::apply_single; };
+  // Runs shorter than this are computed element by element.
   static constexpr size_t min_run_length = [] {
     if constexpr (requires { Op::min_run_length; }) return Op::min_run_length;
-    else return size_t{has_single_form ? 2 : 1};
+    else return size_t{has_apply_single ? 2 : 1};
   }();
   using type = typename Out::type;
   using input_indices = std::index_sequence_for<In...>;
@@ -94,15 +97,15 @@ template <class Out, class Op, class... In> class forward {
   }
 
   template <unsigned broadcast_mask>
-  static constexpr ptrdiff_t unit_strides[4] = {1, !(broadcast_mask & 1), !(broadcast_mask >> 1 & 1),
-                                                !(broadcast_mask >> 2 & 1)};
+  static constexpr ptrdiff_t run_strides[4] = {1, !(broadcast_mask & 1), !(broadcast_mask >> 1 & 1),
+                                               !(broadcast_mask >> 2 & 1)};
 
-  // Computes one element with `apply_single` or, if the functor doesn't have it, with `apply`.
+  // Computes one element, with `apply_single` if the functor has it, and otherwise with `apply`.
   template <size_t... I> static type compute_single(const void* const* in, std::index_sequence<I...>) {
-    if constexpr (has_single_form) {
+    if constexpr (has_apply_single) {
       return from_float<type>(Op::apply_single(to_float(element_at<In>(in[I], 0))...));
     } else {
-      partial<type> result;
+      partial_block<type> result;
       Out::store(result.raw, Op::apply(broadcast<In>(&element_at<In>(in[I], 0)).value...));
       return result.raw[0];
     }
@@ -117,8 +120,8 @@ template <class Out, class Op, class... In> class forward {
   }
 
   template <size_t... I>
-  [[gnu::noinline]] static void run_many_steps(type* out, const void* const* in, size_t n, unsigned broadcast_mask,
-                                               std::index_sequence<I...>) {
+  [[gnu::noinline]] static void run_shared_loop(type* out, const void* const* in, size_t n, unsigned broadcast_mask,
+                                                std::index_sequence<I...>) {
     transform_blocks<Out>(out, n, [](auto... x) { return Op::apply(x...); },
                           contiguous_or_broadcast<In>(in[I], broadcast_mask >> I & 1)...);
   }
@@ -129,16 +132,16 @@ template <class Out, class Op, class... In> class forward {
     if constexpr (broadcast_mask == all_inputs_mask) {
       std::fill_n(out, n, compute_single(in, all_inputs));
     } else {
-      if (n < min_run_length) return compute_strided_elements(out, in, n, unit_strides<broadcast_mask>, all_inputs);
+      if (n < min_run_length) return compute_strided_elements(out, in, n, run_strides<broadcast_mask>, all_inputs);
       const auto apply = [](auto... x) { return Op::apply(x...); };
-      constexpr bool reads_lanes = (std::is_same_v<decltype(contiguous<In>{}.load(0)), lanes> && ...);
+      constexpr bool loads_fp32_lanes = (std::is_same_v<decltype(contiguous<In>{}.load(0)), lanes> && ...);
       if constexpr (std::is_base_of_v<many_steps, Op>)
-        run_many_steps(out, in, n, broadcast_mask, all_inputs);
-      else if constexpr (std::is_base_of_v<few_steps, Op> && reads_lanes)
+        run_shared_loop(out, in, n, broadcast_mask, all_inputs);
+      else if constexpr (std::is_base_of_v<few_steps, Op> && loads_fp32_lanes)
         transform_two_blocks<Out>(out, n, apply, make_reader<In, (broadcast_mask >> I & 1) != 0>(in[I])...);
       else if constexpr (std::is_base_of_v<few_registers, Op>)
         transform_twice_unrolled_blocks<Out>(out, n, apply, make_reader<In, false>(in[I])...);
-      else if constexpr (reads_lanes && requires(unrolled_lanes x) { Op::apply((static_cast<void>(I), x)...); })
+      else if constexpr (loads_fp32_lanes && requires(unrolled_lanes x) { Op::apply((static_cast<void>(I), x)...); })
         transform_unrolled_blocks<Out>(out, n, apply, make_reader<In, (broadcast_mask >> I & 1) != 0>(in[I])...);
       else
         transform_blocks<Out>(out, n, apply, make_reader<In, (broadcast_mask >> I & 1) != 0>(in[I])...);
@@ -150,8 +153,8 @@ template <class Out, class Op, class... In> class forward {
   }
 
   static void compute_packed(type* out, ptrdiff_t stride, ptrdiff_t count, const packed_elements<In>&... in) {
-    type results[packed_length];
-    type* const packed_out = stride == 1 && count == packed_length ? out : results;
+    type results[max_packed_elements];
+    type* const packed_out = stride == 1 && count == max_packed_elements ? out : results;
     for (ptrdiff_t i = 0; i < count; i += 8) Out::store(packed_out + i, Op::apply(In::load(in.data + i)...));
     for (ptrdiff_t i = 0; packed_out != out && i < count; ++i) out[i * stride] = results[i];
   }
@@ -164,7 +167,7 @@ template <class Out, class Op, class... In> class forward {
         out[i * stride[0]] = from_float<type>(Op::apply_single(to_float(element_at<In>(in[I], i * stride[I + 1]))...));
     } else {
       for (ptrdiff_t i = 0, count; i < static_cast<ptrdiff_t>(n); i += count) {
-        count = std::min<ptrdiff_t>(packed_length, static_cast<ptrdiff_t>(n) - i);
+        count = std::min<ptrdiff_t>(max_packed_elements, static_cast<ptrdiff_t>(n) - i);
         compute_packed(out + i * stride[0], stride[0], count,
                        packed_elements<In>(&element_at<In>(in[I], i * stride[I + 1]), stride[I + 1], count)...);
       }
@@ -173,14 +176,14 @@ template <class Out, class Op, class... In> class forward {
 
   template <unsigned constant_mask>
   static void strided_elements_kernel(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
-    if constexpr (min_run_length == 1) {               // contiguous elements are a run, and inputs with stride 0 are
-                                                       // broadcast
+    if constexpr (min_run_length == 1) {               // If the output and all inputs are contiguous or broadcast, the
+                                                       // elements are a run.
       unsigned broadcast_mask = constant_mask;
       for (size_t i = 1; i <= input_count; ++i) broadcast_mask |= unsigned{stride[i] == 0} << (i - 1);
       const auto is_run_stride = [](ptrdiff_t s) { return s == 0 || s == 1; };
       if (stride[0] == 1 && broadcast_mask != all_inputs_mask &&
           std::all_of(stride + 1, stride + 1 + input_count, is_run_stride))
-        return kernel_with_constants<constant_mask>.run[broadcast_mask](out, in, n);
+        return kernel_with_constants<constant_mask>.run_broadcasting[broadcast_mask](out, in, n);
     }
     compute_strided_elements(static_cast<type*>(out), in, n, stride, input_indices{});
   }
@@ -194,36 +197,39 @@ template <class Out, class Op, class... In> class forward {
   }
 
  public:
-  // Inputs whose bit is set in `constant_mask` are always broadcast, whatever the index in `run` says.
+  // Kernel for functions with constants: input j is always broadcast if bit j of `constant_mask` is set, whatever index
+  // of `run_broadcasting` is called.
   template <unsigned constant_mask>
   static constexpr arithmetic_kernel kernel_with_constants =
       make_kernel<constant_mask>(std::make_integer_sequence<unsigned, all_inputs_mask + 1>{});
   static constexpr arithmetic_kernel kernel = kernel_with_constants<0>;
 };
 
-// A kernel for which only input 0 is a run, and all others are constants.
-template <class E, class Op, class... Constants> class forward_with_constants {
+// Kernel for functions whose input 0 is a run, and whose other inputs are constants.
+template <class E, class Op, class... Constants> class forward_kernel_with_constants {
   static constexpr unsigned constant_mask = ((1u << sizeof...(Constants)) - 1) << 1;
   static constexpr arithmetic_kernel full_kernel =
-      forward<E, Op, E, Constants...>::template kernel_with_constants<constant_mask>;
-  static void strided_elements(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
+      forward_kernel<E, Op, E, Constants...>::template kernel_with_constants<constant_mask>;
+  static void run_strided(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
     const ptrdiff_t strides[4] = {stride[0], stride[1], 0, 0};
-    full_kernel.strided_elements(out, in, n, strides);
+    full_kernel.run_strided(out, in, n, strides);
   }
 
  public:
-  static constexpr arithmetic_kernel kernel = {{full_kernel.run[0], full_kernel.run[1]}, strided_elements};
+  static constexpr arithmetic_kernel kernel = {{full_kernel.run_broadcasting[0], full_kernel.run_broadcasting[1]},
+                                               run_strided};
 };
 
-// Tables of kernels for functors, which have a `code`, and whose inputs and results have the same type.
+// Tables of the kernels for functors that have a `code`. Inputs and outputs have the same type.
 template <class E, class... Ops> struct unary_table {
-  template <class Op> using in = std::conditional_t<std::is_base_of_v<raw_bits, Op>, raw<E>, E>;
-  static constexpr function_entry<arithmetic_kernel> entries[] = {{Ops::code, forward<E, Ops, in<Ops>>::kernel}...};
+  template <class Op> using input_reader = std::conditional_t<std::is_base_of_v<raw_bits, Op>, raw<E>, E>;
+  static constexpr function_entry<arithmetic_kernel> entries[] = {
+      {Ops::code, forward_kernel<E, Ops, input_reader<Ops>>::kernel}...};
 };
 template <class E, class... Ops> struct binary_table {
-  template <class Op> using in = std::conditional_t<std::is_base_of_v<raw_bits, Op>, raw<E>, E>;
+  template <class Op> using input_reader = std::conditional_t<std::is_base_of_v<raw_bits, Op>, raw<E>, E>;
   static constexpr function_entry<arithmetic_kernel> entries[] = {
-      {Ops::code, forward<E, Ops, in<Ops>, in<Ops>>::kernel}...};
+      {Ops::code, forward_kernel<E, Ops, input_reader<Ops>, input_reader<Ops>>::kernel}...};
 };
 
 }  // namespace velt::VELT_ISA

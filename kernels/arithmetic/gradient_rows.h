@@ -1,6 +1,6 @@
-// The loop for gradients of functions with two and three inputs. It computes several gradients in one pass over the
-// run, and each of them is stored, accumulated, or summed over the run. The order of a sum depends only on the length
-// of the run.
+// Loops that compute the gradients of functions with two and three inputs. One pass over a run computes the gradients
+// of all inputs. Each gradient is stored, added to the old one, or summed over the run. The order of a sum depends only
+// on the length of the run.
 //
 //   struct mul_gradient : gradient_formula<2> {
 //     template <size_t j, class E> static lanes compute(const operand_block<E>& v);    // the gradient of input j
@@ -15,67 +15,68 @@
 
 namespace velt::VELT_ISA {
 
-// Eight elements of the two inputs that a gradient can depend on, and of the gradient of the output. They aren't
-// converted to fp32, because many gradients are copies. A condition is a mask.
+// Eight elements of the operands of a gradient: up to two forward inputs, and the gradient of the output. The elements
+// are not converted to fp32, because many gradients are just copies. If an input is a condition, its block is a mask.
 template <class E> struct operand_block {
   typename E::raw a, b, delta;
-  bool is_single_element = false;                       // the elements are runs of their own
+  bool is_single_element = false;                       // each element is computed like a run of one element
 };
 
-// The base of formulas for functions with `input_count` inputs, of which those from `first_input` up to `inputs_end`
-// have gradients.
+// Base of gradient formulas. The function has `input_count` inputs. Inputs from `first_input` to `inputs_end` - 1 have
+// gradients.
 template <size_t input_count, size_t first_input = 0, size_t inputs_end = input_count> struct gradient_formula {
   static constexpr size_t count = input_count, first_gradient = first_input, gradients_end = inputs_end;
-  static constexpr bool has_condition = false;          // whether input 0 is a condition
+  static constexpr bool has_condition = false;          // whether input 0 is the condition of a `select`
 };
 constexpr size_t max_gradients = 3;
 
-// Eight gradients: as they are stored, and as they are added to a sum. fp16 gradients are summed without rounding,
-// because those that are too large for fp16 would make the sum infinite, even if it isn't too large.
+// Eight gradients in two forms: `stored`, rounded to the element type, and `summand`, to be added to a sum. Summands of
+// fp16 gradients aren't rounded, because a gradient too large for fp16 would make the sum infinite, even if the sum
+// isn't too large.
 template <class E> struct gradient_block {
   typename E::raw stored;
   lanes summand;
 
   gradient_block() = default;
   gradient_block(lanes x) : stored(E::from_fp32(x)), summand(std::is_same_v<E, f16> ? x : rounded()) {}
-  gradient_block(words x) : stored(x), summand(rounded()) {}
+  gradient_block(word_lanes x) : stored(x), summand(rounded()) {}
   lanes rounded() const { return E::to_fp32(stored); }
 };
 
-// The elements of a run, or eight copies of an element that is broadcast.
+// An operand of a run: contiguous elements with stride 1, or eight copies of a broadcast element with stride 0.
 struct run_operand {
   const void* data;
   size_t stride = 1;
   template <class P> auto load(size_t i, size_t n) const {
     const auto* elements = static_cast<const typename P::type*>(data) + i * stride;
-    return n == 8 ? P::load(elements) : P::load(partial(elements, n).raw);
+    return n == 8 ? P::load(elements) : P::load(partial_block(elements, n).raw);
   }
 };
 struct run_operands {
   run_operand a, b, delta;
 };
 
-// The functions that are compiled for each formula. All others are compiled once for each element type.
+// Functions that are compiled for each formula. All other code is compiled once per element type.
 template <class E> struct gradient_loops {
   size_t input_count, first_gradient, gradients_end;    // see `gradient_formula`
   bool has_condition;
-  // Computes up to eight elements of the gradients that have data.
+  // Computes the gradients of up to eight elements, if they have data.
   void (*compute_block)(const gradient* g, const run_operands& in, size_t i, size_t n, bool is_single_element,
                         gradient_block<E>* t);
-  // Stores the gradients of a whole run. Most runs only need this function.
+  // Stores the gradients of a whole run. Only for mode `store`, without sums, which is the most frequent case.
   void (*store_run)(const gradient* g, const run_operands& in, size_t n);
-  // Writes the first `end` elements, a multiple of 16, or adds them to sums.
+  // Writes the gradients of the first `end` elements, or adds them to `sums`. `end` is a multiple of 16.
   void (*write_blocks)(const gradient* g, const run_operands& in, size_t end, lanes (*sums)[2]);
 };
 
 template <class Out, class V> void store_block(typename Out::type* out, V x, size_t n) {
   if (n == 8) return Out::store(out, x);
-  partial<typename Out::type> block;
+  partial_block<typename Out::type> block;
   Out::store(block.raw, x);
   block.copy_to(out, n);
 }
 
-template <class E, class Formula> class loops_for {
+template <class E, class Formula> class formula_loops {
   using type = typename E::type;
   using first_input = std::conditional_t<Formula::has_condition, mask_of<E>, raw<E>>;
   static constexpr size_t gradients_end = Formula::gradients_end;
@@ -93,18 +94,20 @@ template <class E, class Formula> class loops_for {
   }
 
   static void compute_block(const gradient* g, const run_operands& in, size_t i, size_t n, bool is_single_element,
-                            gradient_block<E>* t) {
+                            gradient_block<E>* results) {
     operand_block<E> v = load_block(in, i, n);
     v.is_single_element = is_single_element;
     for_each_gradient([&](auto j) {
-      if (g[j].data) t[j] = compute_gradient<j>(v);
+      if (g[j].data) results[j] = compute_gradient<j>(v);
     });
   }
 
   static void store_run(const gradient* g, const run_operands& operands, size_t n) {
-    const run_operands in = operands;                   // stays in registers, because its address isn't passed
+    const run_operands in = operands;                   // a local copy stays in registers, because its address isn't
+                                                        // passed on
     type* out[gradients_end] = {};
-    typename E::raw tail[gradients_end] = {};             // are read before anything is written
+    typename E::raw tail[gradients_end] = {};             // computed before anything is written, since outputs may
+                                                          // alias operands
     const size_t count = std::min<size_t>(8, n), tail_begin = n - count;
     const operand_block<E> tail_operands = load_block(in, tail_begin, count);
     for_each_gradient([&](auto j) {
@@ -123,7 +126,7 @@ template <class E, class Formula> class loops_for {
     });
   }
 
-  // What to do with a gradient, so that the loop needs as few comparisons as possible.
+  // What to do with a gradient. Derived from `gradient` once, so that the loop has few comparisons.
   enum class output_kind : uint8_t { none, store, add, sum, fp32 };
   static output_kind output_kind_of(const gradient& g) {
     if (!g.data) return output_kind::none;
@@ -137,7 +140,8 @@ template <class E, class Formula> class loops_for {
     output_kind kinds[gradients_end] = {};
     void* data[gradients_end] = {};
     bool adds[gradients_end] = {}, stores[gradients_end] = {};
-    lanes next_sum[gradients_end] = {}, other_sum[gradients_end] = {};  // two interleaved sums for each gradient
+    // Two partial sums for each gradient are used alternately, which hides the latency of additions.
+    lanes next_sum[gradients_end] = {}, other_sum[gradients_end] = {};
     for_each_gradient([&](auto j) {
       kinds[j] = output_kind_of(g[j]), data[j] = g[j].data;
       adds[j] = g[j].mode == gradient_mode::add, stores[j] = g[j].mode == gradient_mode::store;
@@ -173,14 +177,15 @@ template <class E, class Formula> class loops_for {
       write_blocks};
 };
 
-// Writes the first n of eight gradients. Lanes outside of `new_mask` were written before and keep their values, except
-// that -0 can become +0. In mode `add_to_zero`, the old values of the other lanes are ignored.
+// Writes the first n of eight gradients. Lanes that aren't set in `new_mask` were written before, and keep their
+// values, except that -0 can become +0. In mode `add_to_zero`, the old values of the lanes in `new_mask` are ignored.
 template <class E>
-void write_gradient_block(const gradient& g, size_t i, size_t n, const gradient_block<E>& block, lanes new_mask) {
+void write_masked_gradient_block(const gradient& g, size_t i, size_t n, const gradient_block<E>& block,
+                                 lanes new_mask) {
   const auto write = [&]<class Out>(std::type_identity<Out>, auto stored, lanes value) {
     auto* const out = static_cast<typename Out::type*>(g.data) + i;
     if (g.mode != gradient_mode::store) {
-      const lanes old = n == 8 ? Out::load(out) : Out::load(partial(out, n).raw);
+      const lanes old = n == 8 ? Out::load(out) : Out::load(partial_block(out, n).raw);
       stored = Out::from_fp32((value & new_mask) + (g.mode == gradient_mode::add ? old : and_not(new_mask, old)));
     }
     store_block<Out>(out, stored, n);
@@ -189,8 +194,8 @@ void write_gradient_block(const gradient& g, size_t i, size_t n, const gradient_
   else write(std::type_identity<E>{}, block.stored, block.rounded());
 }
 
-// Writes the gradient of a single element, which is given as it is stored, and as it is added to a sum.
-template <class E> void write_single(const gradient& g, ptrdiff_t i, typename E::type stored, float summand) {
+// Writes the gradient of a single element. `stored` is rounded to the element type, `summand` isn't.
+template <class E> void write_single_gradient(const gradient& g, ptrdiff_t i, typename E::type stored, float summand) {
   const auto old_value = [&](auto old) { return g.mode == gradient_mode::add ? to_float(old) : 0.0f; };
   if (g.is_fp32) {
     float& element = static_cast<float*>(g.data)[i];
@@ -202,50 +207,52 @@ template <class E> void write_single(const gradient& g, ptrdiff_t i, typename E:
   }
 }
 
-// Adds the first `width` partial sums in pairs, and writes the total.
-template <class E> void write_sum(const gradient& g, const lanes (&sums)[2], size_t width) {
+// Adds up the first `width` partial sums in pairs, and writes the total.
+template <class E> void write_summed_gradient(const gradient& g, const lanes (&sums)[2], size_t width) {
   float s[16];
   sums[0].store(s), sums[1].store(s + 8);
   for (size_t half = width / 2; half; half /= 2)
     for (size_t k = 0; k < half; ++k) s[k] += s[k + half];
-  write_single<E>(g, 0, from_float<typename E::type>(s[0]), s[0]);
+  write_single_gradient<E>(g, 0, from_float<typename E::type>(s[0]), s[0]);
 }
 
-// Writes the gradients of n elements, each of which is a run of its own.
+// Writes the gradients of n strided elements, each computed like a run of one element.
 template <class E>
-[[gnu::noinline]] void write_strided_elements(const gradient_loops<E>& loops, const gradient* g, const void* const* in,
-                                              const void* delta, size_t n, const ptrdiff_t* stride) {
+[[gnu::noinline]] void write_strided_gradients(const gradient_loops<E>& loops, const gradient* g, const void* const* in,
+                                               const void* delta, size_t n, const ptrdiff_t* stride) {
   using type = typename E::type;
   for (ptrdiff_t i = 0, count; i < static_cast<ptrdiff_t>(n); i += count) {
     count = std::min<ptrdiff_t>(8, static_cast<ptrdiff_t>(n) - i);
     boolean condition[8] = {};
-    type a[8] = {}, b[8] = {}, d[8] = {};
+    type a[8] = {}, b[8] = {}, packed_delta[8] = {};
     const auto copy_strided = [&]<class T>(T(&out)[8], const void* data, ptrdiff_t operand_stride) {
       for (ptrdiff_t k = 0; data && k < count; ++k) out[k] = static_cast<const T*>(data)[(i + k) * operand_stride];
     };
     if (loops.has_condition) copy_strided(condition, in[0], stride[loops.input_count]);
     else copy_strided(a, in[0], stride[loops.input_count]);
-    copy_strided(b, in[1], stride[loops.input_count + 1]), copy_strided(d, delta, stride[2 * loops.input_count]);
-    gradient_block<E> t[max_gradients];
-    loops.compute_block(g, {{loops.has_condition ? static_cast<const void*>(condition) : a}, {b}, {d}}, 0, 8, true, t);
+    copy_strided(b, in[1], stride[loops.input_count + 1]),
+        copy_strided(packed_delta, delta, stride[2 * loops.input_count]);
+    gradient_block<E> gradient_blocks[max_gradients];
+    loops.compute_block(g, {{loops.has_condition ? static_cast<const void*>(condition) : a}, {b}, {packed_delta}}, 0, 8,
+                        true, gradient_blocks);
     type stored[max_gradients][8];
     float summands[max_gradients][8];
     for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j)
-      if (g[j].data) E::store(stored[j], t[j].stored), t[j].summand.store(summands[j]);
+      if (g[j].data) E::store(stored[j], gradient_blocks[j].stored), gradient_blocks[j].summand.store(summands[j]);
     for (ptrdiff_t k = 0; k < count; ++k)
       for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j)
-        if (g[j].data) write_single<E>(g[j], (i + k) * stride[j], stored[j][k], summands[j][k]);
+        if (g[j].data) write_single_gradient<E>(g[j], (i + k) * stride[j], stored[j][k], summands[j][k]);
   }
 }
 
 template <class E>
-[[gnu::noinline]] void write_run(const gradient_loops<E>& loops, const gradient* gradients, const void* const* in,
-                                 const void* delta, size_t n) {
+[[gnu::noinline]] void write_gradients_of_run(const gradient_loops<E>& loops, const gradient* gradients,
+                                              const void* const* in, const void* delta, size_t n) {
   if (n <= 1) {
     static constexpr ptrdiff_t zero_strides[7] = {};
-    return write_strided_elements(loops, gradients, in, delta, n, zero_strides);
+    return write_strided_gradients(loops, gradients, in, delta, n, zero_strides);
   }
-  gradient g[max_gradients];                            // a copy that stores can't alias
+  gradient g[max_gradients];                            // stores can't alias this local copy
   std::copy_n(gradients, loops.input_count, g);
   boolean condition[8];
   typename E::type copies[3][8];
@@ -270,9 +277,9 @@ template <class E>
   lanes sums[max_gradients][2] = {};
   if (!has_sums && n % 16 == 0) return loops.write_blocks(g, operands, n, sums);
 
-  // The last `width` elements are computed before anything is written. The loop advances by `width` elements, and stops
-  // before the end of the run. It also processes the first `repeated_count` of the last elements, so these count as +0
-  // the second time.
+  // The last `width` elements are computed first, before anything is written. The loop then processes the run in steps
+  // of `width` elements, up to `steps_end`. This includes the first `repeated_count` of the last elements, so
+  // `new_mask` excludes them from the results that were computed first.
   const size_t width = n <= 4 ? 2 : n <= 8 ? 4
                                 : n <= 16  ? 8
                                            : 16,
@@ -293,15 +300,15 @@ template <class E>
     for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j) {
       if (!g[j].data) continue;
       if (g[j].is_single_element) sums[j][0] = sums[j][0] + first_block[j].summand;
-      else write_gradient_block(g[j], 0, block, first_block[j], mask_from_lane(0));
+      else write_masked_gradient_block(g[j], 0, block, first_block[j], mask_from_lane(0));
     }
   }
   for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j) {
     if (!g[j].data) continue;
-    if (g[j].is_single_element) write_sum<E>(g[j], sums[j], width);
+    if (g[j].is_single_element) write_summed_gradient<E>(g[j], sums[j], width);
     else
       for (size_t k = 0; k < blocks; ++k)
-        write_gradient_block(g[j], tail_begin + 8 * k, block, tail[k][j], new_mask[k]);
+        write_masked_gradient_block(g[j], tail_begin + 8 * k, block, tail[k][j], new_mask[k]);
   }
 }
 

@@ -1,4 +1,4 @@
-// Tables of the arithmetic kernels, one for each instruction set.
+// Declares the tables of arithmetic kernels.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -15,7 +15,7 @@ template <class Kernel> struct function_entry {
 };
 template <class Kernel> using function_entries = std::span<const function_entry<Kernel>>;
 
-// Indices of element types. Each type has a list of functions.
+// Indices of `arithmetic_kernels` by element type. Each type has a list of functions.
 enum kernel_type : size_t {
   fp32_kernels,
   fp16_kernels,
@@ -33,9 +33,10 @@ VELT_BUILDS(arithmetic_kernels, ternary_kernels);
 VELT_BUILDS(arithmetic_kernels, constant_kernels);
 VELT_BUILDS(arithmetic_kernels, comparison_kernels);
 VELT_BUILDS(arithmetic_kernel, select_kernels, [3]);                     // for elements of 1, 2 and 4 bytes
-// Bit 0 of the index is set if the output is fp16 instead of fp32, and bits 1 and 2 for the inputs.
+// The index is a bit mask: bit 0 is set if the output is fp16 instead of fp32, bits 1 and 2 if input a or b is fp16.
 VELT_BUILDS(arithmetic_kernel, mixed_add_kernels, [8]);
-VELT_BUILDS(arithmetic_backward_kernels, unary_backward_kernels, [2]);   // from the forward input, and from the output
+// [0] reads the forward input, [1] the forward output
+VELT_BUILDS(arithmetic_backward_kernels, unary_backward_kernels, [2]);
 VELT_BUILDS(arithmetic_backward_kernels, binary_backward_kernels);
 
 }  // namespace velt

@@ -1,10 +1,10 @@
-// Functions with three inputs.
+// Kernels of functions with three inputs.
 #include "kernels/arithmetic/forward.h"
 
 namespace velt::VELT_ISA {
 namespace {
 
-// The product and the sum are rounded separately. The product of bf16 elements is rounded to bf16.
+// Computes a * b + c, and rounds the product before the addition: to bf16 for bf16 elements, and otherwise to fp32.
 template <class E> struct multiply_add_op : few_steps {
   static constexpr uint32_t code = VELTArithmeticMultiplyAdd;
   template <class V> static V apply(V a, V b, V c) {
@@ -20,10 +20,10 @@ struct select_op {
 
 template <class E> struct functions {
   static constexpr function_entry<arithmetic_kernel> entries[] = {
-      {VELTArithmeticMultiplyAdd, forward<E, multiply_add_op<E>, E, E, E>::kernel}};
+      {VELTArithmeticMultiplyAdd, forward_kernel<E, multiply_add_op<E>, E, E, E>::kernel}};
 };
 template <class E>
-constexpr arithmetic_kernel select_kernel = forward<E, select_op, mask_of<E>, raw<E>, raw<E>>::kernel;
+constexpr arithmetic_kernel select_kernel = forward_kernel<E, select_op, mask_of<E>, raw<E>, raw<E>>::kernel;
 
 }  // namespace
 

@@ -1,4 +1,4 @@
-// Functions with one input.
+// Kernels of functions with one input.
 #include "kernels/arithmetic/forward.h"
 #include "kernels/simd/math.h"
 
@@ -10,7 +10,8 @@ struct sqrt_op : few_steps {
   template <class V> static V apply(V x) { return sqrt(x); }
 };
 
-// In runs, the result for -0 and +infinity is NaN. For a single fp16 element, the root is rounded before the division.
+// In a run, the result for -0 and +infinity is NaN. For a single fp16 element, the square root is rounded before the
+// division.
 template <class E> struct rsqrt_op {
   static constexpr uint32_t code = VELTArithmeticRsqrt;
   static float apply_single(float x) {
@@ -31,7 +32,7 @@ struct floor_op {
 };
 struct round_op {
   static constexpr uint32_t code = VELTArithmeticRound;
-  static lanes apply(lanes x) { return nearest(x); }
+  static lanes apply(lanes x) { return round_to_nearest(x); }
 };
 
 template <class E> struct abs_op : raw_bits {
@@ -42,13 +43,14 @@ template <class E> struct abs_op : raw_bits {
 
 template <class E> struct negate_op : raw_bits {
   static constexpr uint32_t code = VELTArithmeticNegate;
-  // Negating single fp16 elements makes NaNs quiet. The same must happen in short runs.
+  // Negating a single fp16 element makes a signalling NaN quiet. Runs of up to three elements must do the same, so they
+  // are computed element by element.
   static constexpr size_t min_run_length = std::is_same_v<E, f16> ? 4 : 2;
   static float apply_single(float x) { return -x; }
   static auto apply(typename E::raw x) { return x ^ E::broadcast_raw(-0.0f); }
 };
 
-// Returns 1 with the sign of x, also for NaN. The result for zeros is +0 in runs, and x for single elements.
+// Returns 1 with the sign of x, also if x is NaN. If x is 0, the result is +0 in a run, and x for a single element.
 template <class E> struct sign_op : raw_bits {
   static constexpr uint32_t code = VELTArithmeticSign;
   static float apply_single(float x) { return x == 0 ? x : std::copysign(1.0f, x); }
@@ -58,7 +60,7 @@ template <class E> struct sign_op : raw_bits {
   }
 };
 
-// In runs, the result for +0 and -0 is +infinity, and that for infinities is NaN.
+// In a run, the result for +0 and -0 is +infinity, and the result for infinities is NaN.
 struct recip_op {
   static constexpr uint32_t code = VELTArithmeticRecip;
   static float apply_single(float x) { return 1.0f / x; }
@@ -72,12 +74,14 @@ struct square_op {
   static lanes apply(lanes x) { return x * x; }
 };
 
-// Single elements are computed by the standard library, and runs by vector functions.
-template <uint32_t function, auto library, auto vector, size_t min_length = 2> struct math_op {
+// Computes single elements with the standard library, and runs with a vector function.
+template <uint32_t function, auto scalar_function, auto vector_function, size_t min_length = 2> struct math_op {
   static constexpr uint32_t code = function;
   static constexpr size_t min_run_length = min_length;
-  static float apply_single(float x) { return library(x); }
-  template <class V> static V apply(V x) requires std::is_invocable_v<decltype(vector), V> { return vector(x); }
+  static float apply_single(float x) { return scalar_function(x); }
+  template <class V> static V apply(V x) requires std::is_invocable_v<decltype(vector_function), V> {
+    return vector_function(x);
+  }
 };
 using sin_op = math_op<VELTArithmeticSin, [](float x) { return std::sin(x); }, [](lanes x) { return sin(x); }>;
 using cos_op = math_op<VELTArithmeticCos, [](float x) { return std::cos(x); }, [](lanes x) { return cos(x); }>;
@@ -95,7 +99,8 @@ using exp2_op = math_op<VELTArithmeticExp2, [](float x) { return std::exp2(x); }
 using log_op = math_op<VELTArithmeticLog, [](float x) { return std::log(x); }, [](auto x) { return log(x); }>;
 using log2_op = math_op<VELTArithmeticLog2, [](float x) { return std::log2(x); }, [](auto x) { return log2(x); }>;
 using erf_op = math_op<VELTArithmeticErf, [](float x) { return std::erf(x); }, [](auto x) { return erf_odd(x); }>;
-// Uses the vector function for runs of one element, too. The standard library is only used if the input is broadcast.
+// Computes runs of one element with the vector function, too. The standard library is only used if the input is
+// broadcast.
 struct tanh_op
     : few_registers, math_op<VELTArithmeticTanh, [](float x) { return std::tanh(x); }, [](auto x) { return tanh(x); },
         1> {};
@@ -105,12 +110,13 @@ using functions = unary_table<E, sqrt_op, rsqrt_op<E>, ceil_op, floor_op, round_
                               recip_op, square_op, sin_op, cos_op, tan_op, asin_op, acos_op, atan_op, sinh_op, cosh_op,
                               tanh_op, asinh_op, acosh_op, atanh_op, exp_op, exp2_op, log_op, log2_op, erf_op>;
 
-// Integers wrap, except that exp2 saturates.
+// Functions of int32 elements. Results wrap, except that exp2 saturates.
 struct exp2_int_op {
   static constexpr uint32_t code = VELTArithmeticExp2;
   static int_lanes apply(int_lanes x) {
     const int_lanes power = truncate_to_int(power_of_two(to_lanes(min(max(x, int_lanes(-1)), int_lanes(31)))));
-    return power ^ (x > int_lanes(30));             // 2^31 was converted to -2^31
+    return power ^ (x > int_lanes(30));             // The conversion returns -2^31 for 2^31. Flipping all bits makes it
+                                                    // 2^31 - 1.
   }
 };
 struct abs_int_op {

@@ -102,7 +102,7 @@ bool softmax_row(half* weights, float* scores, size_t n, float scale) {
   }
   transform_blocks<f32>(scores, n, [=](lanes x) { return x * lanes(scale); }, contiguous<f32>{scores});
   running_maximum maximum;
-  maximum.add_row(contiguous<f32>{scores}, n);
+  maximum.update_from_row(contiguous<f32>{scores}, n);
   const float max_score = maximum.value();
   row_lanes sums(0.0f);
   size_t i = 0;

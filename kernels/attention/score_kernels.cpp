@@ -33,13 +33,13 @@ void transform_scores(float* x, size_t n, const Mask& mask, size_t first, runnin
   for (; n - i >= lane_count<V>; i += lane_count<V>) {
     const V y = transform(load_blocks<V>(scores, i), load_blocks<V>(mask, first + i));
     y.store(x + i);
-    row_maximum.add(y);
+    row_maximum.update(y);
   }
   for (; i < n; i += 8) {
     const size_t count = std::min<size_t>(8, n - i);
     const lanes y = transform(scores.load(i, count), mask.load(first + i, count));
     store_first_lanes<f32>(x + i, y, static_cast<int64_t>(count));
-    row_maximum.add(y, count);
+    row_maximum.update(y, count);
   }
 }
 
@@ -104,9 +104,9 @@ template <class E> size_t compute_exponentials(const score_matrix& matrix, float
       chunk.keys = std::min(max_running_sum_terms(matrix.keys), matrix.keys - first_key);
       exponential_sum<stored_type<E>, softmax_kind::softmax> row;
       for_each_score_block(chunk, query, [&, max_score = factors[query]](float* x, size_t, size_t n) {
-        row.add(x, contiguous<f32>{x}, max_score, n);
+        row.add_exponentials(x, contiguous<f32>{x}, max_score, n);
       });
-      sum = row.sum(sum);
+      sum = row.add_to_sum(sum);
     }
     empty_queries += sum == 0;
     factors[query] = sum == 0 ? 1 : 1 / sum;

@@ -7,12 +7,12 @@
 namespace velt {
 namespace {
 
-constexpr size_t chunk_size = 512;       // elements in the buffer between two kernels
+constexpr size_t chunk_size = 512;       // elements that are converted at a time, if a buffer is needed
 
-const conversion_kernels& get_kernels() { return for_this_processor(conversion_kernel_table); }
+const conversion_kernels& get_conversion_kernels() { return for_this_processor(conversion_kernel_table); }
 
 copy_factor convert_factor(VELTDataType type, float x) {
-  copy_factor factor{x, x != 0};         // for booleans: true, also if x is NaN
+  copy_factor factor{x, x != 0};         // as a boolean, NaN is true
   with_type(type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::is_integral_v<T>) factor.as_integer = static_cast<std::make_unsigned_t<T>>(truncate_to<T>(x));
     else if constexpr (!std::is_same_v<T, boolean>) factor.as_float = to_float(from_float<T>(x));
@@ -36,7 +36,7 @@ int convert_values(size_t n, VELTDataType source_type, const void* source, quant
   const element_conversion convert_fp32(VELTDataTypeFloat32, destination_type);
   if (!dequantize || !convert_fp32) return -1;
   if (destination_type == VELTDataTypeFloat32) return dequantize.convert(n, source, destination), 0;
-  const convert_kernel quantize = get_kernels().quantize[whole_byte_types::index_of(destination_type)];
+  const convert_kernel quantize = get_conversion_kernels().quantize[whole_byte_types::index_of(destination_type)];
   float values[chunk_size];
   for (size_t i = 0; i < n; i += chunk_size) {
     const size_t count = std::min(chunk_size, n - i);
@@ -55,28 +55,28 @@ element_conversion::element_conversion(VELTDataType source_type, VELTDataType de
   const size_t source_index = whole_byte_types::index_of(source_type),
                destination_index = whole_byte_types::index_of(destination_type);
   if (source_index == whole_byte_types::size || destination_index == whole_byte_types::size) return;
-  convert_ = get_kernels().convert[source_index][destination_index];
+  convert_ = get_conversion_kernels().convert[source_index][destination_index];
   if (options.factor == 1 && !options.accumulate && !options.adds_zero) return;
-  update_ = get_kernels().update[destination_index];
+  scaled_copy_ = get_conversion_kernels().scaled_copy[destination_index];
   factor_ = convert_factor(destination_type, options.factor);
   if (options.adds_zero) factor_.addend = 0;
 }
 
 void element_conversion::convert(size_t n, const void* source, void* destination) const {
-  if (!update_) return convert_(destination, source, n, source_quantization_);
-  if (has_same_type_) return update_(destination, source, n, factor_, accumulate_, round_product_);
+  if (!scaled_copy_) return convert_(destination, source, n, source_quantization_);
+  if (has_same_type_) return scaled_copy_(destination, source, n, factor_, accumulate_, round_product_);
   alignas(64) std::byte values[chunk_size * sizeof(uint64_t)];
   for (size_t i = 0; i < n; i += chunk_size) {
     const size_t count = std::min(chunk_size, n - i);
     convert_(values, static_cast<const std::byte*>(source) + i * source_size_, count, source_quantization_);
-    update_(static_cast<std::byte*>(destination) + i * destination_size_, values, count, factor_, accumulate_,
-            round_product_);
+    scaled_copy_(static_cast<std::byte*>(destination) + i * destination_size_, values, count, factor_, accumulate_,
+                 round_product_);
   }
 }
 
-// Transposes blocks of the source to a buffer, and converts their rows. This reads whole cache lines of the source, and
-// writes long runs to the rows of the destination. If these rows are short, such as pixels, elements are converted
-// first, and then transposed.
+// Converts and transposes in blocks, so that whole cache lines of the source are read and long runs are written. Blocks
+// are first transposed to a buffer, and then converted. With at most four source rows, such as the channels of pixels,
+// the source rows are first converted, and then transposed.
 void element_conversion::convert_transposed(size_t width, size_t height, const void* source, size_t source_stride,
                                             void* destination, size_t destination_stride, bool streaming) const {
   if (is_plain_copy())
@@ -106,7 +106,8 @@ void element_conversion::convert_transposed(size_t width, size_t height, const v
   for (size_t y = 0; y < height; y += length)
     for (size_t x = 0; x < width; x += block_width) {
       const size_t w = std::min(block_width, width - x), h = std::min(length, height - y);
-      for (size_t i = 0; i < h && x + w < width; ++i)        // the hardware prefetcher doesn't detect such strides
+      for (size_t i = 0; i < h && x + w < width; ++i)        // Prefetches the next block of each row, because the
+                                                             // hardware prefetcher doesn't detect large strides.
         __builtin_prefetch(source_ptr(x, y + i) + cache_line);
       transpose_2d(source_size_, w, h, source_ptr(x, y), source_stride, buffer, length);
       for (size_t i = 0; i < w; ++i) convert(h, buffer + i * length * source_size_, destination_ptr(x + i, y));

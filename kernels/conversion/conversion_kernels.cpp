@@ -10,15 +10,15 @@ template <class T> constexpr bool is_boolean = std::is_same_v<T, boolean>;
 
 // --- Vectors of eight elements of type T, converted to floats or integers --------------------------------------------
 
-template <class T> lanes as_floats(lanes x) { return x; }
-template <class T> lanes as_floats(int_lanes x) {
+template <class T> lanes to_fp32_lanes(lanes x) { return x; }
+template <class T> lanes to_fp32_lanes(int_lanes x) {
   if constexpr (is_boolean<T>) return from_bits(x & bits_of(lanes(1.0f)));
-  // Both halves are exact in fp32, so that only their sum is rounded.
+  // fp32 represents both 16-bit halves exactly, so only their sum is rounded.
   else if constexpr (std::is_same_v<T, uint32_t>)
     return to_lanes(shift_right_logical(x, 16)) * lanes(0x1p16f) + to_lanes(x & int_lanes(0xffff));
   else return to_lanes(x);
 }
-template <class T> lanes as_floats(const long_lanes& x) {
+template <class T> lanes to_fp32_lanes(const long_lanes& x) {
   T ints[8];
   float floats[8];
   x.store(ints);
@@ -26,15 +26,15 @@ template <class T> lanes as_floats(const long_lanes& x) {
   return lanes::load(floats);
 }
 
-// The results suit all integer types with the size of D.
-template <class S, class D> auto as_integers(int_lanes x) {
+// Returns lanes from which `integers<D>::store` stores the right result, for all integer types D of the same size.
+template <class S, class D> auto to_integer_lanes(int_lanes x) {
   if constexpr (is_boolean<S>) x = x & int_lanes(1);
   if constexpr (sizeof(D) < 8) return x;
-  else if constexpr (std::is_same_v<S, uint32_t>) return extend_zero(x);
-  else return extend_sign(x);
+  else if constexpr (std::is_same_v<S, uint32_t>) return zero_extend(x);
+  else return sign_extend(x);
 }
-template <class, class> int_lanes as_integers(const long_lanes& x) { return lower_halves_of(x); }
-template <class, class D> auto as_integers(lanes x) {
+template <class, class> int_lanes to_integer_lanes(const long_lanes& x) { return truncate_to_ints(x); }
+template <class, class D> auto to_integer_lanes(lanes x) {
   if constexpr (sizeof(D) <= 2 || std::is_same_v<D, int32_t>) {
     return truncate_to_int(x);
   } else {
@@ -46,9 +46,9 @@ template <class, class D> auto as_integers(lanes x) {
   }
 }
 
-int_lanes is_true(lanes x) { return bits_of(x != lanes(0.0f)); }
-int_lanes is_true(int_lanes x) { return (x == int_lanes(0)) ^ int_lanes(-1); }
-int_lanes is_true(const long_lanes& x) { return is_zero(x) ^ int_lanes(-1); }
+int_lanes nonzero_mask(lanes x) { return bits_of(x != lanes(0.0f)); }
+int_lanes nonzero_mask(int_lanes x) { return (x == int_lanes(0)) ^ int_lanes(-1); }
+int_lanes nonzero_mask(const long_lanes& x) { return is_zero(x) ^ int_lanes(-1); }
 
 // --- Conversions -----------------------------------------------------------------------------------------------------
 
@@ -58,34 +58,35 @@ void convert(void* destination, const void* source, size_t n, quantization sourc
   const S* const in = static_cast<const S*>(source);
   constexpr bool is_scaled = is_floating<D> && std::is_integral_v<S>;
   if constexpr (is_floating<D> && (is_floating<S> || (std::is_integral_v<S> && sizeof(S) <= 2))) {
-    using element = std::conditional_t<is_floating<S>, policy<S>, integers_as_lanes<S>>;
-    const auto f = [=]<class V>(const V& x) {
+    using element = std::conditional_t<is_floating<S>, policy<S>, integers_as_floats<S>>;
+    const auto apply_scale = [=]<class V>(const V& x) {
       if constexpr (is_scaled) return x * V(source_quantization.scale) + V(source_quantization.bias);
       else return x;
     };
     const size_t full_blocks_length = n / 16 * 16;
-    transform_full_blocks<twice<lanes>, policy<D>>(out, full_blocks_length, f, contiguous<element>{in});
-    return transform_blocks<policy<D>>(out + full_blocks_length, n - full_blocks_length, f,
+    transform_full_blocks<twice<lanes>, policy<D>>(out, full_blocks_length, apply_scale, contiguous<element>{in});
+    return transform_blocks<policy<D>>(out + full_blocks_length, n - full_blocks_length, apply_scale,
                                        contiguous<element>{in + full_blocks_length});
   }
   const lanes scale(source_quantization.scale), bias(source_quantization.bias);
   transform_blocks<policy<D>>(out, n, [=](const auto& x) {
-    if constexpr (is_boolean<D>) return is_true(x);
-    else if constexpr (std::is_integral_v<D> && is_floating<S>) return as_integers<S, D>(x * scale + bias);
-    else if constexpr (std::is_integral_v<D>) return as_integers<S, D>(x);
-    else if constexpr (is_scaled) return as_floats<S>(x) * scale + bias;
-    else return as_floats<S>(x);
+    if constexpr (is_boolean<D>) return nonzero_mask(x);
+    else if constexpr (std::is_integral_v<D> && is_floating<S>) return to_integer_lanes<S, D>(x * scale + bias);
+    else if constexpr (std::is_integral_v<D>) return to_integer_lanes<S, D>(x);
+    else if constexpr (is_scaled) return to_fp32_lanes<S>(x) * scale + bias;
+    else return to_fp32_lanes<S>(x);
   }, contiguous<policy<S>>{in});
 }
 
 template <size_t Size> void copy_bytes(void* destination, const void* source, size_t n, quantization) {
-  // Operands can overlap in malformed graphs.
+  // memmove instead of memcpy, because operands can overlap in malformed graphs.
   if (destination != source && n != 0) std::memmove(destination, source, n * Size);
 }
 
-// Type pairs whose results have the same bits share a kernel. Signed destinations use the kernel of unsigned ones if
-// they have up to 16 bits or if the source is an integer. Signed sources use that of unsigned ones if the destination
-// is a smaller integer.
+// Returns the kernel that converts S to D. Pairs of types whose results have the same bits share a kernel:
+// - A signed destination uses the kernel of the unsigned type if the destination has up to 16 bits or the source is an
+//   integer.
+// - A signed source uses the kernel of the unsigned type if the destination is a smaller integer.
 template <class S, class D> constexpr convert_kernel get_convert_kernel() {
   constexpr bool is_integer_to_integer = !is_floating<S> && std::is_integral_v<D>;
   if constexpr (std::is_same_v<S, D> || (is_integer_to_integer && sizeof(S) == sizeof(D))) return copy_bytes<sizeof(S)>;
@@ -109,7 +110,7 @@ void quantize(void* destination, const void* source, size_t n, quantization dest
     const lanes scale(destination_quantization.scale), bias(destination_quantization.bias);
     transform_blocks<integers<D>>(out, n, [=](lanes v) {
       const lanes q = (v - bias) / scale;
-      return nearest_int(and_not(is_nan(q), min(max(q, lanes(lowest)), lanes(highest))));
+      return round_to_int(and_not(is_nan(q), min(max(q, lanes(lowest)), lanes(highest))));
     }, contiguous<f32>{x});
   } else {
     for (size_t i = 0; i < n; ++i)
@@ -120,7 +121,8 @@ void quantize(void* destination, const void* source, size_t n, quantization dest
 // --- Factor and sum --------------------------------------------------------------------------------------------------
 
 template <class D>
-void update(void* destination, const void* source, size_t n, copy_factor factor, bool accumulate, bool round_product) {
+void copy_scaled(void* destination, const void* source, size_t n, copy_factor factor, bool accumulate,
+                 bool round_product) {
   D* const out = static_cast<D*>(destination);
   const D* const in = static_cast<const D*>(source);
   if constexpr (is_floating<D>) {
@@ -136,8 +138,8 @@ void update(void* destination, const void* source, size_t n, copy_factor factor,
 #pragma GCC ivdep
     for (size_t i = 0; i < n; ++i) out[i].value = (out[i].value & old_value_mask) | (in[i].value & a);
   } else {
-    using unsigned_type = std::common_type_t<D, unsigned>;    // int could overflow for the product of two short
-                                                              // integers
+    using unsigned_type = std::common_type_t<D, unsigned>;    // unsigned, since `int` could overflow for the product of
+                                                              // two 16-bit integers
     const unsigned_type a = static_cast<D>(factor.as_integer),
                         old_value_mask = accumulate ? static_cast<unsigned_type>(-1) : 0;
 #pragma GCC ivdep
@@ -145,9 +147,9 @@ void update(void* destination, const void* source, size_t n, copy_factor factor,
   }
 }
 
-template <class D> constexpr update_kernel get_update_kernel() {
-  if constexpr (std::is_integral_v<D>) return update<std::make_unsigned_t<D>>;
-  else return update<D>;
+template <class D> constexpr scaled_copy_kernel get_scaled_copy_kernel() {
+  if constexpr (std::is_integral_v<D>) return copy_scaled<std::make_unsigned_t<D>>;
+  else return copy_scaled<D>;
 }
 
 template <class... T> constexpr conversion_kernels make_table(type_list<T...>) {
@@ -161,7 +163,7 @@ template <class... T> constexpr conversion_kernels make_table(type_list<T...>) {
   i = 0;
   ((table.quantize[i++] = quantize<T>), ...);
   i = 0;
-  ((table.update[i++] = get_update_kernel<T>()), ...);
+  ((table.scaled_copy[i++] = get_scaled_copy_kernel<T>()), ...);
   return table;
 }
 

@@ -1,4 +1,4 @@
-// Tables of kernels, one for each instruction set. Types are indexed by their positions in `whole_byte_types`.
+// Declares the tables of kernels for conversions and transposes. Indices of types are positions in `whole_byte_types`.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -10,12 +10,14 @@ using transpose_kernel = void (*)(size_t width, size_t height, const std::byte* 
                                   std::byte* destination, size_t destination_stride, bool streaming);
 
 struct conversion_kernels {
-  convert_kernel convert[whole_byte_types::size][whole_byte_types::size];   // [source][destination]
-  convert_kernel quantize[whole_byte_types::size];                          // from fp32, rounded and saturated
-  update_kernel update[whole_byte_types::size];
+  convert_kernel convert[whole_byte_types::size][whole_byte_types::size];   // [source type][destination type]
+  // from fp32 to each type, rounded and saturated
+  convert_kernel quantize[whole_byte_types::size];
+  scaled_copy_kernel scaled_copy[whole_byte_types::size];
 };
 
-struct transpose_kernels { transpose_kernel by_size[4]; };                  // for elements of 1, 2, 4 and 8 bytes
+// index: log2 of the element size (1, 2, 4 or 8 bytes)
+struct transpose_kernels { transpose_kernel by_size[4]; };
 
 VELT_BUILDS(conversion_kernels, conversion_kernel_table);
 VELT_BUILDS(transpose_kernels, transpose_kernel_table);

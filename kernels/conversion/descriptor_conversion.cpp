@@ -14,8 +14,8 @@ quantization quantization_of(const VELTNDArrayDescriptor& descriptor) {
   return {descriptor.data_scale == 0 ? 1 : descriptor.data_scale, descriptor.data_bias};
 }
 
-// Whether elements are converted as they are stored, without their scales and biases. This applies to floating-point
-// types, and to integers that have the same scale and bias on both sides and don't become smaller.
+// Whether elements can be converted without applying scale and bias. This is so for floating-point types, and for
+// integers if source and destination have the same scale and bias and the destination isn't smaller.
 bool keeps_stored_value(const VELTNDArrayDescriptor& source_descriptor,
                         const VELTNDArrayDescriptor& destination_descriptor) {
   const element_info *source_info = find_element_info(source_descriptor.data_type),
@@ -42,11 +42,11 @@ template <class F> void with_float_type(VELTDataType type, F&& f) {
   else f(std::type_identity<half>{});
 }
 
-// Copies a block of columns at a time, so that the offsets of columns are computed once per block, and that a
-// transposing copy stays in the caches.
-template <bool transposed> void copy_storage(size_t columns, size_t rows, const void* source, void* destination,
-                                             const StorageInfo& source_storage,
-                                             const StorageInfo& destination_storage) {
+// Converts a matrix between storage layouts, one block of columns at a time. The offsets of the columns are computed
+// once per block, and the block stays in the caches while it is transposed.
+template <bool transposed> void convert_layout(size_t columns, size_t rows, const void* source, void* destination,
+                                               const StorageInfo& source_storage,
+                                               const StorageInfo& destination_storage) {
   const auto* const source_bytes = static_cast<const std::byte*>(source);
   auto* const destination_bytes = static_cast<std::byte*>(destination);
   with_float_type(source_storage.data_type, [&]<class S>(std::type_identity<S>) {
@@ -114,17 +114,17 @@ int convert_descriptor_elements(void* destination, const VELTNDArrayDescriptor& 
   const int result = convert_values(count, source_type, source, quantization_of(source_descriptor), destination_type,
                                     destination, quantization_of(destination_descriptor));
   if (result == 0) return 0;
-  VELTNDArrayDescriptor reader = source_descriptor, writer = destination_descriptor;
-  reader.data = const_cast<void*>(source);
-  writer.data = destination;
-  for (size_t i = 0; i < count; ++i) ndarray_set_float(writer, i, ndarray_get_float(reader, i));
+  VELTNDArrayDescriptor source_array = source_descriptor, destination_array = destination_descriptor;
+  source_array.data = const_cast<void*>(source);
+  destination_array.data = destination;
+  for (size_t i = 0; i < count; ++i) ndarray_set_float(destination_array, i, ndarray_get_float(source_array, i));
   return 0;
 }
 
-element_convert_copy choose_element_convert_copy(bool transposed, const StorageInfo& source,
-                                                 const StorageInfo& destination) {
-  if (transposed) return copy_storage<true>;
-  return source == destination ? nullptr : copy_storage<false>;
+layout_conversion choose_element_convert_copy(bool transposed, const StorageInfo& source,
+                                              const StorageInfo& destination) {
+  if (transposed) return convert_layout<true>;
+  return source == destination ? nullptr : convert_layout<false>;
 }
 
 void copy_bit_packed_2d(void* destination, const void* source, VELTDataType type, size_t rows, size_t columns,

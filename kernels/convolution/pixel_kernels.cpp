@@ -23,7 +23,7 @@ template <class Rows> struct pixel_operands {
     }
     return Rows::load(vectors + current->vector_offset);
   }
-  Rows one(const term* current, size_t n) const {
+  Rows column_value(const term* current, size_t n) const {
     return Rows(scalars[current->scalar_offset + static_cast<ptrdiff_t>(n)]);
   }
 };
@@ -44,7 +44,7 @@ void accumulate_tile(const pixel_product_args& args, size_t lane, size_t first, 
 #pragma GCC unroll 2
     for (size_t p = 0; p < term_count; ++p, ++current) {
       const Rows rows = operands.rows(current);
-      ((sums[N] = sums[N] + value_barrier(rows * operands.one(current, N))), ...);
+      ((sums[N] = sums[N] + value_barrier(rows * operands.column_value(current, N))), ...);
     }
     float* result = tiles + tile * tile_floats;
     for (size_t i = 0; i < merged_tiles; ++i) {

@@ -192,7 +192,7 @@ class tile_computation {
     args.w = layer_.w.element_ptr(tile_.rows.begin, 0), args.w_stride = layer_.w.stride[0],
     args.neurons = tile_.height();
     kernels_.dequantizing_dot_products[layer_.w.data_type == VELTDataTypeUInt8](
-        args, layer_.scales->from_row(tile_.rows.begin, layer_.k));
+        args, layer_.scales->starting_at_row(tile_.rows.begin, layer_.k));
   }
 
   void compute_neuron_lanes() {

@@ -214,7 +214,7 @@ template <class T> row_lanes load_quantized_weights(const T* const* codes, size_
 #ifdef __AVX512F__
   return codes_to_floats<T>(load_codes_of_two_rows(codes[0] + k, codes[4] + k));
 #else
-  return integers_as_lanes<T>::load(*codes + k);
+  return integers_as_floats<T>::load(*codes + k);
 #endif
 }
 
@@ -240,7 +240,7 @@ void multiply_quantized_weights(const unpacked_layer& args, const weight_scales&
   float* out[stream_count];
   for (size_t i = 0; i < stream_count; ++i) {        // the last parts overlap
     const size_t begin = std::min(i * stream_length, args.neurons - stream_length);
-    const weight_scales stream_scales = all_scales.from_row(begin, args.k);
+    const weight_scales stream_scales = all_scales.starting_at_row(begin, args.k);
     quantized_weights[i] = static_cast<const T*>(args.w) + static_cast<ptrdiff_t>(begin) * args.w_stride;
     scales[i] = stream_scales.scale, zeros[i] = stream_scales.zero, out[i] = args.out + begin;
   }
@@ -260,7 +260,7 @@ void multiply_quantized_weights(const unpacked_layer& args, const weight_scales&
         return weights[i](load_quantized_weights(quantized_weights + i, offset)) *
                broadcast_to_rows(lanes::load(x + offset));
       };
-      const size_t end = k + all_scales.length;
+      const size_t end = k + all_scales.block_length;
       for (; k < leading; ++k)
         for (size_t i = 0; i < 4; ++i) partial_sums[i] = partial_sums[i] + (multiply(i, k) & first_lane_mask);
       for (; k < end; k += 8)
@@ -389,7 +389,7 @@ template <class Element> void compute_neuron_lanes(const unpacked_layer& layer) 
     compute_full_registers(std::type_identity<lanes>{});
     if (const size_t n = args.neurons - i; n > 0)
       sum_neuron_lanes<lanes>(args, [&](size_t k) {
-        return Element::load(partial<type>(w + i + static_cast<ptrdiff_t>(k) * args.w_stride, n).raw);
+        return Element::load(partial_block<type>(w + i + static_cast<ptrdiff_t>(k) * args.w_stride, n).raw);
       }, [x](size_t k) { return lanes(x[k]); }).store(out + i);
   }
 }
@@ -407,7 +407,8 @@ void add_partial_sums(float* sums, size_t part_stride, size_t n) {
 void accumulate_integers(int32_t* totals, const float* partial_sums, size_t part_stride, size_t n, bool is_first) {
   for (size_t i = 0; i < n; i += 8) {
     int_lanes sum = is_first ? int_lanes(0) : int_lanes::load(totals + i);
-    for (size_t part = 0; part < 8; ++part) sum = sum + nearest_int(lanes::load(partial_sums + i + part * part_stride));
+    for (size_t part = 0; part < 8; ++part)
+      sum = sum + round_to_int(lanes::load(partial_sums + i + part * part_stride));
     sum.store(totals + i);
   }
 }
@@ -476,8 +477,8 @@ void tiny_neuron_lanes(const tiny_layer& layer) {
         sum[0].store(y + n);
       } else {
         sum_tiny_neurons(
-            layer, x, n, [=](const float* p) { return lanes::load(partial<float>(p, remaining).raw); }, sum);
-        partial<float> last;
+            layer, x, n, [=](const float* p) { return lanes::load(partial_block<float>(p, remaining).raw); }, sum);
+        partial_block<float> last;
         sum[0].store(last.raw);
         last.copy_to(y + n, remaining);
       }
@@ -493,7 +494,7 @@ constexpr fully_connected_element_kernels kernels_for = {compute_dot_products<El
 
 constinit const fully_connected_kernels fully_connected_table = {
     {kernels_for<f32>, kernels_for<f16>, kernels_for<b16>, {int8_dot_products, nullptr, nullptr},
-     {compute_dot_products<integers_as_lanes<int16_t>>, nullptr, nullptr}},
+     {compute_dot_products<integers_as_floats<int16_t>>, nullptr, nullptr}},
     {dequantizing_dot_products<int8_t>, dequantizing_dot_products<uint8_t>},
     max_row_registers * rows_per_register,
     has_wide_neuron_lanes ? 4 : 12,

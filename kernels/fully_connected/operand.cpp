@@ -73,8 +73,8 @@ void value_table::read_elements(const char* data, size_t first, size_t n, float*
   for (size_t i = 0, chunk_size; i < n; i += chunk_size) {
     chunk_size = std::min(std::size(unpacked), n - i);
     const uint8_t* codes = reinterpret_cast<const uint8_t*>(data) + first + i;
-    if (bits < 8) kernels.unpack(bits, data, first + i, chunk_size, unpacked), codes = unpacked;
-    kernels.look_up[2](out + i, codes, chunk_size, values, size_t{1} << bits);
+    if (bits < 8) kernels.unpack_to_bytes(bits, data, first + i, chunk_size, unpacked), codes = unpacked;
+    kernels.look_up_entries[2](out + i, codes, chunk_size, values, size_t{1} << bits);
   }
 }
 

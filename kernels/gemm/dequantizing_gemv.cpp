@@ -28,7 +28,7 @@ int dequantizing_gemv(const view& weights, const weight_scales& scales, const vi
     n = std::min(rows - i, rows_at_once);
     const char* const first_row =
         static_cast<const char*>(weights.data) + static_cast<ptrdiff_t>(i) * weights.stride[0];
-    multiply_quantized_rows({first_row, weights.stride[0], n, depth, x_values, sums}, scales.from_row(i, depth));
+    multiply_quantized_rows({first_row, weights.stride[0], n, depth, x_values, sums}, scales.starting_at_row(i, depth));
     if (bias.data) read_column(bias_matrix, i, 0, n, bias_values);
     for (size_t k = 0; bias.data && k < n; ++k) sums[k] += bias_values[k];
     write_column(y_matrix, i, 0, n, sums);

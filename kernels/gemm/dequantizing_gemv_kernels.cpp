@@ -21,7 +21,7 @@ template <class T> weight_halves load_weight_halves(const T* a, const T* b, cons
   return {codes_to_floats<T>(_mm_castps_si128(_mm_shuffle_ps(x, y, 0x88))),
           codes_to_floats<T>(_mm_castps_si128(_mm_shuffle_ps(x, y, 0xdd)))};
 #else
-  const auto load_eight_weights = [](const T* p) { return integers_as_lanes<T>::load(p); };
+  const auto load_eight_weights = [](const T* p) { return integers_as_floats<T>::load(p); };
   const four_rows x(load_eight_weights(a), load_eight_weights(b)), y(load_eight_weights(c), load_eight_weights(d));
   return {even_quarters(x, y), odd_quarters(x, y)};
 #endif
@@ -44,7 +44,7 @@ void multiply_quantized(const dequantizing_gemv_args& args, const weight_scales&
   const T* row_weights[8];
   const float *scales[8], *zeros[8];
   for (size_t r = 0; r < 8; ++r) {
-    const weight_scales stream_scales = weight_params.from_row(r * rows_per_stream, args.depth);
+    const weight_scales stream_scales = weight_params.starting_at_row(r * rows_per_stream, args.depth);
     row_weights[r] =
         static_cast<const T*>(args.weights) + static_cast<ptrdiff_t>(r * rows_per_stream) * args.row_stride;
     scales[r] = stream_scales.scale, zeros[r] = stream_scales.zero;
@@ -59,14 +59,14 @@ void multiply_quantized(const dequantizing_gemv_args& args, const weight_scales&
                 rounding_factor(weight_params.type)};
       };
       const weight_dequantizer<four_rows, has_zero, is_fp16> weights[] = {make_dequantizer(0), make_dequantizer(1)};
-      for (const size_t block_end = p + weight_params.length; p < block_end;) {
+      for (const size_t block_end = p + weight_params.block_length; p < block_end;) {
         const size_t end = std::min(block_end, p / block_depth * block_depth + block_depth);
         for (; p < end; p += 8)
           for (size_t r = 0; r < 2; ++r) {
             const auto halves = load_weight_halves(row_weights[r] + p, row_weights[r + 4] + p, row_weights[r + 2] + p,
                                                    row_weights[r + 6] + p);
-            sums[r] = sums[r] + weights[r](halves.first) * load_four_times(args.x + p);
-            sums[r] = sums[r] + weights[r](halves.last) * load_four_times(args.x + p + 4);
+            sums[r] = sums[r] + weights[r](halves.first) * broadcast_to_quarters(args.x + p);
+            sums[r] = sums[r] + weights[r](halves.last) * broadcast_to_quarters(args.x + p + 4);
           }
         if (p % block_depth != 0 && p != args.depth) continue;
         total = total + add_adjacent(add_adjacent(sums[0].lower(), sums[1].lower()),

@@ -210,7 +210,7 @@ void dot_eight_rows(const typename Element::type* a, ptrdiff_t a_row_stride, ptr
   twice<lanes> sums[Columns][2];
   for (auto& s : sums) s[0] = s[1] = twice<lanes>(0.0f);
   const auto accumulate_products = [&](size_t r, twice<lanes> rows, size_t first_p) {
-    for (size_t n = 0; n < Columns; ++n) sums[n][r] = sums[n][r] + rows * load_four_times(b + n * ldb + first_p);
+    for (size_t n = 0; n < Columns; ++n) sums[n][r] = sums[n][r] + rows * broadcast_to_quarters(b + n * ldb + first_p);
   };
   const auto row_ptr = [&](size_t r) { return a + static_cast<ptrdiff_t>(r) * a_row_stride + p; };
   for (; end - p >= 8; p += 8) {
@@ -222,7 +222,7 @@ void dot_eight_rows(const typename Element::type* a, ptrdiff_t a_row_stride, ptr
     }
   }
   if (end - p >= 4) {
-    const auto load_four = [&](size_t r) { return Element::load(partial<type>(row_ptr(r), 4).raw); };
+    const auto load_four = [&](size_t r) { return Element::load(partial_block<type>(row_ptr(r), 4).raw); };
     for (size_t r = 0; r < 2; ++r)
       accumulate_products(r, even_quarters({load_four(r), load_four(r + 4)}, {load_four(r + 2), load_four(r + 6)}), p);
     p += 4;
@@ -356,7 +356,7 @@ template <size_t Depth> class small_k_rows {
       : block(args), first_row(first), row_count(std::min<size_t>(args.m - first, 8)) {
     const float* source = block.a + static_cast<ptrdiff_t>(first) * block.a_row_stride;
     for (size_t p = 0; p < depth; ++p, source += block.a_k_stride) {
-      if (block.a_row_stride == 1) a[p] = partial(source, row_count);
+      if (block.a_row_stride == 1) a[p] = partial_block(source, row_count);
       else for (size_t r = 0; r < row_count; ++r) a[p].raw[r] = source[static_cast<ptrdiff_t>(r) * block.a_row_stride];
     }
   }
@@ -463,7 +463,7 @@ template <size_t Depth> class small_k_rows {
     const float* b = block.b + static_cast<ptrdiff_t>(begin) * ldb;
     // A copy, which stores to C can't alias, so it stays in registers.
     const gemm_output output = block.output;
-    const auto load_rows = [&](const float* source) { return lanes::load(partial(source, row_count).raw); };
+    const auto load_rows = [&](const float* source) { return lanes::load(partial_block(source, row_count).raw); };
     for (size_t j = begin; j < end; ++j, b += ldb) {
       lanes result = sum(b);
       if (output.old_c) result = load_rows(output.old_c + first_row + j * output.old_ldc) * lanes(output.beta) + result;
@@ -472,7 +472,7 @@ template <size_t Depth> class small_k_rows {
       if (row_count == 8) {
         result.store(c);
       } else {
-        partial<float> tail;
+        partial_block<float> tail;
         result.store(tail.raw);
         tail.copy_to(c, row_count);
       }
@@ -482,7 +482,7 @@ template <size_t Depth> class small_k_rows {
   const gemm_small_k& block;
   const size_t first_row, row_count, depth = Depth ? Depth : block.depth;
   const ptrdiff_t b_row_stride = block.b_row_stride;
-  partial<float> a[Depth ? Depth : max_small_k];
+  partial_block<float> a[Depth ? Depth : max_small_k];
 };
 
 void multiply_small_k(gemm_small_k batch) {
@@ -597,8 +597,8 @@ void update_all_rows(const gemm_outer_products& block, size_t p, bool accumulate
   type tail[Products][micropanel_rows];
   for (size_t q = 0; q < Products; ++q) {
     const size_t first_count = std::min<size_t>(block.m - i, 8);
-    std::copy_n(partial<type>(a_columns[q], first_count).raw, 8, tail[q]);
-    std::copy_n(partial<type>(a_columns[q] + first_count, block.m - i - first_count).raw, 8, tail[q] + 8);
+    std::copy_n(partial_block<type>(a_columns[q], first_count).raw, 8, tail[q]);
+    std::copy_n(partial_block<type>(a_columns[q] + first_count, block.m - i - first_count).raw, 8, tail[q] + 8);
     a_columns[q] = tail[q];
   }
   update_row_groups<Element, 1>(a_columns, b_values, block.n, sums, accumulate);
@@ -653,7 +653,7 @@ template <class Element> void pack_elementwise(const gemm_packing& packing, size
   for (; column < packing.columns; ++column) {
     const type* in = static_cast<const type*>(packing.in) + static_cast<ptrdiff_t>(column) * packing.column_stride;
     const bool is_contiguous = packing.row_stride == 1;
-    partial<type> raw(in + (is_contiguous ? row : 0), is_contiguous ? n : 0);
+    partial_block<type> raw(in + (is_contiguous ? row : 0), is_contiguous ? n : 0);
     for (size_t k = 0; k < n && !is_contiguous; ++k)
       raw.raw[k] = in[static_cast<ptrdiff_t>(row + k) * packing.row_stride];
     (Element::load(raw.raw) * lanes(packing.scale)).store(packed_ptr(packing, column, row));
@@ -694,7 +694,7 @@ template <class Element> void pack_as_fp32(const gemm_packing& packing) {
         for (size_t k = 0; k < 8; ++k) {
           const auto* const row = in + static_cast<ptrdiff_t>(k) * packing.row_stride + j;
           __builtin_prefetch(row + 8 * packing.row_stride, 0, 2);
-          rows[k] = k < row_count ? Element::load(n == 8 ? row : partial(row, n).raw) * scale : lanes(0.0f);
+          rows[k] = k < row_count ? Element::load(n == 8 ? row : partial_block(row, n).raw) * scale : lanes(0.0f);
         }
         transpose(rows);
         for (size_t k = 0; k < n; ++k) rows[k].store(out + k * packing.out_stride);
@@ -721,7 +721,7 @@ constexpr gemm_element_kernels float_kernels = {pack_as_fp32<Element>, compute_d
                                                 convert_from_fp32<Element>};
 template <class T>
 constexpr gemm_element_kernels integer_kernels = {
-    pack_as_fp32<integers_as_lanes<T>>, nullptr, add_outer_products<integers_as_lanes<T>>, nullptr, nullptr};
+    pack_as_fp32<integers_as_floats<T>>, nullptr, add_outer_products<integers_as_floats<T>>, nullptr, nullptr};
 
 }  // namespace
 

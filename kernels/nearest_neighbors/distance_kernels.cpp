@@ -47,7 +47,7 @@ template <size_t n> void compute_short_distances(const float* x, const float* y,
       const sixteen_rows difference = sixteen_rows(x[k]) - elements[k];
       elements[k] = difference * difference;
     }
-    clamped_sqrt(add_rows_to(sixteen_rows(0.0f), elements)).store(out);
+    clamped_sqrt(add_elements_per_row(sixteen_rows(0.0f), elements)).store(out);
   });
 }
 

@@ -1,4 +1,5 @@
-// A tensor of any type that is read and written as fp32, in blocks of elements. fp32 elements are accessed in place.
+// Reads and writes tensors of any element type as fp32, in blocks of up to 1024 elements. fp32 tensors are accessed in
+// place.
 #pragma once
 
 #include "foundation/element.h"
@@ -14,7 +15,7 @@ class float_tensor {
   static constexpr size_t buffer_size = 1024;  // in elements
   using fp32_buffer = float[buffer_size];
 
-  // A tensor without data must not be read or written. `values` determines the element type, data_scale and data_bias.
+  // `values` determines the element type, the scale and the bias. A tensor without data must not be read or written.
   float_tensor() = default;
   float_tensor(const VELTNDArrayDescriptor& values, const void* data) : values_(values) {
     values_.data = const_cast<void*>(data);
@@ -40,8 +41,7 @@ class float_tensor {
     fp32_buffer buffer;
     return *read(index, 1, buffer);
   }
-  // Returns where to compute results before they are passed to `write`: the tensor itself if it is fp32, otherwise
-  // `buffer`.
+  // Returns a buffer for results that will be passed to `write`: the tensor itself if it is fp32, otherwise `buffer`.
   float* result_buffer(ptrdiff_t index, fp32_buffer& buffer) const { return is_fp32() ? fp32_ptr(index) : buffer; }
   void write(ptrdiff_t index, size_t n, const float* values) const {
     if (is_fp32()) {
@@ -54,7 +54,8 @@ class float_tensor {
   }
 
  private:
-  size_t element_size() const { return element_bytes(values_.data_type); }  // 0 for elements of less than a byte
+  // in bytes; 0 if elements are smaller than a byte
+  size_t element_size() const { return element_bytes(values_.data_type); }
   VELTNDArrayDescriptor values_{};
 };
 

@@ -1,6 +1,8 @@
-// Iterates over the groups of a normalization in chunks, and sums their elements. If the elements of a group are
-// contiguous, each group is summed separately. If the first elements of all groups are contiguous, then the second
-// ones, and so on, the groups are columns: rows of elements are added to a row of sums.
+// Iterates over the groups of a normalization in chunks, and sums the elements of each group. There are two memory
+// layouts:
+// - The elements of a group are contiguous runs. Each group is summed separately.
+// - The first elements of all groups are contiguous, then the second elements, and so on. The groups are then called
+//   columns, and are summed together: each row of elements is added to a row of sums.
 #pragma once
 
 #include "foundation/axis_plan.h"
@@ -12,33 +14,36 @@
 
 namespace velt {
 
-// The sums are those of operand 0.
+// Loop nests over N operands. Sums are computed from the elements of operand 0.
 template <size_t N> class norm_groups {
  public:
   using offsets = std::array<ptrdiff_t, N>;
-  // The maximum size of a chunk. Arrays for its statistics must have this length, because sums use all of it.
+  // Maximum number of groups in a chunk. Arrays for the statistics of a chunk must have this length, because kernels
+  // may write all of it.
   static constexpr size_t max_groups = max_sums;
-  // Adjacent groups: offsets of the first one, their number, and the range of their member runs. If groups are columns,
-  // it is a range of rows.
-  struct group_chunk { offsets offset; size_t n; range member_runs; };
+  // Adjacent groups: the offsets of the first group, the number of groups, and the range of member runs (or of rows, if
+  // groups are columns).
+  struct group_chunk { offsets offset; size_t group_count; range member_runs; };
 
   norm_groups() = default;
-  // If `allow_columns` is false, elements are always added group by group.
-  norm_groups(const std::array<view, N>& operands, uint32_t covered, bool four_partial_sums = false,
+  // Bit k of `group_axes` is set if groups extend along dimension k. If `allow_columns` is false, groups are always
+  // summed one by one.
+  norm_groups(const std::array<view, N>& operands, uint32_t group_axes, bool four_partial_sums = false,
               bool allow_columns = true)
-      : plan_(plan_axes<N>(operands, covered, innermost_axis::last)), member_count_(plan_.members.run_count()),
+      : plan_(plan_axes<N>(operands, group_axes, innermost_axis::last)), member_count_(plan_.members.run_count()),
         is_broadcast_(plan_.make_member_runs()), four_partial_sums_(four_partial_sums) {
     are_columns_ = allow_columns && plan_.members.run_length == 1 && plan_.groups.rank != 0 &&
                    plan_.groups.stride[0][0] == 1;
     if (are_columns_) is_broadcast_ = plan_.make_group_runs();
   }
 
-  size_t member_count() const { return member_count_; }  // of one group; 0 if there is nothing to do
+  size_t member_count() const { return member_count_; }  // elements per group; 0 if there is nothing to do
   size_t total_elements() const { return member_count_ * plan_.groups.run_count() * plan_.groups.run_length; }
-  const axis_plan<N>& plan() const { return plan_; }     // with runs of contiguous members or groups
+  const axis_plan<N>& plan() const { return plan_; }     // the runs of this plan are contiguous members or, if groups
+                                                         // are columns, contiguous groups
 
-  // Calls f(group_chunk) for all groups, on several threads. A chunk stays in the cache, unless `unlimited_chunks` is
-  // set.
+  // Calls f(group_chunk) for chunks of all groups, on several threads. The elements of a chunk fit into the cache,
+  // unless `unlimited_chunks` is true.
   template <class F> void for_each_group_chunk(size_t threads, F&& f, bool unlimited_chunks = false) const {
     if (member_count_ == 0 || plan_.groups.run_count() == 0) return;
     const size_t max_chunk_size = unlimited_chunks ? ~size_t{0} : this->choose_chunk_size();
@@ -48,7 +53,7 @@ template <size_t N> class norm_groups {
     for_each_chunk(split, groups.run_length, threads, [&](range rows, size_t column, size_t count) {
       if (are_columns_)
         for_each_run(groups, rows, [&](const offsets& row_offset, size_t) {
-          split_into_chunks(advance(row_offset, column), count, max_chunk_size, f);
+          split_into_chunks(advance_groups(row_offset, column), count, max_chunk_size, f);
         });
       else
         for_each_inner_loop(groups, rows, [&](const offsets& group_offset, size_t n) {
@@ -57,33 +62,34 @@ template <size_t N> class norm_groups {
     });
   }
 
-  // Computes the sum of each group or, if `means` isn't null, the sum of squared distances from its mean. `Elements`
-  // reads operand 0, like `input_elements`. If groups aren't columns, sums start with `initial_value`. Always inlined,
-  // because the compiler would warn that `means` is uninitialized.
+  // Computes the sum of each group or, if `means` isn't null, the sum of squared distances from the mean of the group.
+  // `Elements` reads operand 0, like the class `input_elements`. Unless groups are columns, sums start with
+  // `initial_value`. Always inlined, because the compiler would otherwise warn that `means` is uninitialized.
   template <class Elements>
   [[gnu::always_inline]] void sum_groups(const Elements& elements, const group_chunk& chunk, const float* means,
                                          float* sums, float initial_value = 0) const {
     if (!are_columns_) {
-      std::fill_n(sums, chunk.n, initial_value);
+      std::fill_n(sums, chunk.group_count, initial_value);
       const auto accumulate = [&](range members) {
-        const group_chunk subchunk{chunk.offset, chunk.n, members};
+        const group_chunk subchunk{chunk.offset, chunk.group_count, members};
         visit_run_batches(subchunk, [&](const offsets& offset, const offsets& stride, size_t n, size_t runs) {
           elements.sum_rows(sums, offset[0], n, runs, stride[0], means);
         });
       };
       if (chunk.member_runs.end <= max_fp32_terms) return accumulate(chunk.member_runs);
       double totals[max_groups];
-      return precise_sums(sums, chunk.n, totals).add_in_parts(chunk.member_runs, 1024, accumulate);
+      return precise_sums(sums, chunk.group_count, totals).add_in_parts(chunk.member_runs, 1024, accumulate);
     }
-    std::fill_n(sums + chunk.n, std::min<size_t>(8, max_groups - chunk.n), 0.0f);  // kernels add full blocks of 8
+    std::fill_n(sums + chunk.group_count, std::min<size_t>(8, max_groups - chunk.group_count),
+                0.0f);  // kernels update blocks of 8 sums
     const size_t begin = chunk.member_runs.begin;
-    accumulate_sums(sums, chunk.n, chunk.member_runs.end - begin, [&](range subrange) {
+    accumulate_sums(sums, chunk.group_count, chunk.member_runs.end - begin, [&](range subrange) {
       sum_columns(elements, chunk, means, sums, {begin + subrange.begin, begin + subrange.end});
     });
   }
 
-  // Calls f(offsets, n, group) for each run of elements. If groups are columns, element i of the run belongs to group
-  // i, otherwise all belong to `group`.
+  // Calls f(offsets, n, group) for each run of n elements. All elements of the run belong to `group`. If groups are
+  // columns, element i belongs to group i instead.
   template <class F> void visit_runs(const group_chunk& chunk, F&& f) const {
     visit_run_batches(chunk, [&](offsets offset, const offsets& stride, size_t n, size_t runs) {
       for (size_t group = 0; group < runs; ++group) {
@@ -92,76 +98,76 @@ template <size_t N> class norm_groups {
       }
     });
   }
-  // Calls f(offsets, strides, n, run_count) for one run of each group at a time. `strides` are the distances between
-  // these runs.
+  // Calls f(offsets, strides, n, run_count) for batches of runs, with one run of each group. `strides` are the
+  // distances between the runs of a batch.
   template <class F> void visit_run_batches(const group_chunk& chunk, F&& f) const {
     offsets strides{};
     for (size_t i = 0; i < N && !are_columns_; ++i) strides[i] = plan_.groups.stride[i][0];
     visit_member_runs(chunk, [&](const offsets& offset, size_t n) {
-      f(offset, std::as_const(strides), are_columns_ ? chunk.n : n, are_columns_ ? 1 : chunk.n);
+      f(offset, std::as_const(strides), are_columns_ ? chunk.group_count : n, are_columns_ ? 1 : chunk.group_count);
     });
   }
-  // Whether runs are visited faster group by group. `visit_runs_by_group` calls f(offsets, strides, n, run_count,
-  // group) for runs of the same group. This pays for short runs. With several groups, it only pays if the runs of a
-  // group are closer to each other than to those of adjacent groups, and are converted together, such as the planes of
-  // group normalization.
+  // Whether visiting runs with `visit_runs_by_group` is faster than with `visit_run_batches`. `visit_runs_by_group`
+  // calls f(offsets, strides, n, run_count, group) for several runs of the same group. This is faster for short runs if
+  // there is a single group. With several groups, it is only faster if runs are converted together, and the runs of a
+  // group are closer to each other than to those of the next group, such as the planes of a group normalization.
   bool should_visit_by_group(const group_chunk& chunk, bool needs_conversion) const {
     return has_strided_runs() && run_length() <= 512 &&
-           (chunk.n == 1 || (needs_conversion && plan_.members.stride[0][0] < group_stride(0)));
+           (chunk.group_count == 1 || (needs_conversion && plan_.members.stride[0][0] < group_stride(0)));
   }
   template <class F> void visit_runs_by_group(const group_chunk& chunk, F&& f) const {
     offsets strides;
     for (size_t i = 0; i < N; ++i) strides[i] = plan_.members.stride[i][0];
-    for (size_t group = 0; group < chunk.n; ++group) {
-      const offsets group_offset = advance(chunk.offset, group);
+    for (size_t group = 0; group < chunk.group_count; ++group) {
+      const offsets group_offset = advance_groups(chunk.offset, group);
       for_each_inner_loop(plan_.members, chunk.member_runs, [&](offsets offset, size_t runs) {
         for (size_t i = 0; i < N; ++i) offset[i] += group_offset[i];
         f(std::as_const(offset), std::as_const(strides), run_length(), runs, group);
       });
     }
   }
-  // Returns the loop nest over the rows, if groups are columns.
+  // Returns a loop nest over the rows of a chunk. Groups must be columns.
   loop_nest<N> make_row_nest(const group_chunk& chunk) const {
     loop_nest<N> nest = plan_.members;
-    nest.run_length = chunk.n;
+    nest.run_length = chunk.group_count;
     return nest;
   }
-  // Returns the offsets of a group of the chunk.
-  offsets group_offsets(const group_chunk& chunk, size_t group) const { return advance(chunk.offset, group); }
+  // Returns the offsets of group number `group` of the chunk.
+  offsets group_offsets(const group_chunk& chunk, size_t group) const { return advance_groups(chunk.offset, group); }
 
-  // Whether each group is a single run, and the distance between groups.
+  // `has_single_runs` tells whether each group is a single run. `group_stride` is the distance between groups.
   bool has_single_runs() const { return !are_columns_ && plan_.members.rank == 0; }
   ptrdiff_t group_stride(size_t operand) const { return plan_.groups.stride[operand][0]; }
 
   size_t run_length() const { return plan_.members.run_length; }
 
-  // Whether an operand, and the statistics, are constant during a run.
+  // Whether the operand (or the statistics) has a single value for a run.
   bool is_broadcast(size_t operand) const { return is_broadcast_[operand]; }
   bool has_broadcast_statistics() const { return !are_columns_; }
 
  private:
-  // Whether a group has several runs, with those of adjacent groups between them, such as the channels in a batch of
-  // images. Memory is slow if it is read in short pieces, so many groups are read together, in the order of memory.
+  // Whether a group has several runs, between which the runs of other groups lie, such as a channel in a batch of
+  // images. Reading short runs far apart is slow, so many groups are processed together, in the order of memory.
   bool has_strided_runs() const { return !are_columns_ && plan_.members.rank != 0; }
 
-  // Returns how many groups stay in the cache with all their members, or make up whole images.
+  // Returns how many groups a chunk may have, so that their elements stay in the cache or make up whole images.
   size_t choose_chunk_size() const {
     if (has_strided_runs()) return std::clamp<size_t>(0x10000 / plan_.members.run_length, 1, max_groups);
     if (!are_columns_) return std::clamp<size_t>(4096 / member_count_, 1, 256);
     return std::clamp<size_t>(0x10000 / member_count_ / 64 * 64, 256, max_groups);
   }
 
-  // Calls f(offsets, n) for each run of the first group, in order.
+  // Calls f(offsets, n) for each run of the chunk's first group, in order.
   template <class F> void visit_member_runs(const group_chunk& chunk, F&& f) const {
-    // The general loop would slow down short rows.
+    // Avoids the overhead of the general loop, which would be noticeable for short rows.
     if (plan_.members.rank == 0) return f(chunk.offset, plan_.members.run_length);
     velt::for_each_run(plan_.members, chunk.member_runs, [&](offsets offset, size_t n) {
       for (size_t i = 0; i < N; ++i) offset[i] += chunk.offset[i];
       f(std::as_const(offset), n);
     });
   }
-  // Returns the offsets of the group that is `count` groups further on.
-  offsets advance(offsets offset, size_t count) const {
+  // Returns the offsets of the group `count` groups later.
+  offsets advance_groups(offsets offset, size_t count) const {
     for (size_t i = 0; i < N; ++i)
       if (are_columns_) offset[i] += is_broadcast_[i] ? 0 : static_cast<ptrdiff_t>(count);
       else if (count) offset[i] += static_cast<ptrdiff_t>(count) * plan_.groups.stride[i][0];
@@ -169,18 +175,18 @@ template <size_t N> class norm_groups {
   }
   template <class F> void split_into_chunks(const offsets& offset, size_t n, size_t max_chunk_size, F& f) const {
     for (size_t first_group = 0; first_group < n; first_group += max_chunk_size)
-      f(group_chunk{advance(offset, first_group), std::min(max_chunk_size, n - first_group),
+      f(group_chunk{advance_groups(offset, first_group), std::min(max_chunk_size, n - first_group),
                     all_runs(plan_.members)});
   }
 
-  // Adds the rows in order or, with `four_partial_sums`, every fourth row to the same partial sum. The fifth of five
-  // columns, which are never split into chunks, is always summed in order.
+  // Adds the rows to `sums` in order. With `four_partial_sums`, row i is added to partial sum i % 4 instead. Exception:
+  // the last of five columns is always summed in order. (Five columns are never split into chunks.)
   template <class Elements>
   void sum_columns(const Elements& elements, const group_chunk& chunk, const float* means, float* sums,
                    range members) const {
     const size_t row_length = plan_.groups.run_length, interleaved_columns = !four_partial_sums_ || row_length < 4 ? 0
                                                                              : row_length == 5                     ? 4
-                                                                                               : chunk.n;
+                                                                                               : chunk.group_count;
     const ptrdiff_t stride = plan_.members.rank ? plan_.members.stride[0][0] : 0;
     for_each_inner_loop(plan_.members, members, [&](const offsets& row_offset, size_t rows) {
       ptrdiff_t offset = chunk.offset[0] + row_offset[0];
@@ -192,14 +198,14 @@ template <size_t N> class norm_groups {
         }
         for (size_t c = 0; c < interleaved_columns; ++c)
           sums[c] += (partial_sums[0][c] + partial_sums[1][c]) + (partial_sums[2][c] + partial_sums[3][c]);
-        if (interleaved_columns < chunk.n)
+        if (interleaved_columns < chunk.group_count)
           elements.sum_columns(sums + interleaved_columns, offset + static_cast<ptrdiff_t>(interleaved_columns),
-                               chunk.n - interleaved_columns, rows / 4 * 4, stride,
+                               chunk.group_count - interleaved_columns, rows / 4 * 4, stride,
                                means ? means + interleaved_columns : nullptr);
         offset += static_cast<ptrdiff_t>(rows / 4 * 4) * stride;
         rows %= 4;
       }
-      if (rows) elements.sum_columns(sums, offset, chunk.n, rows, stride, means);
+      if (rows) elements.sum_columns(sums, offset, chunk.group_count, rows, stride, means);
     });
   }
 

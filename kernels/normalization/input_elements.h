@@ -1,4 +1,5 @@
-// Sums elements of any type. Types without kernels are converted to fp32 in blocks.
+// Sums rows or columns of a tensor with any element type. If there are no kernels for the type, elements are converted
+// to fp32 in blocks.
 #pragma once
 
 #include "kernels/normalization/float_tensor.h"
@@ -37,7 +38,7 @@ class input_elements {
  private:
   const float_tensor& in_;
   const element_kernels& fp32_kernels_;
-  const element_kernels* const type_kernels_;  // null: elements are converted first
+  const element_kernels* const type_kernels_;  // null: elements are converted to fp32 first
 };
 
 }  // namespace velt

@@ -14,13 +14,14 @@ void apply_l2_norm(const spatial_norm& settings, const l2_norm_plan& groups, VEL
   const input_elements elements(in);
   const element_kernels& kernels = *find_element_kernels(type);
   const float count = static_cast<float>(groups.member_count()), numerator = settings.uses_mean ? std::sqrt(count) : 1;
-  const squares_factor factor{settings.rounds_each_step, 1 / count, settings.epsilon, settings.root_epsilon, numerator};
+  const row_factor_settings factor{settings.rounds_each_step, 1 / count, settings.epsilon, settings.root_epsilon,
+                                   numerator};
   const float initial_sum = settings.rounds_each_step ? 0 : (settings.epsilon * numerator) * numerator;
   static constexpr float no_means[l2_norm_plan::max_groups] = {};
   groups.for_each_group_chunk(settings.threads, [&](const l2_norm_plan::group_chunk& chunk) {
     float factors[l2_norm_plan::max_groups];
     groups.sum_groups(elements, chunk, no_means, factors, initial_sum);
-    for_this_processor(normalizations).compute_factors(factors, chunk.n, factor);
+    for_this_processor(normalizations).compute_row_factors(factors, chunk.group_count, factor);
     groups.visit_run_batches(chunk, [&](const auto& offset, const auto& stride, size_t n, size_t run_count) {
       const normalization_operand scale_operand{scale ? element_ptr(scale, type, offset[2]) : nullptr,
                                                 groups.is_broadcast(2)};
@@ -34,10 +35,10 @@ void apply_l2_norm(const spatial_norm& settings, const l2_norm_plan& groups, VEL
 
 namespace {
 
-constexpr size_t max_columns = 64;             // of a tile with all channels, which stays in the cache
-constexpr size_t max_direct_window = 32;       // larger windows use a running sum
+constexpr size_t max_columns = 64;             // columns of a tile, which has all channels and stays in the cache
+constexpr size_t max_direct_window = 32;       // for larger windows, sums are updated from channel to channel
 
-// Adjacent positions of all channels. Each channel is a row.
+// A range of adjacent positions in all channels. Each channel is a row.
 struct channel_rows {
   const view &x, &out;
   ptrdiff_t x_offset, out_offset, x_stride, out_stride;
@@ -51,11 +52,12 @@ struct channel_rows {
   }
 };
 
-// A sliding sum of squares for large windows, to which channels are added and from which they are removed.
-class running_sum {
+// Sum of squares over a window of channels, for large windows. When the window moves, one channel is added and another
+// one is subtracted.
+class sliding_square_sum {
  public:
-  running_sum(const channel_rows& rows, const element_kernels& kernels) : rows_(rows), kernels_(kernels) {}
-  void add(size_t channel, double sign) {
+  sliding_square_sum(const channel_rows& rows, const element_kernels& kernels) : rows_(rows), kernels_(kernels) {}
+  void add_channel(size_t channel, double sign) {
     constexpr float zeros[max_columns] = {};
     float squares[max_columns] = {};
     kernels_.sum_columns(squares, rows_.input_row(channel), rows_.columns, 1, 0, zeros);
@@ -69,17 +71,18 @@ class running_sum {
   double sums_[max_columns] = {};
 };
 
-void normalize_columns(const local_response& settings, const channel_rows& rows, const element_kernels& kernels) {
+void apply_to_columns(const local_response_settings& settings, const channel_rows& rows,
+                      const element_kernels& kernels) {
   constexpr float zeros[max_columns] = {};
   const size_t half_window = static_cast<size_t>(settings.size) / 2;
   const bool uses_running_sum = half_window > max_direct_window / 2;
-  running_sum running(rows, kernels);
+  sliding_square_sum running(rows, kernels);
   for (size_t c = 0, next_channel = 0; c < rows.channels; ++c) {
     const size_t first = c - std::min(c, half_window), end = std::min(rows.channels, c + half_window + 1);
     float sums[max_columns] = {};
     if (uses_running_sum) {
-      for (; next_channel < end; ++next_channel) running.add(next_channel, 1);
-      if (c > half_window) running.add(c - half_window - 1, -1);
+      for (; next_channel < end; ++next_channel) running.add_channel(next_channel, 1);
+      if (c > half_window) running.add_channel(c - half_window - 1, -1);
       running.copy_to(sums);
     } else {
       kernels.sum_columns(sums, rows.input_row(first), rows.columns, end - first, rows.x_stride, zeros);
@@ -91,7 +94,7 @@ void normalize_columns(const local_response& settings, const channel_rows& rows,
 
 }  // namespace
 
-void apply_local_response_norm(const local_response& settings, const view& x, const view& out) {
+void apply_local_response_norm(const local_response_settings& settings, const view& x, const view& out) {
   const element_kernels& kernels = *find_element_kernels(x.data_type);
   axis_plan<2> plan = plan_axes<2>({x, out}, 1u << 1, innermost_axis::last);
   plan.make_group_runs();
@@ -102,10 +105,10 @@ void apply_local_response_norm(const local_response& settings, const view& x, co
     for_each_run(plan.groups, rows, [&](const auto& group, size_t) {
       for (size_t first_column = column; first_column < column + n; first_column += max_columns) {
         const auto offset = static_cast<ptrdiff_t>(first_column);
-        normalize_columns(settings,
-                          {x, out, group[0] + offset, group[1] + offset, x.stride[1], out.stride[1], x.size[1],
-                           std::min(max_columns, column + n - first_column)},
-                          kernels);
+        apply_to_columns(settings,
+                         {x, out, group[0] + offset, group[1] + offset, x.stride[1], out.stride[1], x.size[1],
+                          std::min(max_columns, column + n - first_column)},
+                         kernels);
       }
     });
   });

@@ -1,4 +1,4 @@
-// Normalization for classic layers, which can be trained and have tensors of any type.
+// Normalization for classic layers, which can be trained, and whose tensors can have any type.
 #pragma once
 
 #include "kernels/normalization/float_tensor.h"
@@ -6,15 +6,15 @@
 
 namespace velt {
 
-// What a layer has in addition to the operands of a normalization.
-// - In training, there is an operand `norm_x_hat`, which stores the normalized input. Statistics are computed from x
-//   and update the moving statistics, and 1 / (deviation * members) is stored in `norm_inverse`.
-// - Otherwise, moving statistics are used if there are any. Offsets of `norm_mean` apply to them.
+// What classic layers need in addition to the operands of a normalization.
+// - In training, `norm_x_hat` has data and receives the normalized input. Statistics are computed from x, and update
+//   the moving statistics. `norm_inverse` receives 1 / (deviation * members).
+// - In inference, the moving statistics are used if there are any. The offsets of `norm_mean` apply to them.
 struct normalization_layer {
-  std::array<float_tensor, 4> values;          // x, out, gamma and beta in their own types; results are computed in
+  std::array<float_tensor, 4> values;          // x, out, gamma and beta, with their own types; results are computed in
                                                // fp32
   float *moving_mean = nullptr, *moving_variance = nullptr;
-  float momentum = 0;                          // weight of the old moving statistics
+  float momentum = 0;                          // weight of the old moving statistics in an update
 
   bool needs_conversion() const {
     return std::ranges::any_of(values, [](const float_tensor& v) { return v && !v.is_fp32(); });

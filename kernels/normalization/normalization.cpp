@@ -19,8 +19,8 @@ template <class T> T* offset_ptr(T* data, ptrdiff_t elements, size_t element_siz
   return data ? static_cast<byte*>(data) + elements * static_cast<ptrdiff_t>(element_size) : nullptr;
 }
 
-// Returns the upper bound of activations that only clamp to [0, bound], and 0 for all others.
-float get_upper_bound(const VELTActivation& activation) {
+// Returns the upper bound of an activation that clamps to [0, bound], or 0 for all other activations.
+float find_clamp_bound(const VELTActivation& activation) {
   switch (activation.function) {
     case VELTActivationFunctionReLU: return std::numeric_limits<float>::infinity();
     case VELTActivationFunctionReLU6: return 6;
@@ -31,16 +31,17 @@ float get_upper_bound(const VELTActivation& activation) {
 constinit const normalization_layer no_layer;
 using group_chunk = normalized_groups::group_chunk;
 
-// Normalizes runs, and applies activation and addend.
+// Writes the results of runs whose statistics are known: normalizes, applies the activation, and adds the addend.
 class result_writer {
  public:
-  // If the statistics have the type of the other operands (`has_uniform_type`), kernels also apply clamping
-  // activations, because images may have thousands of small planes. Otherwise the statistics are fp32.
+  // `has_uniform_type` tells whether the statistics have the type of the other operands. If so, kernels also apply
+  // activations that clamp, since this is faster for images with thousands of small planes. Otherwise, the statistics
+  // are fp32.
   result_writer(const normalization& settings, const normalization_data& data, size_t element_count,
                 normalize_runs_kernel kernel, bool has_uniform_type, const normalization_layer& layer = no_layer)
       : activation_(settings.activation), type_(settings.type), element_size_(element_bytes(settings.type)),
         statistic_size_(has_uniform_type ? element_size_ : sizeof(float)),
-        upper_bound_(has_uniform_type && !data[norm_addend] ? get_upper_bound(settings.activation) : 0),
+        upper_bound_(has_uniform_type && !data[norm_addend] ? find_clamp_bound(settings.activation) : 0),
         kernel_(kernel), data_(data),
         is_streaming_(settings.threads != 1 && data[norm_out] != data[norm_x] && data[norm_out] != data[norm_addend] &&
                       exceeds_caches(element_count * element_size_, 0)),
@@ -48,11 +49,11 @@ class result_writer {
     if (upper_bound_ > 0) activation_ = {};
   }
 
-  // Writes runs of n elements. `stride` is the distance between runs in each operand; the statistics have their own
-  // strides.
-  template <class Offsets, class IsFixed>
-  void write(Offsets offset, const Offsets& stride, const IsFixed& is_broadcast, normalization_operand mean,
-             normalization_operand inverse, size_t n, size_t run_count) const {
+  // Writes `run_count` runs of n elements. `stride` is the distance between runs for each operand except the
+  // statistics, which have their own `run_stride`.
+  template <class Offsets, class IsBroadcast>
+  void write_runs(Offsets offset, const Offsets& stride, const IsBroadcast& is_broadcast, normalization_operand mean,
+                  normalization_operand inverse, size_t n, size_t run_count) const {
     const auto operand = [&](size_t i) {
       return normalization_operand{offset_ptr(data_[i], offset[i], element_size_), is_broadcast(i), stride[i]};
     };
@@ -61,21 +62,22 @@ class result_writer {
                                                       : 1;
     for (size_t count; run_count != 0; run_count -= count) {
       count = std::min(run_count, runs_per_call);
-      normalized_runs runs{offset_ptr(data_[norm_out], offset[norm_out], element_size_), operand(norm_x).data, mean,
-                           inverse, operand(norm_gamma), operand(norm_beta), operand(norm_addend), upper_bound_, count,
-                           stride[norm_out], stride[norm_x],
-                           offset_ptr(data_[norm_x_hat], offset[norm_x_hat], element_size_), stride[norm_x_hat]};
-      needs_conversion_ ? write_converted(offset, stride, is_broadcast, runs, n) : write(runs, n);
+      normalize_runs_args runs{offset_ptr(data_[norm_out], offset[norm_out], element_size_), operand(norm_x).data, mean,
+                               inverse, operand(norm_gamma), operand(norm_beta), operand(norm_addend), upper_bound_,
+                               count, stride[norm_out], stride[norm_x],
+                               offset_ptr(data_[norm_x_hat], offset[norm_x_hat], element_size_), stride[norm_x_hat]};
+      needs_conversion_ ? write_converted(offset, stride, is_broadcast, runs, n) : write_unconverted(runs, n);
       const auto written = static_cast<ptrdiff_t>(count);
       for (size_t i = 0; i < offset.size(); ++i) offset[i] += written * stride[i];
       for (normalization_operand* statistic : {&mean, &inverse})
         statistic->data = offset_ptr(statistic->data, written * statistic->run_stride, statistic_size_);
     }
   }
-  // Writes a single run of elements that needn't be converted, or several runs if `needs_only_kernel`.
-  void write(const normalized_runs& runs, size_t n) const {
-    if (needs_only_kernel(n)) return kernel_(runs, n);  // without copying `runs`: this would slow down small planes
-    normalized_runs block_run = runs;
+  // Writes a run whose elements need no conversion. Supports several runs only if `needs_only_kernel` returns true.
+  void write_unconverted(const normalize_runs_args& runs, size_t n) const {
+    if (needs_only_kernel(n)) return kernel_(runs, n);  // Passes on `runs` instead of a copy, which would be noticeable
+                                                        // for small planes.
+    normalize_runs_args block_run = runs;
     const bool should_stream = this->should_stream(n);
     for (size_t first = 0, count; first < n; first += count) {
       count = std::min(elements_to_cache_line(block_run.out), n - first);
@@ -84,14 +86,16 @@ class result_writer {
       compute_block(block_run, count);
       if (should_stream) stream_kernel_(static_cast<std::byte*>(out), results, count * element_size_);
       block_run.out = out;
-      advance(block_run, count);
+      advance_elements(block_run, count);
     }
   }
-  // Packs short rows to long runs. `is_broadcast` tells which operands are constant in a row.
+  // Combines short rows into long runs, by packing the operands. `is_broadcast` tells which operands have a single
+  // value for each row.
   void write_packed_rows(const loop_nest<norm_operands>& nest, const std::array<bool, norm_operands>& is_broadcast,
                          const normalization_data& data, range rows) const {
     const size_t row_length = nest.run_length;
-    // If only speed depends on the length, uses full rows and full registers, so that all operands stay aligned.
+    // If only the speed depends on the length of a call, each call gets a multiple of 16 rows, so that all operands
+    // stay aligned.
     constexpr size_t max_elements = input_packer::max_elements;
     const size_t elements_per_call =
         needs_only_kernel(max_elements) ? max_elements / (16 * row_length) * (16 * row_length) : max_elements;
@@ -105,19 +109,20 @@ class result_writer {
       const auto operand = [&](size_t i) {
         return data[i] ? normalization_operand{inputs[i].packed_elements(first, n), false} : normalization_operand{};
       };
-      write({offset_ptr(data[norm_out], static_cast<ptrdiff_t>(first), element_size_), operand(norm_x).data,
-             operand(norm_mean), operand(norm_inverse), operand(norm_gamma), operand(norm_beta), operand(norm_addend),
-             upper_bound_},
-            n);
+      write_unconverted({offset_ptr(data[norm_out], static_cast<ptrdiff_t>(first), element_size_), operand(norm_x).data,
+                         operand(norm_mean), operand(norm_inverse), operand(norm_gamma), operand(norm_beta),
+                         operand(norm_addend), upper_bound_},
+                        n);
     }
   }
   bool should_pack_rows(const loop_nest<norm_operands>& nest) const {
     return has_short_runs(nest, 128 / element_size_) && nest.stride[norm_out] == nest.stride[norm_x] &&
            !needs_conversion_ && !data_[norm_x_hat];
   }
-  // Whether nothing has to be done after the kernel for runs of n elements.
+  // Whether the kernel writes the final results of runs with n elements, so that no other steps follow.
   bool needs_only_kernel(size_t n) const {
-    const bool fits_block = !data_[norm_x_hat] || n * element_size_ <= block_bytes;  // x is read twice
+    // With x_hat, the kernel reads x twice, so x should fit into the cache.
+    const bool fits_block = !data_[norm_x_hat] || n * element_size_ <= block_bytes;
     return !needs_conversion_ && activation_.function == 0 && !should_stream(n) && fits_block;
   }
   // Makes non-temporal stores visible to other threads.
@@ -126,17 +131,17 @@ class result_writer {
   }
 
  private:
-  // Blocks stay in the cache until activation and addend have been applied.
+  // A block stays in the cache until the activation and the addend have been applied.
   static constexpr size_t block_bytes = 4096, min_stream_bytes = 512;
 
   bool should_stream(size_t n) const { return is_streaming_ && n * element_size_ >= min_stream_bytes; }
 
-  // Returns the number of elements in a block that ends at the end of a cache line.
+  // Returns how many elements a block must have to end at the end of a cache line.
   size_t elements_to_cache_line(const void* out) const {
     return (block_bytes - reinterpret_cast<uintptr_t>(out) % 64) / element_size_;
   }
 
-  void advance(normalized_runs& run, size_t n) const {
+  void advance_elements(normalize_runs_args& run, size_t n) const {
     const auto elements = static_cast<ptrdiff_t>(n);
     for (normalization_operand* operand : {&run.mean, &run.inverse})
       if (!operand->is_broadcast) operand->data = offset_ptr(operand->data, elements, statistic_size_);
@@ -146,28 +151,29 @@ class result_writer {
     for (void** operand : {&run.out, &run.x_hat}) *operand = offset_ptr(*operand, elements, element_size_);
   }
 
-  void compute_block(const normalized_runs& runs, size_t n) const {
+  void compute_block(const normalize_runs_args& runs, size_t n) const {
     if (activation_.function == 0) return kernel_(runs, n);
-    normalized_runs block_run = runs;
+    normalize_runs_args block_run = runs;
     const normalization_operand addend = std::exchange(block_run.addend, {});
     kernel_(block_run, n);
     apply_bias_and_activation(type_, block_run.out, block_run.out, activation_, n * block_run.run_count, 0);
     const void* const inputs[] = {block_run.out, addend.data};
     if (addend.data)
       get_binary_arithmetic_kernel(type_, VELTArithmeticAdd)
-          ->run[addend.is_broadcast ? 2 : 0](block_run.out, inputs, n);
+          ->run_broadcasting[addend.is_broadcast ? 2 : 0](block_run.out, inputs, n);
   }
 
-  // Returns how many runs fit into a buffer with all elements between them. Results must be contiguous.
+  // Returns how many runs can be converted in one call, including the elements between the runs. Results must be
+  // contiguous.
   template <class Offsets> static size_t runs_per_conversion(const Offsets& stride, size_t n) {
     if (n > float_tensor::buffer_size || stride[norm_out] != static_cast<ptrdiff_t>(n)) return 1;
     const ptrdiff_t max_stride = std::max({stride[norm_out], stride[norm_x], stride[norm_gamma], stride[norm_beta]});
     return (float_tensor::buffer_size - n) / static_cast<size_t>(max_stride) + 1;
   }
-  // Converts other types than fp32 block by block.
-  template <class Offsets, class IsFixed>
-  void write_converted(const Offsets& offset, const Offsets& stride, const IsFixed& is_broadcast, normalized_runs runs,
-                       size_t n) const {
+  // Writes tensors whose elements aren't fp32. Converts operands and results in blocks.
+  template <class Offsets, class IsBroadcast>
+  void write_converted(const Offsets& offset, const Offsets& stride, const IsBroadcast& is_broadcast,
+                       normalize_runs_args runs, size_t n) const {
     const auto& [x, out, gamma, beta] = layer_.values;
     const size_t other_runs = runs.run_count - 1;
     for (size_t first = 0, count; first < n; first += count) {
@@ -184,19 +190,19 @@ class result_writer {
                                                stride[i]};
       };
       float_tensor::fp32_buffer in, results, gammas, betas;
-      normalized_runs block = runs;
+      normalize_runs_args block = runs;
       block.out = out.result_buffer(block_offset(norm_out), results), block.x = read(x, norm_x, count, in);
       block.gamma = operand(gamma, norm_gamma, gammas), block.beta = operand(beta, norm_beta, betas);
       compute_block(block, count);
       out.write(block_offset(norm_out), count * runs.run_count, static_cast<const float*>(block.out));
-      advance(runs, count);
+      advance_elements(runs, count);
     }
   }
 
   VELTActivation activation_;
   const VELTDataType type_;
   const size_t element_size_, statistic_size_;
-  const float upper_bound_;                    // clamps results to [0, upper_bound_]; 0: no clamping
+  const float upper_bound_;                    // clamps results to [0, upper_bound_]; 0: doesn't clamp
   const normalize_runs_kernel kernel_;
   const normalization_data& data_;
   const bool is_streaming_;
@@ -205,7 +211,7 @@ class result_writer {
   const bool needs_conversion_;
 };
 
-// Normalizes groups that are contiguous rows, if the activation only clamps.
+// Normalizes groups that are contiguous rows. The only supported activations are those that clamp.
 void normalize_contiguous_rows(const normalization& settings, const normalized_groups& groups,
                                const normalization_data& data, const group_statistics& statistics) {
   const auto normalize_rows = find_element_kernels(settings.type)->normalize_rows;
@@ -215,27 +221,27 @@ void normalize_contiguous_rows(const normalization& settings, const normalized_g
   const auto normalize_chunk = [&](const group_chunk& chunk) {
     const auto operand_ptr = [&](size_t i) { return offset_ptr(data[i], chunk.offset[i], element_size); };
     normalize_rows({operand_ptr(norm_out), operand_ptr(norm_x), groups.group_stride(norm_out),
-                    groups.group_stride(norm_x), chunk.n, groups.member_count(),
+                    groups.group_stride(norm_x), chunk.group_count, groups.member_count(),
                     {operand_ptr(norm_gamma), groups.is_broadcast(norm_gamma)},
                     {operand_ptr(norm_beta), groups.is_broadcast(norm_beta)}, statistics, is_streaming,
-                    get_upper_bound(settings.activation)});
+                    find_clamp_bound(settings.activation)});
   };
   groups.for_each_group_chunk(settings.threads, normalize_chunk, true);
 }
 
-// Corrects the means of values that are close to each other but far from 0: the rounding errors of a long fp32 sum
-// exceed their differences. The sum of squared distances from a pivot grows with the squared distance between pivot and
-// mean, so the sums for two pivots determine the mean. Returns whether there are such groups.
+// Corrects inaccurate means. If values are close to each other but far from 0, the rounding errors of a long fp32 sum
+// exceed the differences between the values. The sum of squared distances from a pivot depends on the distance between
+// pivot and mean, so the sums for two pivots determine the mean. Returns false if all means were accurate.
 [[gnu::noinline]] bool refine_means(const normalized_groups& groups, const group_chunk& chunk, const input_elements& x,
                                     const group_statistics& statistics, const float* variances, float* means) {
   const auto is_imprecise = [=](size_t i) { return variances[i] > 0 && means[i] * means[i] > 0x1p16f * variances[i]; };
   size_t first = 0;
-  while (first < chunk.n && !is_imprecise(first)) ++first;
-  if (first == chunk.n) return false;
+  while (first < chunk.group_count && !is_imprecise(first)) ++first;
+  if (first == chunk.group_count) return false;
   alignas(64) float pivots[normalized_groups::max_groups] = {}, pivot_squares[normalized_groups::max_groups];
-  for (size_t i = 0; i < chunk.n; ++i) pivots[i] = means[i] + std::sqrt(variances[i]);
+  for (size_t i = 0; i < chunk.group_count; ++i) pivots[i] = means[i] + std::sqrt(variances[i]);
   groups.sum_groups(x, chunk, pivots, pivot_squares);
-  for (size_t i = first; i < chunk.n; ++i) {
+  for (size_t i = first; i < chunk.group_count; ++i) {
     const double distance = double{pivots[i]} - double{means[i]},
                  correction =
                      (double{variances[i]} / statistics.variance_weight - pivot_squares[i]) * statistics.mean_weight;
@@ -244,47 +250,50 @@ void normalize_contiguous_rows(const normalization& settings, const normalized_g
   return true;
 }
 
-// Computes the means and inverse deviations of a chunk of groups: from x, or from the moving statistics. In training,
-// also stores the inverse deviations.
+// Computes the mean and the inverse deviation of each group in a chunk, from x or from the moving statistics. In
+// training, also updates the moving statistics and stores the inverse deviations.
 void compute_statistics(const normalized_groups& groups, const group_chunk& chunk, const input_elements& x,
-                        const group_statistics& statistics, const normalization_layer& layer, float* kept_inverses,
+                        const group_statistics& statistics, const normalization_layer& layer, float* stored_inverses,
                         float* means, float* inverses) {
   const auto for_each_group = [&](auto&& f) {
-    for (size_t i = 0; i < chunk.n; ++i) f(i);
+    for (size_t i = 0; i < chunk.group_count; ++i) f(i);
   };
   const auto operand_offset = [&](size_t i, norm_operand operand) { return groups.group_offsets(chunk, i)[operand]; };
-  float *const mean = layer.moving_mean, *const variance = layer.moving_variance;
-  if (kept_inverses || !mean) {
+  float *const moving_mean = layer.moving_mean, *const moving_variance = layer.moving_variance;
+  if (stored_inverses || !moving_mean) {
     groups.sum_groups(x, chunk, nullptr, means);
     for_each_group([&](size_t i) { means[i] = statistics.mean(means[i]); });
   } else {
-    for_each_group([&](size_t i) { means[i] = mean[operand_offset(i, norm_mean)]; });
+    for_each_group([&](size_t i) { means[i] = moving_mean[operand_offset(i, norm_mean)]; });
   }
-  if (kept_inverses || !variance) {
+  if (stored_inverses || !moving_variance) {
     const auto compute_variances = [&] {
       groups.sum_groups(x, chunk, means, inverses);
       for_each_group([&](size_t i) { inverses[i] = statistics.variance(inverses[i]); });
     };
     compute_variances();
-    if ((kept_inverses || !mean) && groups.member_count() > 64 &&
+    if ((stored_inverses || !moving_mean) && groups.member_count() > 64 &&
         refine_means(groups, chunk, x, statistics, inverses, means))
       compute_variances();
   } else {
-    for_each_group([&](size_t i) { inverses[i] = variance[operand_offset(i, norm_mean)]; });
+    for_each_group([&](size_t i) { inverses[i] = moving_variance[operand_offset(i, norm_mean)]; });
   }
-  if (kept_inverses) {
+  if (stored_inverses) {
     const auto count = static_cast<float>(groups.member_count());
     const float new_weight = 1 - layer.momentum, unbiased = groups.member_count() == 1 ? 0 : count / (count - 1);
-    const auto update = [&](float& moving, float value) { moving = moving * layer.momentum + value; };
-    if (mean) for_each_group([&](size_t i) { update(mean[operand_offset(i, norm_mean)], means[i] * new_weight); });
-    if (variance)
+    const auto update_moving = [&](float& moving, float value) { moving = moving * layer.momentum + value; };
+    if (moving_mean)
       for_each_group(
-          [&](size_t i) { update(variance[operand_offset(i, norm_mean)], inverses[i] * (new_weight * unbiased)); });
+          [&](size_t i) { update_moving(moving_mean[operand_offset(i, norm_mean)], means[i] * new_weight); });
+    if (moving_variance)
+      for_each_group([&](size_t i) {
+        update_moving(moving_variance[operand_offset(i, norm_mean)], inverses[i] * (new_weight * unbiased));
+      });
   }
   for_each_group([&](size_t i) { inverses[i] = statistics.inverse_deviation(inverses[i]); });
-  if (kept_inverses)
+  if (stored_inverses)
     for_each_group(
-        [&](size_t i) { kept_inverses[operand_offset(i, norm_inverse)] = inverses[i] * statistics.mean_weight; });
+        [&](size_t i) { stored_inverses[operand_offset(i, norm_inverse)] = inverses[i] * statistics.mean_weight; });
 }
 
 }  // namespace
@@ -295,16 +304,16 @@ void normalize(const normalization& settings, const normalized_groups& groups, c
   const group_statistics statistics{weight,
                                     settings.unbiased ? 1 / static_cast<float>(groups.member_count() - 1) : weight,
                                     settings.epsilon, settings.adds_epsilon_to_deviation};
-  float* const kept_inverses = data[norm_x_hat] ? static_cast<float*>(data[norm_inverse]) : nullptr;
+  float* const stored_inverses = data[norm_x_hat] ? static_cast<float*>(data[norm_inverse]) : nullptr;
   if (groups.has_single_runs() && groups.group_stride(norm_gamma) == 0 && groups.group_stride(norm_beta) == 0 &&
-      !data[norm_addend] && (settings.activation.function == 0 || get_upper_bound(settings.activation) > 0) &&
-      !layer.needs_conversion() && !kept_inverses && !layer.moving_mean && !layer.moving_variance)
+      !data[norm_addend] && (settings.activation.function == 0 || find_clamp_bound(settings.activation) > 0) &&
+      !layer.needs_conversion() && !stored_inverses && !layer.moving_mean && !layer.moving_variance)
     return normalize_contiguous_rows(settings, groups, data, statistics);
 
   const normalization_kernels& kernels = for_this_processor(normalizations);
   const bool is_fp32 = settings.type == VELTDataTypeFloat32;
   const normalize_runs_kernel store_fp16 =
-      settings.rounds_before_addend ? kernels.normalize_fp16_in_steps : kernels.normalize_fp16;
+      settings.rounds_before_addend ? kernels.normalize_fp16_rounding_twice : kernels.normalize_fp16;
   const result_writer writer(settings, data, groups.total_elements(), is_fp32 ? kernels.normalize_fp32 : store_fp16,
                              is_fp32, layer);
   const float_tensor& layer_x = layer.values[norm_x];
@@ -312,7 +321,7 @@ void normalize(const normalization& settings, const normalized_groups& groups, c
   const input_elements x(in);
   groups.for_each_group_chunk(settings.threads, [&](const group_chunk& chunk) {
     alignas(64) float means[normalized_groups::max_groups], inverses[normalized_groups::max_groups];
-    compute_statistics(groups, chunk, x, statistics, layer, kept_inverses, means, inverses);
+    compute_statistics(groups, chunk, x, statistics, layer, stored_inverses, means, inverses);
     const bool broadcasts_statistics = groups.has_broadcast_statistics();
     if (!broadcasts_statistics && writer.should_pack_rows(groups.make_row_nest(chunk))) {
       const loop_nest<norm_operands> nest = groups.make_row_nest(chunk);
@@ -329,13 +338,13 @@ void normalize(const normalization& settings, const normalized_groups& groups, c
     if (groups.should_visit_by_group(chunk, layer.needs_conversion()))
       groups.visit_runs_by_group(chunk,
                                  [&](const auto& offset, const auto& stride, size_t n, size_t run_count, size_t group) {
-                                   writer.write(
+                                   writer.write_runs(
                                        offset, stride, [&](size_t i) { return groups.is_broadcast(i); },
                                        {means + group}, {inverses + group}, n, run_count);
                                  });
     else
       groups.visit_run_batches(chunk, [&](const auto& offset, const auto& stride, size_t n, size_t run_count) {
-        writer.write(
+        writer.write_runs(
             offset, stride, [&](size_t i) { return groups.is_broadcast(i); }, {means, broadcasts_statistics, 1},
             {inverses, broadcasts_statistics, 1}, n, run_count);
       });
@@ -346,10 +355,10 @@ void normalize(const normalization& settings, const normalized_groups& groups, c
 void normalize(const normalization& settings, const normalized_groups& groups, const normalization_data& data) {
   normalize(settings, groups, data, no_layer);
 }
-void normalize(const normalization& settings, const normalization_tensors& tensors, uint32_t covered) {
+void normalize(const normalization& settings, const normalization_tensors& tensors, uint32_t group_axes) {
   normalization_data data;
   std::ranges::transform(tensors, data.begin(), &view::data);
-  normalize(settings, {tensors, covered, settings.four_partial_sums}, data);
+  normalize(settings, {tensors, group_axes, settings.four_partial_sums}, data);
 }
 
 normalization_plan plan_with_statistics(const normalization_tensors& tensors, size_t threads) {
@@ -357,7 +366,7 @@ normalization_plan plan_with_statistics(const normalization_tensors& tensors, si
   plan.broadcast = split_off_run(plan.nest);
   plan.split = make_single_chunk(plan.nest.run_count(), plan.nest.run_length);
   plan.split.single_thread = threads == 1;
-  // Small networks consist of many small layers, so half as many elements pay for several threads.
+  // Uses several threads from half as many elements on as usual, because small networks consist of many small layers.
   plan.split.parallel = threads != 1 && plan.elements() >= min_parallel_elements / 2;
   return plan;
 }
@@ -367,12 +376,13 @@ void normalize_with_statistics(const normalization& settings, const normalizatio
   if (plan.elements() == 0) return;
   const normalization_kernels& kernels = for_this_processor(normalizations);
   const normalize_runs_kernel kernel =
-      settings.type == VELTDataTypeFloat32 ? kernels.normalize_fp32 : kernels.normalize_fp16_from_fp16;
+      settings.type == VELTDataTypeFloat32 ? kernels.normalize_fp32 : kernels.normalize_fp16_with_fp16_statistics;
   const result_writer writer(settings, data, plan.elements(), kernel, true);
   const loop_nest<norm_operands>& nest = plan.nest;
   const std::array<bool, norm_operands>& is_broadcast = plan.broadcast;
   const size_t element_size = element_bytes(settings.type);
-  // Runs with a single channel don't need packed parameters, unless they hardly fill a register.
+  // If gamma, beta and the statistics have a single value for each run, packing isn't necessary. It is still faster for
+  // runs of up to 8 elements, which hardly fill a register.
   const bool writes_single_runs = nest.run_length > 8 && writer.needs_only_kernel(nest.run_length) &&
                                   is_broadcast[norm_gamma] && is_broadcast[norm_beta] && is_broadcast[norm_mean] &&
                                   is_broadcast[norm_inverse];
@@ -388,7 +398,7 @@ void normalize_with_statistics(const normalization& settings, const normalizatio
     const auto statistic = [&](size_t i) {
       return normalization_operand{offset_ptr(data[i], offset[i], element_size), is_broadcast[i], stride[i]};
     };
-    writer.write(
+    writer.write_runs(
         offset, stride, [&](size_t i) { return is_broadcast[i]; }, statistic(norm_mean), statistic(norm_inverse), n,
         run_count);
     writer.fence_streaming_stores();
@@ -398,8 +408,9 @@ void normalize_with_statistics(const normalization& settings, const normalizatio
 void channel_normalization::apply(size_t channel, void* x, size_t n, ptrdiff_t offset, size_t channel_count,
                                   ptrdiff_t plane_stride) const {
   const normalization_kernels& kernels = for_this_processor(normalizations);
-  const auto kernel = type == VELTDataTypeFloat32 ? kernels.normalize_fp32 : kernels.normalize_fp16_from_fp16;
-  const float upper_bound = get_upper_bound(activation);
+  const auto kernel =
+      type == VELTDataTypeFloat32 ? kernels.normalize_fp32 : kernels.normalize_fp16_with_fp16_statistics;
+  const float upper_bound = find_clamp_bound(activation);
   const size_t element_size = element_bytes(type);
   const auto channel_operand = [&](const void* values) {
     return normalization_operand{offset_ptr(values, static_cast<ptrdiff_t>(channel), element_size), true, 1};

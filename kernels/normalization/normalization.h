@@ -1,7 +1,8 @@
-// Normalizes groups of elements: (x - mean) / sqrt(variance + epsilon) * gamma + beta, then an activation, and then an
-// addend. The caller determines which dimensions a group covers, and along which ones gamma and beta vary.
+// Normalizes groups of elements: computes (x - mean) / sqrt(variance + epsilon) * gamma + beta, applies an activation
+// function, and adds an addend. The caller chooses the dimensions of a group, and the dimensions along which gamma and
+// beta vary.
 //
-// The order of additions doesn't depend on the number of threads. Nothing is allocated.
+// The order of additions doesn't depend on the number of threads. The functions allocate no memory.
 #pragma once
 
 #include "foundation/work_split.h"
@@ -11,9 +12,12 @@
 
 namespace velt {
 
-// The operands. All have the sizes of x, and stride 0 in dimensions where they don't vary. Missing operands have no
-// data: gamma is 1 then, and beta and the addend are 0. The output may be x or the addend. The last three are read by
-// `normalize_with_statistics`, and written when layers are trained.
+// The operands of a normalization. All operands have the sizes of x, and stride 0 in dimensions where they are
+// constant.
+// - Gamma, beta and the addend are optional. Without data, gamma is 1, and beta and the addend are 0.
+// - The output may be x or the addend.
+// - `normalize_with_statistics` reads `norm_mean` and `norm_inverse` (1 / deviation). Training writes `norm_inverse`
+//   and `norm_x_hat`, the normalized input.
 enum norm_operand : size_t {
   norm_x, norm_out, norm_gamma, norm_beta, norm_addend, norm_mean, norm_inverse, norm_x_hat, norm_operands
 };
@@ -21,40 +25,40 @@ using normalization_tensors = std::array<view, norm_operands>;
 using normalization_data = std::array<void*, norm_operands>;
 
 struct normalization {
-  VELTDataType type = VELTDataTypeFloat32;     // of all operands: fp32 or fp16
+  VELTDataType type = VELTDataTypeFloat32;     // type of all operands: fp32 or fp16
   float epsilon = 0;
-  bool unbiased = false;                       // divides the variance by n - 1
-  bool adds_epsilon_to_deviation = false;      // 1 / (sqrt(variance) + epsilon)
-  bool rounds_before_addend = false;           // fp16: rounds the result before and after adding the addend
-  bool four_partial_sums = false;              // columns: every fourth element goes to the same partial sum
-  VELTActivation activation{};                 // function 0: none
-  size_t threads = 0;                          // 0: all
+  bool unbiased = false;                       // divides the variance by n - 1 instead of n
+  bool adds_epsilon_to_deviation = false;      // uses 1 / (sqrt(variance) + epsilon) instead
+  bool rounds_before_addend = false;           // fp16: rounds the result before the addend is added, too
+  bool four_partial_sums = false;              // if groups are columns, adds element i to partial sum i % 4
+  VELTActivation activation{};                 // function 0: no activation
+  size_t threads = 0;                          // maximum number of threads; 0: all cores
 };
 
-// `normalize` computes the mean and the variance of each group. Groups cover the dimensions whose bits are set in
-// `covered`. `normalized_groups` only depends on the shapes, so callers can keep it for other tensors of the same
-// shapes.
+// `normalize` computes the mean and the variance of each group, and normalizes the group. Bit k of `group_axes` is set
+// if groups extend along dimension k. `normalized_groups` depends only on the shapes, so callers can reuse it for other
+// tensors of the same shapes.
 using normalized_groups = norm_groups<norm_operands>;
 void normalize(const normalization& settings, const normalized_groups& groups, const normalization_data& data);
-void normalize(const normalization& settings, const normalization_tensors& tensors, uint32_t covered);
+void normalize(const normalization& settings, const normalization_tensors& tensors, uint32_t group_axes);
 
-// Computes (x - mean) * inverse with given statistics, which have the type of x.
+// Computes (x - mean) * inverse * gamma + beta with statistics that the caller provides. They must have the type of x.
 using normalization_plan = nest_plan<norm_operands>;
 normalization_plan plan_with_statistics(const normalization_tensors& tensors, size_t threads);
 void normalize_with_statistics(const normalization& settings, const normalization_plan& plan,
                                const normalization_data& data);
 
-// Batch normalization of a part of an image, for callers that normalize each part while it is in the cache.
+// Applies a batch normalization to parts of an image. Callers normalize each part while it is in the cache.
 struct channel_normalization {
-  VELTDataType type = VELTDataTypeFloat32;             // of all elements: fp32 or fp16
-  const void *mean = nullptr, *inverse = nullptr;      // for every channel; inverse: 1 / deviation
-  const void *gamma = nullptr, *beta = nullptr;        // for every channel, or null
-  const void* addend = nullptr;                        // with the layout of the image, or null
-  VELTActivation activation{};                         // of the sum; function 0: none
+  VELTDataType type = VELTDataTypeFloat32;             // type of all operands: fp32 or fp16
+  const void *mean = nullptr, *inverse = nullptr;      // one value per channel; `inverse` is 1 / deviation
+  const void *gamma = nullptr, *beta = nullptr;        // one value per channel, or null
+  const void* addend = nullptr;                        // has the layout of the image, or is null
+  VELTActivation activation{};                         // applied after the addend was added; function 0: no activation
 
-  // Normalizes n contiguous elements of a channel in place, and those of the next channels, which are `plane_stride`
-  // elements apart. `offset` is the index of the first element in the image. One call for several small planes is
-  // faster than one for each.
+  // Normalizes n contiguous elements of a channel in place, and then the same part of the next channels, up to
+  // `channel_count` in total. `plane_stride` is the distance between channels in elements. `offset` is the index of the
+  // first element in the image. Passing several small planes in one call is faster than separate calls.
   void apply(size_t channel, void* x, size_t n, ptrdiff_t offset, size_t channel_count = 1,
              ptrdiff_t plane_stride = 0) const;
 };

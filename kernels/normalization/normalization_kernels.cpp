@@ -9,8 +9,8 @@ namespace {
 
 // --- Statistics -----------------------------------------------------------------------------------------
 
-// sums[c] += term(x[c], c) for all rows in order. Each sum is loaded and stored once for eight rows, or for as many as
-// stay in the cache.
+// Adds term(x[c], c) to sums[c] for each column c, row by row. Loads and stores each sum only once for eight rows, or
+// for more rows if there are few columns.
 template <class E, class Term>
 void accumulate_columns(float* sums, const void* data, size_t columns, size_t rows, ptrdiff_t stride, Term term) {
   const typename E::type* x = as_elements<E>(data);
@@ -22,7 +22,7 @@ void accumulate_columns(float* sums, const void* data, size_t columns, size_t ro
       const typename E::type* block = x + c;
       lanes total = lanes::load(sums + c);
       for (size_t k = 0; k < count; ++k, block += stride)
-        total = total + term(is_full ? E::load(block) : E::load(partial(block, columns - c).raw), c);
+        total = total + term(is_full ? E::load(block) : E::load(partial_block(block, columns - c).raw), c);
       total.store(sums + c);
     }
   }
@@ -39,8 +39,8 @@ void sum_columns(float* sums, const void* x, size_t columns, size_t rows, ptrdif
 
 // --- Results --------------------------------------------------------------------------------------------
 
-// Returns the value of a broadcast operand for a run, or the default value if the operand is missing.
-template <class E> float operand_value(const normalization_operand& operand, size_t run, float default_value) {
+// Returns the value of an operand that is broadcast during a run. Returns `default_value` if the operand is missing.
+template <class E> float load_broadcast_operand(const normalization_operand& operand, size_t run, float default_value) {
   if (!operand.data) return default_value;
   const typename E::type value = as_elements<E>(operand.data)[static_cast<ptrdiff_t>(run) * operand.run_stride];
 #ifdef __F16C__
@@ -48,14 +48,14 @@ template <class E> float operand_value(const normalization_operand& operand, siz
 #endif
   return to_float(value);
 }
-template <class E> normalization_operand run_operand(const normalization_operand& operand, size_t run) {
+template <class E> normalization_operand operand_of_run(const normalization_operand& operand, size_t run) {
   if (!operand.data) return {};
   return {as_elements<E>(operand.data) + static_cast<ptrdiff_t>(run) * operand.run_stride, operand.is_broadcast};
 }
 
 template <class V> V normalize(V x, V mean, V inverse) { return (x - mean) * inverse; }
 
-// The operands of a run that are constant, which are all but the addend.
+// Operands that have a single value for the whole run.
 struct broadcast_operands { float mean, inverse, gamma, beta; };
 template <class E, bool stores_x_hat, class Finish, class Addend>
 [[gnu::always_inline]] inline void normalize_run(typename E::type* out, typename E::type* x_hat, contiguous<E> x,
@@ -72,18 +72,19 @@ template <class E, bool stores_x_hat, class Finish, class Addend>
     if (stores_x_hat) store_blocks<E>(x_hat + i, compute_x_hat(block));
     store_blocks<E>(out + i, compute_result(block, addend));
   };
-  // The last block overlaps the one before. It is loaded first, because results may overwrite x.
+  // The last block overlaps the previous one. It is loaded before the loop, because results may overwrite x.
   const auto last = load_blocks<twice<lanes>>(x, n - 16), last_addend = load_blocks<twice<lanes>>(addend, n - 16);
   for (size_t i = 0; n - i > 16; i += 16)
     store(i, load_blocks<twice<lanes>>(x, i), load_blocks<twice<lanes>>(addend, i));
   store(n - 16, last, last_addend);
 }
 
-template <class E, class Statistic, bool in_steps, class Bound>
-void normalize_runs(const normalized_runs runs, size_t n, Bound bound) {  // a copy, which stores can't alias
+template <class E, class Statistic, bool rounds_twice, class Bound>
+// a copy, since stores could alias the arguments otherwise
+void normalize_runs(const normalize_runs_args runs, size_t n, Bound bound) {
   const auto finish = [=]<class V>(V x_hat, V gamma, V beta, V addend) {
     const V value = scale_and_shift<E>(x_hat, gamma, beta);
-    return bound((in_steps ? rounded<E>(value) : value) + addend);
+    return bound((rounds_twice ? rounded<E>(value) : value) + addend);
   };
   const bool are_broadcast =
       runs.mean.is_broadcast && runs.inverse.is_broadcast && runs.gamma.is_broadcast && runs.beta.is_broadcast;
@@ -91,23 +92,23 @@ void normalize_runs(const normalized_runs runs, size_t n, Bound bound) {  // a c
   auto *out = static_cast<typename E::type*>(runs.out), *x_hat = static_cast<typename E::type*>(runs.x_hat);
   for (size_t run = 0; run < runs.run_count;
        ++run, out += runs.out_stride, x.data += runs.x_stride, x_hat += runs.x_hat_stride) {
-    // -0 is the neutral element of addition.
+    // The default of beta and the addend is -0, because adding -0 changes no value.
     if (are_broadcast) {
-      const broadcast_operands operands{operand_value<Statistic>(runs.mean, run, 0),
-                                        operand_value<Statistic>(runs.inverse, run, 1),
-                                        operand_value<E>(runs.gamma, run, 1), operand_value<E>(runs.beta, run, -0.0f)};
+      const broadcast_operands operands{
+          load_broadcast_operand<Statistic>(runs.mean, run, 0), load_broadcast_operand<Statistic>(runs.inverse, run, 1),
+          load_broadcast_operand<E>(runs.gamma, run, 1), load_broadcast_operand<E>(runs.beta, run, -0.0f)};
       const auto store = [&](auto addend) {
         if (x_hat) normalize_run<E, true>(out, x_hat, x, n, operands, finish, addend);
         else normalize_run<E, false>(out, x_hat, x, n, operands, finish, addend);
       };
-      if (runs.addend.is_broadcast) store(broadcast_value{operand_value<E>(runs.addend, run, -0.0f)});
-      else store(contiguous<E>{as_elements<E>(run_operand<E>(runs.addend, run).data)});
+      if (runs.addend.is_broadcast) store(broadcast_value{load_broadcast_operand<E>(runs.addend, run, -0.0f)});
+      else store(contiguous<E>{as_elements<E>(operand_of_run<E>(runs.addend, run).data)});
       continue;
     }
-    const operand<Statistic> mean(run_operand<Statistic>(runs.mean, run), 0.0f),
-        inverse(run_operand<Statistic>(runs.inverse, run), 1.0f);
-    const operand<E> gamma(run_operand<E>(runs.gamma, run), 1.0f), beta(run_operand<E>(runs.beta, run), -0.0f),
-        addend(run_operand<E>(runs.addend, run), -0.0f);
+    const operand<Statistic> mean(operand_of_run<Statistic>(runs.mean, run), 0.0f),
+        inverse(operand_of_run<Statistic>(runs.inverse, run), 1.0f);
+    const operand<E> gamma(operand_of_run<E>(runs.gamma, run), 1.0f), beta(operand_of_run<E>(runs.beta, run), -0.0f),
+        addend(operand_of_run<E>(runs.addend, run), -0.0f);
     const auto compute_x_hat = []<class V>(V x, V mean, V inverse) { return normalize(x, mean, inverse); };
     const auto compute_result = [=]<class V>(V x, V mean, V inverse, V gamma, V beta, V addend) {
       return finish(normalize(x, mean, inverse), gamma, beta, addend);
@@ -116,9 +117,9 @@ void normalize_runs(const normalized_runs runs, size_t n, Bound bound) {  // a c
     transform_two_blocks<E>(out, n, compute_result, x, mean, inverse, gamma, beta, addend);
   }
 }
-template <class E, class Statistic, bool in_steps = false>
-void normalize_clamped_runs(const normalized_runs& runs, size_t n) {
-  with_clamp(runs.upper_bound, [&](auto bound) { normalize_runs<E, Statistic, in_steps>(runs, n, bound); });
+template <class E, class Statistic, bool rounds_twice = false>
+void normalize_clamped_runs(const normalize_runs_args& runs, size_t n) {
+  with_clamp(runs.upper_bound, [&](auto bound) { normalize_runs<E, Statistic, rounds_twice>(runs, n, bound); });
 }
 
 // --- Sums of squares ------------------------------------------------------------------------------------
@@ -128,7 +129,7 @@ template <class E, class V> V round_bf16(V x) {
   else return x;
 }
 
-void compute_factors(float* squares, size_t n, const squares_factor& factor) {
+void compute_row_factors(float* squares, size_t n, const row_factor_settings& factor) {
   transform_two_blocks<f32>(
       squares, n,
       [&]<class V>(V sum) {
@@ -140,12 +141,12 @@ void compute_factors(float* squares, size_t n, const squares_factor& factor) {
       contiguous<f32>{squares});
 }
 
-template <class E> void scale_rows(const scaled_rows& rows) {
+template <class E> void scale_rows(const scale_rows_args& rows) {
   const auto round = [](float x) { return std::is_same_v<E, b16> ? to_float(to_bf16(x)) : x; };
   const auto finish = [factor_first = rows.factor_first]<class V>(V x, V factor, V scale) {
     return factor_first ? round_bf16<E>(x * factor) * scale : round_bf16<E>(x * scale) * factor;
   };
-  const float single_scale = rows.scale.is_broadcast ? operand_value<E>(rows.scale, 0, 1) : 1;
+  const float single_scale = rows.scale.is_broadcast ? load_broadcast_operand<E>(rows.scale, 0, 1) : 1;
   const bool merges_scale = rows.scale.is_broadcast && !rows.factor_first;
   const auto store = [&](auto scale) {
     const auto* x = as_elements<E>(rows.x);
@@ -185,11 +186,11 @@ void apply_local_response(void* out, const void* x, const float* sums, size_t n,
     transform_blocks<E>(static_cast<typename E::type*>(out), n, finish, contiguous<E>{as_elements<E>(x)},
                         contiguous<f32>{sums});
   };
-  const auto root = [](lanes base) { return lanes(1.0f) / sqrt(base); };
-  if (beta == 0.75f) apply([=](lanes base) { return root(base) * sqrt(root(base)); });
-  else if (beta == 0.5f) apply(root);
-  else if (beta == 0.25f) apply([=](lanes base) { return sqrt(root(base)); });
-  else apply([=](lanes base) { return pow<fp32_power>(base, lanes(-beta)); });
+  const auto inverse_root = [](lanes base) { return lanes(1.0f) / sqrt(base); };
+  if (beta == 0.75f) apply([=](lanes base) { return inverse_root(base) * sqrt(inverse_root(base)); });
+  else if (beta == 0.5f) apply(inverse_root);
+  else if (beta == 0.25f) apply([=](lanes base) { return sqrt(inverse_root(base)); });
+  else apply([=](lanes base) { return pow<fp32_pow_polynomials>(base, lanes(-beta)); });
 }
 
 // --- Gradients ------------------------------------------------------------------------------------------
@@ -207,8 +208,8 @@ gradient_sums sum_gradients(const float* g, const float* x, const normalization_
     sums = sums + scaled(a, s);
     products = products + product(a, b, s);
   }
-  return {finish_row_sum(sums, i, n, scaled, deltas, scale),
-          finish_row_sum(products, i, n, product, deltas, normal, scale)};
+  return {add_remaining_elements(sums, i, n, scaled, deltas, scale),
+          add_remaining_elements(products, i, n, product, deltas, normal, scale)};
 }
 
 void accumulate_gradients(float* g_sums, float* gx_sums, const float* g, const float* x, size_t n) {
@@ -218,7 +219,7 @@ void accumulate_gradients(float* g_sums, float* gx_sums, const float* g, const f
                         contiguous<f32>{g}, contiguous<f32>{x});
 }
 
-void compute_input_delta(const input_delta_run& run, float members, size_t n) {
+void compute_input_delta(const input_delta_args& run, float members, size_t n) {
   const lanes count(members);
   const auto finish = [=](lanes g, lanes x, lanes gamma, lanes g_sum, lanes gx_sum, lanes factor, lanes addend) {
     return ((g * (gamma * count) - g_sum) - x * gx_sum) * factor + addend;
@@ -228,7 +229,7 @@ void compute_input_delta(const input_delta_run& run, float members, size_t n) {
                         operand<f32>(run.factor, 1.0f), operand<f32>(run.addend, -0.0f));
 }
 
-template <class E> constexpr element_kernels make_kernels(void (*normalize_rows)(const normalized_rows&)) {
+template <class E> constexpr element_kernels make_kernels(void (*normalize_rows)(const normalize_rows_args&)) {
   return {sum_rows<E>, sum_columns<E>, scale_rows<E>, normalize_rows, apply_local_response<E>};
 }
 
@@ -242,7 +243,7 @@ constinit const normalization_kernels normalizations = {
     normalize_clamped_runs<f16, f32>,
     normalize_clamped_runs<f16, f32, true>,
     normalize_clamped_runs<f16, f16>,
-    compute_factors,
+    compute_row_factors,
     {sum_gradients, accumulate_gradients, compute_input_delta}};
 
 }  // namespace velt::VELT_ISA

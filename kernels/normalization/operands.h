@@ -1,4 +1,4 @@
-// Operands of the normalization kernels, and steps that several kernels share.
+// Readers for the operands of normalization kernels, and steps that several kernels share.
 #pragma once
 
 #include "kernels/normalization/kernel_tables.h"
@@ -11,7 +11,8 @@ template <class E> const typename E::type* as_elements(const void* data) {
   return static_cast<const typename E::type*>(data);
 }
 
-// Adds the sum of each row to sums[row] or, if `means` isn't null, the sum of the squared distances from its mean.
+// Adds the sum of each row to sums[row]. If `means` isn't null, adds the sum of squared distances from means[row]
+// instead.
 template <class E>
 void sum_rows(float* sums, const void* x, size_t n, size_t rows, ptrdiff_t stride, const float* means) {
   const auto accumulate = [=](const float* means, auto f) {
@@ -21,7 +22,7 @@ void sum_rows(float* sums, const void* x, size_t n, size_t rows, ptrdiff_t strid
   else accumulate(sums, [](auto v, auto) { return v; });
 }
 
-// One value for each element of a row, or one that is broadcast to all.
+// Reader for an operand with one value for each element of a row, or a single value for all elements.
 template <class E> class operand {
  public:
   operand(const normalization_operand& source, float default_value)
@@ -29,7 +30,7 @@ template <class E> class operand {
         value_(source.data && source.is_broadcast ? to_float(*data_) : default_value),
         is_broadcast_(source.is_broadcast) {}
   lanes load(size_t i) const { return is_broadcast_ ? value_ : E::load(data_ + i); }
-  lanes load(size_t i, size_t n) const { return is_broadcast_ ? value_ : E::load(partial(data_ + i, n).raw); }
+  lanes load(size_t i, size_t n) const { return is_broadcast_ ? value_ : E::load(partial_block(data_ + i, n).raw); }
   auto load_pair(size_t i) const {
     using pair = twice<lanes>;
     return is_broadcast_ ? pair(value_, value_) : load_blocks<pair>(contiguous<E>{data_}, i);
@@ -48,11 +49,12 @@ struct broadcast_value {
   twice<lanes> load_pair(size_t) const { return twice<lanes>(value); }
 };
 
-template <class E> void normalize_rows(const normalized_rows& rows);      // for fp32 and fp16, in row_kernels.cpp
+// defined for fp32 and fp16 in row_kernels.cpp
+template <class E> void normalize_rows(const normalize_rows_args& rows);
 
 template <class E, class V> V scale_and_shift(V x_hat, V gamma, V beta) { return rounded<E>(x_hat) * gamma + beta; }
 
-// Calls f(clamp) with a function that clamps results to [0, upper_bound], or that does nothing if upper_bound is 0.
+// Calls f(clamp), where clamp(x) returns x clamped to [0, upper_bound], or x itself if `upper_bound` is 0.
 template <class F> void with_clamp(float upper_bound, F f) {
   if (upper_bound == 0) f([](auto x) { return x; });
   else f([upper_bound]<class V>(V x) { return min(max(x, V(0.0f)), V(upper_bound)); });

@@ -5,101 +5,110 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// Returns the inverse deviations of rows for their sums of squares.
+// Returns the inverse deviations of rows, given the sums of squared distances from the mean.
 template <class V> V compute_inverse_deviation(V squares, const group_statistics& statistics) {
   const V variance = squares * V(statistics.variance_weight), epsilon(statistics.epsilon);
   return V(1.0f) / (statistics.adds_epsilon_to_deviation ? sqrt(variance) + epsilon : sqrt(variance + epsilon));
 }
 
-// Processes three rows at a time: while one is written, the squares of the next one and the sum of the one after that
-// are accumulated. So memory is read and written all the time, and additions don't wait for each other.
+// Normalizes rows in a pipeline. While the results of row k are written, the squares of row k + 1 and the sum of row k
+// + 2 are accumulated. This way, memory is read and written all the time, and additions don't wait for each other.
 template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
   using element = typename E::type;
-  using sixteen = twice<lanes>;
+  using sixteen_lanes = twice<lanes>;
 
  public:
-  row_pipeline(const normalized_rows& r, Bound bound, const Gamma& gamma, const Beta& beta)
-      : r_(r), bound_(bound), gamma_(gamma), beta_(beta),
-        streams_(r.is_streaming && std::is_same_v<E, f32> &&
-                 reinterpret_cast<uintptr_t>(r.out) % cache_line_size == 0 && r.out_stride % 16 == 0) {}
+  row_pipeline(const normalize_rows_args& r, Bound bound, const Gamma& gamma, const Beta& beta)
+      : args_(r), bound_(bound), gamma_(gamma), beta_(beta),
+        uses_streaming_stores_(r.is_streaming && std::is_same_v<E, f32> &&
+                               reinterpret_cast<uintptr_t>(r.out) % cache_line_size == 0 && r.out_stride % 16 == 0) {}
 
   void normalize_all() {
-    if (std::is_same_v<E, f32> && r_.n <= max_eight_rows_length) return normalize_row_batches();
-    for (size_t k = 0; k < std::min<size_t>(r_.rows, 2); ++k)
-      means_[k] = r_.statistics.mean(row_sum(r_.n, identity, contiguous<E>{x(k)}));
-    if (r_.rows) inverse_ = inverse_deviation(0, sum_squares(0, means_[0]));
+    if (std::is_same_v<E, f32> && args_.n <= max_eight_rows_length) return normalize_row_batches();
+    for (size_t k = 0; k < std::min<size_t>(args_.rows, 2); ++k)
+      means_[k] = args_.statistics.mean(row_sum(args_.n, identity, contiguous<E>{input_row(k)}));
+    if (args_.rows) inverse_ = inverse_deviation(0, sum_squares(0, means_[0]));
     size_t k = 0;
-    for (; k + 2 < r_.rows; ++k) normalize_row(k);
-    for (; k < r_.rows; ++k) {
-      write(k, 0);
-      if (k + 1 < r_.rows) {
+    for (; k + 2 < args_.rows; ++k) normalize_row(k);
+    for (; k < args_.rows; ++k) {
+      write_row_tail(k, 0);
+      if (k + 1 < args_.rows) {
         means_[0] = means_[1];
         inverse_ = inverse_deviation(k + 1, sum_squares(k + 1, means_[0]));
       }
     }
-    if (streams_) _mm_sfence();
+    if (uses_streaming_stores_) _mm_sfence();
   }
 
  private:
-  // Computes the statistics of many short rows at a time.
+  // Normalizes short rows. Computes the statistics of up to 64 rows at a time.
   void normalize_row_batches() {
     constexpr size_t max_rows = 64;
-    for (size_t first = 0, count; first < r_.rows; first += count) {
-      count = std::min(max_rows, r_.rows - first);
+    for (size_t first = 0, count; first < args_.rows; first += count) {
+      count = std::min(max_rows, args_.rows - first);
       float means[max_rows] = {}, inverses[max_rows] = {};
-      sum_rows<E>(means, x(first), r_.n, count, r_.x_stride, nullptr);
-      for (float& mean : means) mean = r_.statistics.mean(mean);
-      sum_rows<E>(inverses, x(first), r_.n, count, r_.x_stride, means);
-      const auto invert = [&]<class V>(V squares) { return compute_inverse_deviation(squares, r_.statistics); };
+      sum_rows<E>(means, input_row(first), args_.n, count, args_.x_stride, nullptr);
+      for (float& mean : means) mean = args_.statistics.mean(mean);
+      sum_rows<E>(inverses, input_row(first), args_.n, count, args_.x_stride, means);
+      const auto invert = [&]<class V>(V squares) { return compute_inverse_deviation(squares, args_.statistics); };
       transform_two_blocks<f32>(inverses, max_rows, invert, contiguous<f32>{inverses});
       for (size_t k = 0; k < count; ++k) {
         const auto finish = [bound = bound_, mean = means[k], inverse = inverses[k]]<class V>(V x, V gamma, V beta) {
           return bound(scale_and_shift<E>((x - V(mean)) * V(inverse), gamma, beta));
         };
-        transform_two_blocks<E>(out(first + k), r_.n, finish, contiguous<E>{x(first + k)}, gamma_, beta_);
+        transform_two_blocks<E>(output_row(first + k), args_.n, finish, contiguous<E>{input_row(first + k)}, gamma_,
+                                beta_);
       }
     }
   }
 
-  const element* x(size_t k) const { return as_elements<E>(r_.x) + static_cast<ptrdiff_t>(k) * r_.x_stride; }
-  element* out(size_t k) const { return static_cast<element*>(r_.out) + static_cast<ptrdiff_t>(k) * r_.out_stride; }
+  const element* input_row(size_t k) const {
+    return as_elements<E>(args_.x) + static_cast<ptrdiff_t>(k) * args_.x_stride;
+  }
+  element* output_row(size_t k) const {
+    return static_cast<element*>(args_.out) + static_cast<ptrdiff_t>(k) * args_.out_stride;
+  }
 
   static constexpr auto identity = [](auto v) { return v; };
   static auto squared_distance_from(float mean) {
     return [mean]<class V>(V v) { return (v - V(mean)) * (v - V(mean)); };
   }
   float sum_squares(size_t k, float mean) const {
-    return row_sum(r_.n, squared_distance_from(mean), contiguous<E>{x(k)});
+    return row_sum(args_.n, squared_distance_from(mean), contiguous<E>{input_row(k)});
   }
-  // Returns the inverse deviation of row k, which is written next.
+  // Returns the inverse deviation of row k, which is the next row to be written. `squares` is the sum of squared
+  // distances from the mean.
   float inverse_deviation(size_t k, float squares) {
-    float variance = r_.statistics.variance(squares);
+    float variance = args_.statistics.variance(squares);
     if (means_[0] * means_[0] > 0x1p24f * variance) [[unlikely]] variance = refine_mean(k, variance);
-    return r_.statistics.inverse_deviation(variance);
+    return args_.statistics.inverse_deviation(variance);
   }
-  // Corrects the mean of values that are close to each other but far from 0, because the rounding errors of an fp32 sum
-  // exceed their differences. The mean of their distances from the old mean is added to it. Returns the new variance.
+  // Corrects an inaccurate mean, and returns the new variance. If values are close to each other but far from 0, the
+  // rounding errors of an fp32 sum exceed the differences between the values. So the mean distance from the old mean is
+  // added to the old mean.
   [[gnu::noinline]] float refine_mean(size_t k, float variance) {
     if (variance == 0) return variance;
     const auto distance = [mean = means_[0]]<class V>(V v) { return v - V(mean); };
-    means_[0] += r_.statistics.mean(row_sum(r_.n, distance, contiguous<E>{x(k)}));
-    return r_.statistics.variance(sum_squares(k, means_[0]));
+    means_[0] += args_.statistics.mean(row_sum(args_.n, distance, contiguous<E>{input_row(k)}));
+    return args_.statistics.variance(sum_squares(k, means_[0]));
   }
 
-  template <class V> V result(V x, V gamma, V beta) const {
+  template <class V> V compute_result(V x, V gamma, V beta) const {
     return bound_(scale_and_shift<E>((x - V(means_[0])) * V(inverse_), gamma, beta));
   }
-  // Writes the elements of row k from i on.
-  void write(size_t k, size_t i) const {
-    const contiguous<E> row{x(k)};
-    transform_blocks<E>(out(k) + i, r_.n - i, [&](lanes v, lanes g, lanes b) { return result(v, g, b); },
-                  offset_reader<contiguous<E>>{row, i}, offset_reader<Gamma>{gamma_, i}, offset_reader<Beta>{beta_, i});
+  // Writes the results of row k from element i on.
+  void write_row_tail(size_t k, size_t i) const {
+    const contiguous<E> row{input_row(k)};
+    transform_blocks<E>(
+        output_row(k) + i, args_.n - i, [&](lanes v, lanes g, lanes b) { return compute_result(v, g, b); },
+        offset_reader<contiguous<E>>{row, i}, offset_reader<Gamma>{gamma_, i}, offset_reader<Beta>{beta_, i});
   }
 
-  // Writes sixteen results, from i on.
+  // Writes sixteen results, from element i on.
   template <bool streams> void write_sixteen(element* out, const contiguous<E>& row, size_t i) const {
-    const sixteen value =
-        result(load_blocks<sixteen>(row, i), load_blocks<sixteen>(gamma_, i), load_blocks<sixteen>(beta_, i));
+    const sixteen_lanes value =
+        compute_result(load_blocks<sixteen_lanes>(row, i), load_blocks<sixteen_lanes>(gamma_, i),
+                       load_blocks<sixteen_lanes>(beta_, i));
     if constexpr (streams) {
       alignas(cache_line_size) float line[16];
       value.store(line);
@@ -110,63 +119,65 @@ template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
   }
 
   void normalize_row(size_t k) {
-    if (r_.n <= max_fp32_row_length) streams_ ? normalize_row<true, fp32_sum>(k) : normalize_row<false, fp32_sum>(k);
-    else streams_ ? normalize_row<true, double_sum>(k) : normalize_row<false, double_sum>(k);
+    if (args_.n <= max_fp32_row_length)
+      uses_streaming_stores_ ? normalize_row<true, fp32_sum>(k) : normalize_row<false, fp32_sum>(k);
+    else uses_streaming_stores_ ? normalize_row<true, double_sum>(k) : normalize_row<false, double_sum>(k);
   }
   template <bool streams, class Sum> void normalize_row(size_t k) {
-    const contiguous<E> written_row{x(k)}, squared_row{x(k + 1)}, summed_row{x(k + 2)};
-    element* const out_row = out(k);
+    const contiguous<E> written_row{input_row(k)}, squared_row{input_row(k + 1)}, summed_row{input_row(k + 2)};
+    element* const out_row = output_row(k);
     const auto square = squared_distance_from(means_[1]);
     Sum squares, total;
     size_t i = 0;
-    for (; r_.n - i >= 16 * Sum::blocks; i += 16 * Sum::blocks) {
-      sixteen x[Sum::blocks], distance[Sum::blocks];
+    for (; args_.n - i >= 16 * Sum::blocks; i += 16 * Sum::blocks) {
+      sixteen_lanes x[Sum::blocks], distance[Sum::blocks];
       for (size_t j = 0; j < Sum::blocks; ++j) {
-        x[j] = load_blocks<sixteen>(summed_row, i + 16 * j);
-        distance[j] = square(load_blocks<sixteen>(squared_row, i + 16 * j));
+        x[j] = load_blocks<sixteen_lanes>(summed_row, i + 16 * j);
+        distance[j] = square(load_blocks<sixteen_lanes>(squared_row, i + 16 * j));
         write_sixteen<streams>(out_row, written_row, i + 16 * j);
       }
       total.add(x);
       squares.add(distance);
     }
-    const float square_sum = squares.finish(i, r_.n, square, squared_row),
-                sum = total.finish(i, r_.n, identity, summed_row);
-    if (i < r_.n) write(k, i);
+    const float square_sum = squares.finish(i, args_.n, square, squared_row),
+                sum = total.finish(i, args_.n, identity, summed_row);
+    if (i < args_.n) write_row_tail(k, i);
     means_[0] = means_[1];
-    means_[1] = r_.statistics.mean(sum);
+    means_[1] = args_.statistics.mean(sum);
     inverse_ = inverse_deviation(k + 1, square_sum);
   }
 
-  const normalized_rows& r_;
+  const normalize_rows_args& args_;
   const Bound bound_;
   const Gamma& gamma_;
   const Beta& beta_;
-  const bool streams_;
-  // Means of the row that is written next and of the one after it; inverse deviation of the former.
+  const bool uses_streaming_stores_;
+  // `means_` has the means of the next row to be written and of the row after it. `inverse_` is the inverse deviation
+  // of the next row.
   float means_[2] = {}, inverse_ = 0;
 };
 
-// Normalizes contiguous rows of n elements, sixteen rows at a time.
+// Normalizes contiguous rows of n elements each. Processes sixteen rows at a time, one per lane.
 template <size_t n, class E, class Bound>
-void normalize_short_rows(const normalized_rows& r, Bound bound, float* out, const float* x, size_t rows) {
+void normalize_short_rows(const normalize_rows_args& r, Bound bound, float* out, const float* x, size_t rows) {
   const group_statistics& statistics = r.statistics;
   float gammas[max_short_row_length], betas[max_short_row_length];
   operand<E>(r.gamma, 1.0f).load(0, n).store(gammas);
   operand<E>(r.beta, -0.0f).load(0, n).store(betas);
   for_each_sixteen_rows<n>(x, rows, [&](size_t first, sixteen_rows (&x)[n], size_t count) {
-    const sixteen_rows zero(0.0f), mean = add_rows_to(zero, x) * sixteen_rows(statistics.mean_weight);
+    const sixteen_rows zero(0.0f), mean = add_elements_per_row(zero, x) * sixteen_rows(statistics.mean_weight);
     sixteen_rows squares[n];
     for (size_t k = 0; k < n; ++k) {
       x[k] = x[k] - mean;
       squares[k] = x[k] * x[k];
     }
-    const sixteen_rows inverse = compute_inverse_deviation(add_rows_to(zero, squares), statistics);
+    const sixteen_rows inverse = compute_inverse_deviation(add_elements_per_row(zero, squares), statistics);
     for (size_t k = 0; k < n; ++k)
       x[k] = bound(scale_and_shift<E>(x[k] * inverse, sixteen_rows(gammas[k]), sixteen_rows(betas[k])));
     store_rows(out + first * n, x, count);
   });
 }
-template <class E, class Bound> void normalize_short_rows(const normalized_rows& r, Bound bound) {
+template <class E, class Bound> void normalize_short_rows(const normalize_rows_args& r, Bound bound) {
   const auto* x = as_elements<E>(r.x);
   auto* out = static_cast<typename E::type*>(r.out);
   with_static_length(r.n, [&](auto n) {
@@ -185,7 +196,7 @@ template <class E, class Bound> void normalize_short_rows(const normalized_rows&
 
 }  // namespace
 
-template <class E> void normalize_rows(const normalized_rows& r) {
+template <class E> void normalize_rows(const normalize_rows_args& r) {
   const auto n = static_cast<ptrdiff_t>(r.n);
   const bool has_short_rows = r.n <= max_short_row_length && r.x_stride == n && r.out_stride == n;
   with_clamp(r.upper_bound, [&]<class Bound>(Bound bound) {
@@ -199,7 +210,7 @@ template <class E> void normalize_rows(const normalized_rows& r) {
   });
 }
 
-template void normalize_rows<f32>(const normalized_rows&);
-template void normalize_rows<f16>(const normalized_rows&);
+template void normalize_rows<f32>(const normalize_rows_args&);
+template void normalize_rows<f16>(const normalize_rows_args&);
 
 }  // namespace velt::VELT_ISA

@@ -111,7 +111,7 @@ struct row_with_window_sums {
   }
   lanes load(size_t i) const { return load_sum(i, lanes::load); }
   lanes load(size_t i, size_t n) const {
-    return load_sum(i, [n](const float* address) { return lanes::load(partial(address, n).raw); });
+    return load_sum(i, [n](const float* address) { return lanes::load(partial_block(address, n).raw); });
   }
 };
 void add_window_sums(float* row, const float* values, size_t n, int64_t taps) {

@@ -11,10 +11,10 @@ namespace {
 
 constexpr size_t max_chunk_elements = 1024;          // elements that are quantized at a time
 
-// The offsets of a block's first element, scale and zero point in each operand.
+// Offsets of a scale block in each operand: the first code, the scale, the zero point, and the first input element.
 struct offsets {
   ptrdiff_t codes, scale, zero, in;
-  // Returns the offsets after advancing by these numbers of elements and blocks along dimension k.
+  // Returns the offsets after skipping `elements` elements and `blocks` scale blocks along dimension k.
   offsets advanced(const block_quantizer& args, size_t k, size_t elements, size_t blocks) const {
     const auto n = static_cast<ptrdiff_t>(elements), b = static_cast<ptrdiff_t>(blocks);
     return {codes + n * args.codes.stride[k], scale + b * args.scale.stride[k],
@@ -33,8 +33,8 @@ class block_encoder {
     for (int i = 0; i < 15; ++i) thresholds_[i] = round_to_type((entries[i + 1] + entries[i]) * 0.5f);
   }
 
-  // Quantizes contiguous scale blocks of n elements. Partial blocks round ties away from zero, as `quantize_columns`
-  // does.
+  // Quantizes contiguous scale blocks of n elements each. A partial block is shorter than the others, and rounds ties
+  // away from zero like `quantize_columns`.
   void quantize_contiguous_blocks(offsets begin, size_t n, size_t block_count, bool is_partial) {
     const size_t max_blocks = std::max<size_t>(1, max_chunk_elements / n);
     for (size_t count; block_count != 0;
@@ -48,7 +48,7 @@ class block_encoder {
       for (size_t i = 0; i < elements; i += max_chunk_elements)
         quantize_chunk(begin.advanced(args_, last_dimension(), i, 0), 1, std::min(max_chunk_elements, elements - i),
                        {n, inverse_scales_, minima_}, is_partial);
-      if (has_odd_end) quantize_last(begin.advanced(args_, last_dimension(), n - 1, 0));
+      if (has_odd_end) quantize_odd_last_element(begin.advanced(args_, last_dimension(), n - 1, 0));
     }
   }
 
@@ -74,29 +74,29 @@ class block_encoder {
     return x;
   }
 
-  // Computes and stores the scales and zero points of n adjacent scale blocks from their minima and maxima.
+  // Computes the scales and zero points of n adjacent scale blocks from their minima and maxima, and stores them.
   void compute_scales(size_t n, const float* minima, const float* maxima, const offsets& begin) {
     float scales[max_chunk_elements];
     for (size_t i = 0; i < n; ++i) {
       const float range = has_table() ? std::max(-minima[i], maxima[i]) : (maxima[i] - minima[i]) / 15;
-      scales[i] = minima[i] <= maxima[i] ? range : 0;                  // 0 if all elements are NaN
+      scales[i] = minima[i] <= maxima[i] ? range : 0;                  // the scale is 0 if all elements are NaN
       minima_[i] = has_table() || !(minima[i] <= maxima[i]) ? 0 : minima[i];
     }
-    store(n, scales, args_.scale, begin.scale);
-    if (!has_table()) store(n, minima_, args_.zero, begin.zero);
+    store_converted(n, scales, args_.scale, begin.scale);
+    if (!has_table()) store_converted(n, minima_, args_.zero, begin.zero);
     uint32_t bits[max_chunk_elements];
     from_float_.convert(n, scales, bits), to_float_.convert(n, bits, scales);
     for (size_t i = 0; i < n; ++i) inverse_scales_[i] = 1 / scales[i];
   }
-  void store(size_t n, const float* values, const view& out, ptrdiff_t begin) const {
+  void store_converted(size_t n, const float* values, const view& out, ptrdiff_t begin) const {
     const ptrdiff_t stride = out.stride[last_dimension()];
     if (stride == 1) return from_float_.convert(n, values, element_ptr(out, begin));
     for (size_t i = 0; i < n; ++i)
       from_float_.convert(1, values + i, element_ptr(out, begin + static_cast<ptrdiff_t>(i) * stride));
   }
 
-  // Quantizes rows of n contiguous elements, up to `max_chunk_elements`, along the axis. Packs the codes of several
-  // rows at a time.
+  // Quantizes `rows` rows of n contiguous elements, where n is at most `max_chunk_elements`. Rows are adjacent along
+  // the axis. The codes of several rows are packed at a time.
   void quantize_chunk(offsets begin, size_t rows, size_t n, const block_scales& params, bool rounds_ties_away) const {
     uint8_t codes[max_chunk_elements];
     for (size_t count; rows != 0; rows -= count, begin = begin.advanced(args_, args_.axis, count, 0)) {
@@ -106,17 +106,18 @@ class block_encoder {
         if (has_table()) kernels_.quantize_by_thresholds[type_](codes + r * n, x, n, params, thresholds_);
         else kernels_.quantize_nibbles[rounds_ties_away][type_](codes + r * n, x, n, params);
       }
-      for (size_t r = 0; r < count; ++r) pack(begin.advanced(args_, args_.axis, r, 0).codes, codes + r * n, n);
+      for (size_t r = 0; r < count; ++r) pack_codes(begin.advanced(args_, args_.axis, r, 0).codes, codes + r * n, n);
     }
   }
-  void pack(ptrdiff_t offset, const uint8_t* codes, size_t n) const {
+  void pack_codes(ptrdiff_t offset, const uint8_t* codes, size_t n) const {
     const auto first = static_cast<size_t>(offset), head = first % 2, pairs = (n - head) / 2;
     if (head) write_nibble(args_.codes.data, first, codes[0]);
-    kernels_.pack(static_cast<uint8_t*>(args_.codes.data) + (first + head) / 2, codes + head, pairs);
+    kernels_.pack_nibbles(static_cast<uint8_t*>(args_.codes.data) + (first + head) / 2, codes + head, pairs);
     if (head + 2 * pairs < n) write_nibble(args_.codes.data, first + n - 1, codes[n - 1]);
   }
-  // Quantizes one element. Its distance from the minimum is rounded to the type of the input first.
-  void quantize_last(const offsets& offset) const {
+  // Quantizes the last element of a partial block with an odd length. The difference between element and minimum is
+  // rounded to the input type first.
+  void quantize_odd_last_element(const offsets& offset) const {
     static constexpr float zero = 0;
     float distance;
     to_float_.convert(1, element_ptr(args_.in, offset.in), &distance);
@@ -165,8 +166,8 @@ int quantize_blocks(const block_quantizer& args) {
                block_size = args.block_size == 0 ? length : args.block_size, full_blocks = length / block_size,
                tail_length = length % block_size;
   block_encoder encoder(args);
-  // Quantizes `count` scale blocks of n elements along the axis, from block `first` on, for all indices of other
-  // dimensions.
+  // Quantizes `count` scale blocks of n elements along the axis, from block `first` on. Repeats this for all positions
+  // in the other dimensions.
   const auto encode_blocks = [&](size_t first, size_t count, size_t n) {
     const offsets start = offsets{}.advanced(args, args.axis, first * block_size, first),
                   step = offsets{}.advanced(args, args.axis, block_size, 1);
@@ -185,7 +186,7 @@ int quantize_blocks(const block_quantizer& args) {
   };
   if (full_blocks != 0) encode_blocks(0, full_blocks, block_size);
   if (tail_length != 0) encode_blocks(full_blocks, 1, tail_length);
-  // Fill the padding of code rows with 0.
+  // Code rows may be longer than input rows. The rest is filled with 0.
   if (args.codes.size[last] == in.size[last]) return 0;
   loop_nest<1> rows;
   for (size_t k = last; k-- > 0;) rows.add(in.size[k], {args.codes.stride[k]});

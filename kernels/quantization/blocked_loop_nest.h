@@ -1,4 +1,5 @@
-// Loops over tensors that are split into scale blocks: blocks whose elements share a scale, a zero point or a palette.
+// Loop nests over tensors that are split into scale blocks. The elements of a scale block share a scale, a zero point
+// or a palette.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -9,10 +10,10 @@
 
 namespace velt {
 
-// Number of elements of a scale block along each dimension; 0 for the whole dimension. The last block may be shorter.
+// Size of a scale block along each dimension, in elements. 0 means the whole dimension. The last block may be shorter.
 using block_sizes = std::array<uint64_t, max_rank>;
 
-// Returns the sizes of scale blocks that have one index along the axis, and all elements of the other dimensions.
+// Returns the block sizes for one scale per index along the axis.
 constexpr block_sizes per_channel_blocks(uint64_t axis) {
   block_sizes blocks{};
   if (axis < blocks.size()) blocks[axis] = 1;
@@ -23,35 +24,39 @@ constexpr size_t count_blocks(size_t size, uint64_t block_size) {
   return block_size == 0 ? 1 : (size + block_size - 1) / block_size;
 }
 
-// Returns the strides of `entries` from one scale block of `tensor` to the next, along each dimension. `entries` has an
-// element for each scale block, and any rank, or a single element for all. Returns nullopt if it has another number of
-// elements.
+// Returns the strides of `entries` from one scale block of `tensor` to the next, for each dimension of `tensor`.
+// `entries` must have one element for each scale block, in any shape, or a single element for all blocks. Returns
+// nullopt if the number of elements is different.
 std::optional<std::array<ptrdiff_t, max_rank>> strides_over_blocks(const view& entries, const view& tensor,
                                                                    const block_sizes& blocks);
 
-// A loop nest over the elements of two tensors, and over N tensors that have an entry for each scale block.
+// A loop nest over the elements of two tensors, an output and an input. N further tensors, the entries, have one
+// element for each scale block.
 template <size_t N> struct blocked_loop_nest {
   struct dimension {
     size_t size = 1;
     size_t block_size = 1;
-    std::array<ptrdiff_t, 2> element{};                // strides of the result and of the input
-    std::array<ptrdiff_t, N> entry{};                  // strides of the entries, from one scale block to the next
+    std::array<ptrdiff_t, 2> element{};                // strides of the output and of the input
+    std::array<ptrdiff_t, N> entry{};                  // strides of the entries between adjacent scale blocks
     size_t block_count() const { return count_blocks(size, block_size); }
   };
-  std::array<dimension, max_rank + 1> dimensions;      // from the outermost to the innermost
+  std::array<dimension, max_rank + 1> dimensions;      // the outermost dimension comes first
   size_t rank = 0;
-  dimension begin;                                     // `element` and `entry` are the initial offsets
+  dimension begin;                                     // `element` and `entry` contain the offsets at which the loops
+                                                       // start, not strides
 
-  // Adds an innermost dimension, and merges it with the next outer one if possible.
+  // Adds a dimension inside the others. Merges it with the previous innermost dimension if the memory layout allows
+  // this.
   void add(const dimension& inner) {
     if (inner.size == 1 && rank > 0) return;
     if (rank == 0 || !merge_dimensions(dimensions[rank - 1], inner)) dimensions[rank++] = inner;
   }
 
-  // Calls f(element_offsets, entry_offsets, innermost_dimension) for each iteration of the outer dimensions.
+  // Calls f(element_offsets, entry_offsets, innermost_dimension) for each iteration of the outer loops.
   template <class F> void for_each_innermost_run(F&& f) const {
     if (rank == 1) return f(begin.element, begin.entry, dimensions[0]);
-    // The index along each outer dimension is tracked like the offset of another operand.
+    // The loop indices are needed to find the scale block. Each index is computed like the offset of an operand with
+    // stride 1.
     loop_nest<2 + max_rank> outer;
     for (size_t k = rank - 1; k-- > 0;) {
       std::array<ptrdiff_t, 2 + max_rank> strides{dimensions[k].element[0], dimensions[k].element[1]};
@@ -80,7 +85,7 @@ template <size_t N> struct blocked_loop_nest {
       return true;
     }
     const size_t block_count = inner.block_count();
-    if (block_count == 1) {                            // scale blocks consist of whole rows
+    if (block_count == 1) {                            // scale blocks consist of whole inner dimensions
       outer.block_size *= inner.size;
     } else {
       if (outer.block_size != 1 || inner.size % inner.block_size != 0) return false;

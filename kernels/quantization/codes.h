@@ -1,5 +1,5 @@
-// Packed codes of up to 8 bits: quantized values, or indices into a palette. Code i of b bits begins at bit i * b,
-// lowest bits first.
+// Reads and writes packed codes of up to 8 bits. A code is a quantized value, or an index into a palette. Code i of b
+// bits begins at bit i * b, where bit 0 is the lowest bit of the first byte.
 #pragma once
 
 #include <cstddef>
@@ -7,7 +7,7 @@
 
 namespace velt {
 
-// Returns code i. Reads only bytes that contain bits of this code.
+// Returns code i. Reads only the bytes that contain bits of this code.
 inline unsigned read_code(const void* codes, unsigned bits, size_t i) {
   const uint8_t* const packed = static_cast<const uint8_t*>(codes) + i * bits / 8;
   const unsigned shift = i * bits % 8;
@@ -16,7 +16,7 @@ inline unsigned read_code(const void* codes, unsigned bits, size_t i) {
   return bits_read >> shift & ((1u << bits) - 1);
 }
 
-// Writes code i of 4 bits. The other code in its byte keeps its value.
+// Writes 4-bit code i. The other code in the same byte keeps its value.
 inline void write_nibble(void* codes, size_t i, unsigned code) {
   uint8_t& byte = static_cast<uint8_t*>(codes)[i / 2];
   byte = static_cast<uint8_t>(i % 2 ? (byte & 0x0f) | code << 4 : (byte & 0xf0) | code);

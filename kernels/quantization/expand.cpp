@@ -12,32 +12,32 @@
 namespace velt {
 namespace {
 
-// Looks up entries of `entry_bytes` bytes in palettes.
-class palette {
+// Replaces palette indices of `bits` bits by palette entries of `entry_bytes` bytes.
+class palette_reader {
  public:
-  palette(unsigned bits, size_t entry_bytes) : bits_(bits), entry_bytes_(entry_bytes) {}
+  palette_reader(unsigned bits, size_t entry_bytes) : bits_(bits), entry_bytes_(entry_bytes) {}
 
-  // Writes the entries of n packed indices, from index `first` on.
-  void look_up(std::byte* out, const void* indices, size_t first, size_t n, const std::byte* table) const {
+  // Copies the entries for n packed indices, from index `first` on, to `out`.
+  void copy_entries(std::byte* out, const void* indices, size_t first, size_t n, const std::byte* table) const {
     const auto* const byte_indices = static_cast<const uint8_t*>(indices);
-    if (bits_ == 8) return look_up_bytes(out, byte_indices + first, n, table);
+    if (bits_ == 8) return copy_entries_of_bytes(out, byte_indices + first, n, table);
     constexpr size_t chunk_size = 1024;
     uint8_t unpacked[chunk_size];
     for (size_t i = 0, count; i < n; i += count) {
       count = std::min(chunk_size, n - i);
-      kernels_.unpack(bits_, indices, first + i, count, unpacked);
-      look_up_bytes(out + i * entry_bytes_, unpacked, count, table);
+      kernels_.unpack_to_bytes(bits_, indices, first + i, count, unpacked);
+      copy_entries_of_bytes(out + i * entry_bytes_, unpacked, count, table);
     }
   }
 
  private:
-  void look_up_bytes(std::byte* out, const uint8_t* indices, size_t n, const std::byte* table) const {
+  void copy_entries_of_bytes(std::byte* out, const uint8_t* indices, size_t n, const std::byte* table) const {
     if (entry_bytes_ <= 4 && std::has_single_bit(entry_bytes_))
-      return kernels_.look_up[std::countr_zero(entry_bytes_)](out, indices, n, table, size_t{1} << bits_);
+      return kernels_.look_up_entries[std::countr_zero(entry_bytes_)](out, indices, n, table, size_t{1} << bits_);
     const auto copy = [&](auto size) {
       for (size_t i = 0; i < n; ++i) std::memcpy(out + i * size, table + indices[i] * size, size);
     };
-    // With a constant size, the compiler replaces memcpy by a move.
+    // If the size is a constant, the compiler replaces memcpy by a move.
     if (entry_bytes_ == 8) copy(std::integral_constant<size_t, 8>());
     else if (entry_bytes_ == 16) copy(std::integral_constant<size_t, 16>());
     else copy(entry_bytes_);
@@ -50,9 +50,10 @@ class palette {
 
 using table_loops = blocked_loop_nest<1>;
 
-// Plans loops over the entries of the result, whose strides are counted in entries, and over the indices, with a
-// palette for each scale block. Returns nullopt if sizes don't match.
-std::optional<table_loops> plan_loops(const view& out, const view& indices, const view& table, size_t entry_length) {
+// Plans loops over the output and the indices, with one palette for each scale block. Strides of the output are in
+// palette entries. Returns nullopt if sizes don't match.
+std::optional<table_loops> plan_palette_loops(const view& out, const view& indices, const view& table,
+                                              size_t entry_length) {
   table_loops result;
   if (out.rank == 0) result.add({});
   for (size_t k = 0; k < out.rank; ++k) {
@@ -104,30 +105,31 @@ int depalettize(const view& out, const view& indices, const view& table) {
   const bool has_packed_entries = (entry_length < 2 || table.stride[rank + 1] == 1) &&
                                   table.stride[rank] == static_cast<ptrdiff_t>(entry_length);
   if (entry_length == 0 || (entry_length > 1 && rank == 0) || !has_packed_entries) return -1;
-  const auto loops = plan_loops(out, indices, table, entry_length);
+  const auto loops = plan_palette_loops(out, indices, table, entry_length);
   if (!loops) return -1;
-  const palette lut(bits, entry_length * bytes);
+  const palette_reader lut(bits, entry_length * bytes);
   loops->for_each_innermost_run([&](const auto& offsets, const auto& entry_offsets, const table_loops::dimension& run) {
     for (size_t i = 0, n; i < run.size; i += n) {
       n = std::min(run.block_size, run.size - i);
       const ptrdiff_t table_offset = entry_offsets[0] + static_cast<ptrdiff_t>(i / run.block_size) * run.entry[0];
-      lut.look_up(element_ptr(out, (static_cast<size_t>(offsets[0]) + i) * entry_length), indices.data,
-                  static_cast<size_t>(offsets[1]) + i, n, element_ptr(table, table_offset));
+      lut.copy_entries(element_ptr(out, (static_cast<size_t>(offsets[0]) + i) * entry_length), indices.data,
+                       static_cast<size_t>(offsets[1]) + i, n, element_ptr(table, table_offset));
     }
   });
   return 0;
 }
 
-// Packs eight codes, which have a byte each, into `bits` bytes: first pairs, then groups of four, then all eight.
-static uint64_t pack_eight(uint64_t codes, unsigned bits) {
+// Packs eight codes, which have one byte each, into `bits` bytes. Combines pairs of codes, then groups of four, then
+// all eight.
+static uint64_t pack_eight_codes(uint64_t codes, unsigned bits) {
   codes = (codes & 0x00ff00ff'00ff00ff) | (codes & 0xff00ff00'ff00ff00) >> (8 - bits);
   codes = (codes & 0x0000ffff'0000ffff) | (codes & 0xffff0000'ffff0000) >> (16 - 2 * bits);
   return (codes & 0xffffffff) | codes >> 32 << 4 * bits;
 }
 
 void transpose_codes(const code_matrix& matrix, const void* codes, size_t result_row_stride, void* result) {
-  constexpr size_t result_rows_at_once = 128;        // rows of the result that are computed at a time; a multiple of 8,
-                                                     // so that they end with a whole byte
+  constexpr size_t result_rows_at_once = 128;        // rows of the result per pass; a multiple of 8, so that each pass
+                                                     // ends with a whole byte
   const code_kernels& kernels = for_this_processor(code_kernel_table);
   std::vector<uint8_t> unpacked(matrix.rows * result_rows_at_once), transposed;
   auto* out = static_cast<uint8_t*>(result);
@@ -135,7 +137,8 @@ void transpose_codes(const code_matrix& matrix, const void* codes, size_t result
     const size_t count = std::min(result_rows_at_once, matrix.columns - j), code_count = count * result_row_stride;
     for (size_t i = 0; i < matrix.rows; ++i) {
       const size_t first = i * matrix.row_stride + j;
-      if (matrix.bits < 8) kernels.unpack(matrix.bits, codes, first, count, &unpacked[i * result_rows_at_once]);
+      if (matrix.bits < 8)
+        kernels.unpack_to_bytes(matrix.bits, codes, first, count, &unpacked[i * result_rows_at_once]);
       else std::memcpy(&unpacked[i * result_rows_at_once], static_cast<const uint8_t*>(codes) + first, count);
     }
     transposed.assign((code_count + 7) / 8 * 8, 0);
@@ -143,7 +146,7 @@ void transpose_codes(const code_matrix& matrix, const void* codes, size_t result
     for (size_t i = 0; i < code_count; i += 8, out += matrix.bits) {
       uint64_t group;
       std::memcpy(&group, &transposed[i], sizeof group);
-      group = pack_eight(group, matrix.bits);
+      group = pack_eight_codes(group, matrix.bits);
       std::memcpy(out, &group, code_count - i >= 8 ? matrix.bits : ((code_count - i) * matrix.bits + 7) / 8);
     }
   }

@@ -7,9 +7,9 @@ namespace {
 using lanes_16 = twice<lanes>;
 using inputs = contiguous<f16>;
 
-// The weights of a neuron, dequantized at each read.
+// Reader for the weights of a neuron, which dequantizes them each time they are loaded.
 struct quantized_weights {
-  contiguous<integers_as_lanes<int8_t>> codes;
+  contiguous<integers_as_floats<int8_t>> codes;
   float zero, scale;
 
   template <class V> V dequantize(V code) const { return (code - V(zero)) * V(scale); }
@@ -19,7 +19,7 @@ struct quantized_weights {
 };
 using dequantized_weights = contiguous<f32>;
 
-// Computes the results of some rows and neurons. Their sums stay in registers.
+// Multiplies the weights of several neurons by several input rows. The sums stay in registers.
 template <size_t rows, size_t neurons, class Weights>
 void multiply_tile(const quantized_product& p, const Weights (&w)[neurons], size_t neuron, size_t row) {
   inputs x[rows];
@@ -40,7 +40,7 @@ void multiply_tile(const quantized_product& p, const Weights (&w)[neurons], size
   for (size_t n = 0; n < neurons; ++n)
     for (size_t r = 0; r < rows; ++r) {
       const auto multiply_lanes = [](lanes weight, lanes value) { return weight * value; };
-      float sum = finish_row_sum(sums[n][r], i, p.inner, multiply_lanes, w[n], x[r]);
+      float sum = add_remaining_elements(sums[n][r], i, p.inner, multiply_lanes, w[n], x[r]);
       if (p.bias) sum += to_float(p.bias[neuron + n]);
       p.y[(row + r) * p.neurons + neuron + n] = to_half(sum);
     }
@@ -67,14 +67,14 @@ template <size_t neurons> void multiply_neurons(const quantized_product& p, size
   multiply_rows(p, dequantized, neuron);
 }
 
-void multiply(const quantized_product& p, size_t first, size_t last, float* scratch) {
-  size_t n = first;
-  for (; last - n >= neurons_per_tile; n += neurons_per_tile) multiply_neurons<neurons_per_tile>(p, n, scratch);
-  for (; n < last; ++n) multiply_neurons<1>(p, n, scratch);
+void multiply_neuron_range(const quantized_product& p, size_t first_neuron, size_t end_neuron, float* scratch) {
+  size_t n = first_neuron;
+  for (; end_neuron - n >= neurons_per_tile; n += neurons_per_tile) multiply_neurons<neurons_per_tile>(p, n, scratch);
+  for (; n < end_neuron; ++n) multiply_neurons<1>(p, n, scratch);
 }
 
 }  // namespace
 
-extern constexpr quantized_product_kernel multiply_quantized = multiply;
+extern constexpr quantized_product_kernel multiply_quantized = multiply_neuron_range;
 
 }  // namespace velt::VELT_ISA

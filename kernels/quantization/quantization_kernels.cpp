@@ -8,8 +8,8 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// Prefetches codes. A cache line has so many codes that the hardware prefetcher requests the next line too late.
-// Inlining is forced, since the compiler drops calls of functions that only prefetch.
+// Prefetches codes 4 KB ahead. A cache line contains so many codes that the hardware prefetcher requests the next line
+// too late. Always inlined, because the compiler drops calls of functions that only prefetch.
 [[gnu::always_inline]] inline void prefetch_codes(const void* codes) {
   __builtin_prefetch(static_cast<const char*>(codes) + 4096);
 }
@@ -23,12 +23,14 @@ __m128i load_codes(const uint8_t* codes, size_t n) {
   return load_codes(padded);
 }
 
-// Eight codes take `bits` bytes. A shuffle copies the two bytes that contain a code to a 16-bit word. A multiplication
-// then shifts the code to the highest bits, and a right shift to the lowest.
+// Shuffle masks and factors for unpacking codes. Eight codes take `bits` bytes. First, a shuffle copies the two bytes
+// that contain a code to a 16-bit word. A multiplication then shifts the code to the highest bits of the word, and a
+// right shift moves it to the lowest bits.
 template <unsigned bits> struct unpack_tables {
-  alignas(64) uint16_t word[32] = {};            // for 128-bit lanes of 16 codes each, which begin at even bytes
-  alignas(16) uint8_t byte[2][16] = {};          // for the first and the second eight codes of a lane
-  alignas(16) uint16_t factor[8] = {};           // shifts a code to the highest bits
+  alignas(64) uint16_t word[32] = {};            // word indices that give each 128-bit lane the bytes of its 16 codes
+  alignas(16) uint8_t byte[2][16] = {};          // byte indices for the first and the second eight codes of a 128-bit
+                                                 // lane
+  alignas(16) uint16_t factor[8] = {};           // factors that shift each code to the highest bits
   constexpr unpack_tables() {
     for (unsigned i = 0; i < 32; ++i) {
       word[i] = static_cast<uint16_t>(i / 8 * bits + i % 8);
@@ -47,8 +49,9 @@ template <unsigned bits> void unpack_aligned(const uint8_t* codes, size_t n, uin
   const __m512i word_indices = _mm512_load_si512(tables.word);
   for (; n - i >= 64; i += 64) {
     const uint8_t* const group = codes + i / 8 * bits;
-    constexpr __mmask64 mask = (uint64_t{1} << 8 * bits) - 1;          // the bytes of 64 codes
-    const bool can_overread = (n - i) / 8 * bits >= 64;                // a load without a mask is faster
+    constexpr __mmask64 mask = (uint64_t{1} << 8 * bits) - 1;          // selects the bytes of 64 codes
+    // if enough bytes follow, a load without a mask is faster
+    const bool can_overread = (n - i) / 8 * bits >= 64;
     const __m512i packed = _mm512_permutexvar_epi16(word_indices, can_overread ? _mm512_loadu_si512(group)
                                                                                : _mm512_maskz_loadu_epi8(mask, group));
     const auto spread = [&](__m128i byte_indices) {
@@ -58,7 +61,7 @@ template <unsigned bits> void unpack_aligned(const uint8_t* codes, size_t n, uin
     _mm512_storeu_si512(bytes + i, _mm512_packus_epi16(spread(first_eight), spread(second_eight)));
   }
 #endif
-  // Load full registers while there are enough bytes.
+  // Unpacks sixteen codes at a time. Loads full registers as long as enough bytes follow.
   const auto spread = [&](__m128i packed, __m128i byte_indices) {
     return _mm_srli_epi16(_mm_mullo_epi16(_mm_shuffle_epi8(packed, byte_indices), factor), 16 - bits);
   };
@@ -73,13 +76,13 @@ template <unsigned bits> void unpack_aligned(const uint8_t* codes, size_t n, uin
 }
 
 template <unsigned bits> void unpack_codes(const uint8_t* codes, size_t first, size_t n, uint8_t* bytes) {
-  // Unpack codes one by one up to the next group of eight, which begins with a whole byte.
+  // Groups of eight codes begin with a whole byte. Codes before the first full group are unpacked one by one.
   for (; first % 8 != 0 && n != 0; ++first, ++bytes, --n)
     *bytes = static_cast<uint8_t>(read_code(codes, bits, first));
   unpack_aligned<bits>(codes + first / 8 * bits, n, bytes);
 }
 
-void unpack(unsigned bits, const void* packed, size_t first, size_t n, uint8_t* bytes) {
+void unpack_to_bytes(unsigned bits, const void* packed, size_t first, size_t n, uint8_t* bytes) {
   constexpr void (*by_bits[])(const uint8_t*, size_t, size_t, uint8_t*) = {
       unpack_codes<1>, unpack_codes<2>, unpack_codes<3>, unpack_codes<4>,
       unpack_codes<5>, unpack_codes<6>, unpack_codes<7>};
@@ -88,7 +91,8 @@ void unpack(unsigned bits, const void* packed, size_t first, size_t n, uint8_t* 
 
 // --- Tables kept in registers ----------------------------------------------------------------------------------------
 
-// A lookup table in registers: 16 entries of T, with AVX-512 also 64 or 256. `store` writes the entries of 16 codes.
+// A lookup table in registers, with 16 entries of type T, or also 64 or 256 with AVX-512. `store` writes the entries
+// for 16 codes.
 template <class T, size_t count = 16> class register_table;
 
 template <> class register_table<uint8_t> {
@@ -104,9 +108,9 @@ template <> class register_table<uint8_t> {
 
 #ifdef __AVX512BW__
 
-// Returns the entries of a table in n registers at these indices. A permutation reads from two registers. Each further
-// bit of an index selects between the entries from both halves of the table.
-template <class T, size_t n> __m512i gather(__m512i indices, const __m512i* table) {
+// Returns the entries at the given indices, from a table in n registers. A permutation can select from two registers.
+// For more registers, both halves of the table are permuted, and one bit of each index selects between the results.
+template <class T, size_t n> __m512i permute_registers(__m512i indices, const __m512i* table) {
   constexpr bool is_16_bit = sizeof(T) == 2;
   if constexpr (n == 1) {
     return is_16_bit ? _mm512_permutexvar_epi16(indices, *table) : _mm512_permutexvar_epi32(indices, *table);
@@ -115,7 +119,8 @@ template <class T, size_t n> __m512i gather(__m512i indices, const __m512i* tabl
                      : _mm512_permutex2var_epi32(table[0], indices, table[1]);
   } else {
     constexpr int bit = n / 2 * 64 / sizeof(T);
-    const __m512i low = gather<T, n / 2>(indices, table), high = gather<T, n / 2>(indices, table + n / 2);
+    const __m512i low = permute_registers<T, n / 2>(indices, table),
+                  high = permute_registers<T, n / 2>(indices, table + n / 2);
     if constexpr (is_16_bit)
       return _mm512_mask_mov_epi16(low, _mm512_test_epi16_mask(indices, _mm512_set1_epi16(bit)), high);
     else return _mm512_mask_mov_epi32(low, _mm512_test_epi32_mask(indices, _mm512_set1_epi32(bit)), high);
@@ -137,7 +142,7 @@ template <size_t count> class register_table<uint16_t, count> {
 
  private:
   static constexpr size_t register_count = (count + 31) / 32;
-  __m512i look_up(__m512i indices) const { return gather<uint16_t, register_count>(indices, registers_); }
+  __m512i look_up(__m512i indices) const { return permute_registers<uint16_t, register_count>(indices, registers_); }
   __m512i registers_[register_count];
 };
 
@@ -147,7 +152,9 @@ template <size_t count> class register_table<uint32_t, count> {
     for (size_t i = 0; i < count / 16; ++i) registers_[i] = _mm512_loadu_si512(table + 16 * i);
   }
   void store(uint32_t* out, __m128i codes) const { _mm512_storeu_si512(out, look_up(codes)); }
-  __m512i look_up(__m128i codes) const { return gather<uint32_t, count / 16>(_mm512_cvtepu8_epi32(codes), registers_); }
+  __m512i look_up(__m128i codes) const {
+    return permute_registers<uint32_t, count / 16>(_mm512_cvtepu8_epi32(codes), registers_);
+  }
 
  private:
   __m512i registers_[count / 16];
@@ -155,7 +162,7 @@ template <size_t count> class register_table<uint32_t, count> {
 
 #else
 
-// Stores the low and the high bytes of the entries in separate registers, for byte shuffles.
+// Low and high bytes of the entries are in separate registers, because only byte shuffles are available.
 template <> class register_table<uint16_t> {
  public:
   explicit register_table(const uint16_t* table) {
@@ -203,7 +210,7 @@ template <class T, class Table>
 void look_up_in_registers(T* out, const uint8_t* codes, size_t n, const Table& table) {
   size_t i = 0;
 #ifdef __AVX512BW__
-  if constexpr (sizeof(T) == 2)                      // writes full registers
+  if constexpr (sizeof(T) == 2)                      // looks up 32 codes at a time, which fill a register
     for (; n - i >= 32; i += 32) {
       prefetch_codes(codes + i);
       table.store(out + i, _mm256_loadu_si256(reinterpret_cast<const __m256i*>(codes + i)));
@@ -219,7 +226,8 @@ void look_up_in_registers(T* out, const uint8_t* codes, size_t n, const Table& t
   std::memcpy(out + i, tail, (n - i) * sizeof(T));
 }
 
-template <class T> void look_up(void* result, const uint8_t* codes, size_t n, const void* entries, size_t entry_count) {
+template <class T>
+void look_up_entries(void* result, const uint8_t* codes, size_t n, const void* entries, size_t entry_count) {
   T* const out = static_cast<T*>(result);
 #ifdef __AVX512BW__
   if constexpr (sizeof(T) > 1) {
@@ -249,10 +257,10 @@ struct scale_and_add {
 };
 
 template <class T> struct element_reader { using type = policy<T>; };
-template <> struct element_reader<int8_t> { using type = integers_as_lanes<int8_t>; };
-template <> struct element_reader<uint8_t> { using type = integers_as_lanes<uint8_t>; };
+template <> struct element_reader<int8_t> { using type = integers_as_floats<int8_t>; };
+template <> struct element_reader<uint8_t> { using type = integers_as_floats<uint8_t>; };
 
-// Reads codes, and returns their values from the table.
+// Reader that replaces codes by the values in a table.
 struct code_values {
   const uint8_t* codes;
   const register_table<uint32_t>& table;
@@ -272,7 +280,7 @@ struct code_values {
   }
 };
 
-// Returns a reader that begins at element i.
+// Returns a reader whose first element is element i of `in`.
 template <class Element> contiguous<Element> skip_elements(const contiguous<Element>& in, size_t i) {
   return {in.data + i};
 }
@@ -283,10 +291,10 @@ template <class In> [[gnu::always_inline]] inline void prefetch_codes(const In& 
   if constexpr (requires { requires sizeof(*in.data) == 1; }) prefetch_codes(in.data + i);
 }
 
-// Computes out[i] = f(in[i]...), with several registers at a time if n is large enough. Scale blocks can have a single
-// element.
+// Computes out[i] = f(in[i]...) for i < n, with as many registers at a time as n allows. Works for any n, because scale
+// blocks may have a single element.
 template <class Out, class F, class... In>
-[[gnu::always_inline]] inline void transform(typename Out::type* out, size_t n, F f, const In&... in) {
+[[gnu::always_inline]] inline void transform_unrolled(typename Out::type* out, size_t n, F f, const In&... in) {
   size_t i = 0;
   for (; n - i >= lane_count<unrolled_lanes>; i += lane_count<unrolled_lanes>) {
     (prefetch_codes(in, i), ...);
@@ -297,17 +305,17 @@ template <class Out, class F, class... In>
   if (i < n) transform_blocks<Out>(out + i, n - i, f, skip_elements(in, i)...);
 }
 
-// Computes out[i] = f(in[i], scale, zero), with the scale and zero point of each scale block. Flattened, since function
-// calls would pass the vectors in memory.
+// Computes out[i] = f(in[i], scale, zero), where scale and zero point are those of the scale block of element i.
+// Flattened (all calls are inlined), since calls would pass vectors through memory.
 template <class Out, class F, class In>
 [[gnu::flatten]]
 void transform_scale_blocks(typename Out::type* out, size_t n, const block_scales& params, F f, const In& in) {
-  if (params.length == 1)
-    return transform<Out>(out, n, f, in, contiguous<f32>{params.scale}, contiguous<f32>{params.zero});
+  if (params.block_length == 1)
+    return transform_unrolled<Out>(out, n, f, in, contiguous<f32>{params.scale}, contiguous<f32>{params.zero});
   size_t i = 0, k = 0;
-  // common block lengths, without an inner loop
+  // the most frequent block lengths, processed without an inner loop
   const auto transform_full_blocks = [&]<class V>(std::type_identity<V>) {
-    for (; params.length == lane_count<V> && n - i >= lane_count<V>; i += lane_count<V>, ++k) {
+    for (; params.block_length == lane_count<V> && n - i >= lane_count<V>; i += lane_count<V>, ++k) {
       prefetch_codes(in, i);
       const broadcast<f32> scale(params.scale + k), zero(params.zero + k);
       store_blocks<Out>(out + i, f(load_blocks<V>(in, i), load_blocks<V>(scale, i), load_blocks<V>(zero, i)));
@@ -315,40 +323,41 @@ void transform_scale_blocks(typename Out::type* out, size_t n, const block_scale
   };
   transform_full_blocks(std::type_identity<twice<lanes>>{});
   transform_full_blocks(std::type_identity<twice<twice<lanes>>>{});
-  for (; i < n; i += params.length, ++k)
-    transform<Out>(out + i, std::min(params.length, n - i), f, skip_elements(in, i), broadcast<f32>(params.scale + k),
-                   broadcast<f32>(params.zero + k));
+  for (; i < n; i += params.block_length, ++k)
+    transform_unrolled<Out>(out + i, std::min(params.block_length, n - i), f, skip_elements(in, i),
+                            broadcast<f32>(params.scale + k), broadcast<f32>(params.zero + k));
 }
 
-template <class T, class In> void scale(void* out, const void* in, size_t n, const block_scales& params) {
+template <class T, class In> void dequantize_elements(void* out, const void* in, size_t n, const block_scales& params) {
   using in_policy = typename element_reader<In>::type;
   transform_scale_blocks<policy<T>>(static_cast<T*>(out), n, params, subtract_and_scale{},
                                     contiguous<in_policy>{static_cast<const In*>(in)});
 }
 
-// Dequantizes 4-bit codes, which are stored in a byte each. Computes the 16 possible results of a scale block, and
-// looks them up.
+// Dequantizes 4-bit codes that were unpacked to one byte each. For each scale block, computes the results of all 16
+// possible codes, and then looks up the results.
 template <class T, class F>
 void dequantize_unpacked(T* out, const uint8_t* codes, size_t n, const block_scales& params, const float* values, F f) {
-  if (params.length == 1) {
+  if (params.block_length == 1) {
     const register_table<uint32_t> table(reinterpret_cast<const uint32_t*>(values));
-    return transform<policy<T>>(out, n, f, code_values{codes, table}, contiguous<f32>{params.scale},
-                                contiguous<f32>{params.zero});
+    return transform_unrolled<policy<T>>(out, n, f, code_values{codes, table}, contiguous<f32>{params.scale},
+                                         contiguous<f32>{params.zero});
   }
   using raw = std::conditional_t<sizeof(T) == 2, uint16_t, uint32_t>;
-  for (size_t i = 0, k = 0; i < n; i += params.length, ++k) {
+  for (size_t i = 0, k = 0; i < n; i += params.block_length, ++k) {
     T results[16];
-    transform<policy<T>>(results, 16, f, contiguous<f32>{values}, broadcast<f32>(params.scale + k),
-                         broadcast<f32>(params.zero + k));
-    look_up_in_registers(reinterpret_cast<raw*>(out + i), codes + i, std::min(params.length, n - i),
+    transform_unrolled<policy<T>>(results, 16, f, contiguous<f32>{values}, broadcast<f32>(params.scale + k),
+                                  broadcast<f32>(params.zero + k));
+    look_up_in_registers(reinterpret_cast<raw*>(out + i), codes + i, std::min(params.block_length, n - i),
                          register_table<raw>(reinterpret_cast<const raw*>(results)));
   }
 }
 
 #ifdef __AVX512BW__
 
-// The results for all 16 codes, in a register. `store` looks up 32 packed codes without unpacking them: each lane gets
-// the word with its code, and shifts the code to the lowest bits. The permutation ignores the higher bits.
+// The dequantized values of all 16 codes, in a register. `store` looks up 32 packed codes without unpacking them first.
+// Each lane gets the word that contains its code, and shifts the code to the lowest bits. The permutation ignores the
+// higher bits.
 template <class T, size_t = sizeof(T)> class result_table {
  public:
   explicit result_table(const lane_pair& results) : table_(_mm512_castps_si512(results.v)) {}
@@ -405,30 +414,32 @@ void dequantize_packed(T* out, const uint8_t* codes, size_t first, size_t n, con
                        const float* values, F f) {
   size_t finished = 0;
 #ifdef __AVX512BW__
-  if (params.length % 32 == 0 && first % 2 == 0) {
+  if (params.block_length % 32 == 0 && first % 2 == 0) {
     const auto dequantize_all_groups = [&](auto groups_per_block) {
       dequantize_groups(out, codes + first / 2, n / 32, groups_per_block, params.scale, params.zero, values, f);
     };
-    // A compile-time constant for the most common length removes the inner loop.
-    if (params.length == 32) dequantize_all_groups(std::integral_constant<size_t, 1>{});
-    else dequantize_all_groups(params.length / 32);
+    // For the most frequent block length, a compile-time constant removes the inner loop.
+    if (params.block_length == 32) dequantize_all_groups(std::integral_constant<size_t, 1>{});
+    else dequantize_all_groups(params.block_length / 32);
     finished = n / 32 * 32;
   }
 #endif
   constexpr size_t chunk_size = 2048;
   alignas(64) uint8_t unpacked[chunk_size];
   if (finished == 0 && n <= chunk_size) {
-    unpack(4, codes, first, n, unpacked);
+    unpack_to_bytes(4, codes, first, n, unpacked);
     return dequantize_unpacked(out, unpacked, n, params, values, f);
   }
-  // Unpacks whole scale blocks at a time, or a part of a long one.
+  // Each pass unpacks several whole scale blocks, or a part of a block that is longer than `chunk_size`.
   for (size_t count; finished < n; finished += count) {
-    const size_t block = finished / params.length, remaining_in_block = params.length - finished % params.length;
+    const size_t block = finished / params.block_length,
+                 remaining_in_block = params.block_length - finished % params.block_length;
     count = std::min({n - finished, chunk_size,
-                      params.length <= chunk_size ? chunk_size / params.length * params.length : remaining_in_block});
-    unpack(4, codes, first + finished, count, unpacked);
-    dequantize_unpacked(out + finished, unpacked, count, {params.length, params.scale + block, params.zero + block},
-                        values, f);
+                      params.block_length <= chunk_size ? chunk_size / params.block_length * params.block_length
+                                                        : remaining_in_block});
+    unpack_to_bytes(4, codes, first + finished, count, unpacked);
+    dequantize_unpacked(out + finished, unpacked, count,
+                        {params.block_length, params.scale + block, params.zero + block}, values, f);
   }
 }
 
@@ -440,14 +451,14 @@ void dequantize_nibbles(void* out, const void* packed, size_t first, size_t n, c
   else dequantize_packed(static_cast<T*>(out), codes, first, n, params, table.values, subtract_and_scale{});
 }
 
-// Stores floats as int8 or uint8.
+// Element policy that rounds floats to int8 or uint8 and saturates them.
 template <class T> struct saturated_bytes {
   using type = T;
   template <class V> static V saturate(V x) {
     constexpr float min_value = std::numeric_limits<T>::min(), max_value = std::numeric_limits<T>::max();
     return and_not(is_nan(x), min(max(x, V(min_value)), V(max_value)));
   }
-  static void store(T* p, lanes x) { integers<T>::store(p, nearest_int(saturate(x))); }
+  static void store(T* p, lanes x) { integers<T>::store(p, round_to_int(saturate(x))); }
 #ifdef __AVX512F__
   static void store_pair(T* p, lane_pair x) {
     _mm_storeu_si128(reinterpret_cast<__m128i*>(p), _mm512_cvtepi32_epi8(_mm512_cvtps_epi32(saturate(x).v)));
@@ -475,7 +486,8 @@ void requantize(void* out, const float* in, const int32_t* addends, size_t n, co
 
 // --- Floats to codes of 4 bits ---------------------------------------------------------------------------------------
 
-// Minima of adjacent elements, in each 128-bit lane: {a0 or a1, a2 or a3, b0 or b1, b2 or b3}. On ties, the first one.
+// Returns the minima of adjacent elements: min(a0, a1), min(a2, a3), min(b0, b1), min(b2, b3) in each 128-bit lane. If
+// both elements are equal, returns the first one.
 #ifdef __AVX__
 lanes pairwise_min(lanes a, lanes b) {
   return min(lanes(_mm256_shuffle_ps(a.v, b.v, 0xdd)), lanes(_mm256_shuffle_ps(a.v, b.v, 0x88)));
@@ -490,8 +502,7 @@ lanes pairwise_min(lanes a, lanes b) {
 struct bounds {
   twice<lanes> low{std::numeric_limits<float>::infinity()}, high = -low;
   void include(twice<lanes> x) { low = min(x, low), high = max(x, high); }
-  // Stores the minimum and the maximum of all lanes. The maximum is computed as the negated minimum of the negated
-  // elements.
+  // Stores the minimum and the maximum of all lanes. Negates `high`, so that both can be reduced together as minima.
   void store(float* minimum, float* maximum) const {
     const twice<lanes> negated_high = -high;
     const int_lanes quarters = bits_of(pairwise_min(pairwise_min(low.lower(), negated_high.lower()),
@@ -542,8 +553,8 @@ void find_column_bounds(const void* in, size_t n, size_t rows, ptrdiff_t row_str
   std::copy_n(tail_bounds[0], n - i, minima + i), std::copy_n(tail_bounds[1], n - i, maxima + i);
 }
 
-// Stores floats as 4-bit codes, in a byte each. To round ties away from zero, adds the largest float below 0.5 and
-// truncates: adding 0.5 would round that float itself up to 1.
+// Element policy that rounds floats to 4-bit codes and stores each code in a byte. To round ties away from zero, adds
+// the largest float below 0.5 and truncates. Adding 0.5 would round the largest float below 0.5 to 1.
 template <bool ties_away> struct saturated_nibbles {
   using type = uint8_t;
   template <class V> static V saturate(V x) {
@@ -551,7 +562,7 @@ template <bool ties_away> struct saturated_nibbles {
     return ties_away ? code + V(0x1.fffffep-2f) : code;
   }
   static void store(uint8_t* p, lanes x) {
-    integers<uint8_t>::store(p, ties_away ? truncate_to_int(saturate(x)) : nearest_int(saturate(x)));
+    integers<uint8_t>::store(p, ties_away ? truncate_to_int(saturate(x)) : round_to_int(saturate(x)));
   }
 #ifdef __AVX512F__
   static void store_pair(uint8_t* p, lane_pair x) {
@@ -582,7 +593,7 @@ void quantize_by_thresholds(uint8_t* codes, const void* x, size_t n, const block
                                                    contiguous<policy<T>>{static_cast<const T*>(x)});
 }
 
-void pack(uint8_t* __restrict packed, const uint8_t* codes, size_t pairs) {
+void pack_nibbles(uint8_t* __restrict packed, const uint8_t* codes, size_t pairs) {
   for (size_t i = 0; i < pairs; ++i) {
     uint16_t pair;
     std::memcpy(&pair, codes + 2 * i, sizeof pair);
@@ -590,9 +601,9 @@ void pack(uint8_t* __restrict packed, const uint8_t* codes, size_t pairs) {
   }
 }
 
-template <class T, class... In> constexpr void add_float_type(code_kernels& table, type_list<In...>) {
+template <class T, class... In> constexpr void add_kernels_of_type(code_kernels& table, type_list<In...>) {
   const size_t i = dequantized_types::index_of(data_type_of<T>);
-  ((table.scale[i][quantized_types::index_of(data_type_of<In>)] = scale<T, In>), ...);
+  ((table.dequantize[i][quantized_types::index_of(data_type_of<In>)] = dequantize_elements<T, In>), ...);
   table.dequantize_nibbles[i] = dequantize_nibbles<T>;
   table.quantize[0][i] = quantize<int8_t, T>;
   table.quantize[1][i] = quantize<uint8_t, T>;
@@ -603,9 +614,9 @@ template <class T, class... In> constexpr void add_float_type(code_kernels& tabl
   table.quantize_by_thresholds[i] = quantize_by_thresholds<T>;
 }
 template <class... T> constexpr code_kernels make_table(type_list<T...>) {
-  code_kernels table{unpack, {look_up<uint8_t>, look_up<uint16_t>, look_up<uint32_t>}, {}, {}, {},
-                     {requantize<int8_t>, requantize<uint8_t>}, {}, {}, {}, {}, pack};
-  (add_float_type<T>(table, quantized_types{}), ...);
+  code_kernels table{unpack_to_bytes, {look_up_entries<uint8_t>, look_up_entries<uint16_t>, look_up_entries<uint32_t>},
+                     {}, {}, {}, {requantize<int8_t>, requantize<uint8_t>}, {}, {}, {}, {}, pack_nibbles};
+  (add_kernels_of_type<T>(table, quantized_types{}), ...);
   return table;
 }
 

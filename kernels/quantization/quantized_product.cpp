@@ -9,8 +9,9 @@
 
 namespace velt {
 
-void multiply(const quantized_product& product, size_t threads) {
-  constexpr size_t min_macs_per_task = size_t{1} << 18;   // multiply-accumulates, which take about 20 microseconds
+void compute_quantized_product(const quantized_product& product, size_t threads) {
+  constexpr size_t min_macs_per_task = size_t{1} << 18;   // minimum number of multiply-accumulates per task; they take
+                                                          // about 20 microseconds
   const auto kernel = for_this_processor(multiply_quantized);
   const size_t macs_per_neuron = std::max<size_t>(product.rows * product.inner, 1),
                workers = resolve_thread_count(threads);
@@ -18,9 +19,9 @@ void multiply(const quantized_product& product, size_t threads) {
       std::max<size_t>(product.neurons / std::max<size_t>(min_macs_per_task / macs_per_neuron, 1), 1);
   const size_t neurons_per_task = ((product.neurons - 1) / std::min(max_tasks, 4 * workers) / 4 + 1) * 4;
   const size_t tasks = (product.neurons - 1) / neurons_per_task + 1, threads_used = std::min(workers, tasks);
-  // With one row or four, the kernel reads the weights only once.
+  // With one or four rows, the kernel reads the weights only once, so dequantizing them to a buffer wouldn't help.
   const size_t scratch_size = product.rows == 1 || product.rows == 4 ? 0 : neurons_per_tile * product.inner;
-  // If the allocation fails, the kernel dequantizes the weights at each read, which is slower.
+  // If the allocation fails, the kernel dequantizes the weights each time it reads them, which is slower.
   const std::unique_ptr<float[]> scratch(scratch_size ? new (std::nothrow) float[threads_used * scratch_size]
                                                       : nullptr);
   const auto compute_task = [&](size_t i, size_t worker) {

@@ -1,4 +1,4 @@
-// Matrix products with int8 weights, which are dequantized in the kernel.
+// Multiplies fp16 inputs by int8 weights, which are dequantized in the kernel.
 #pragma once
 
 #include "foundation/element.h"
@@ -9,8 +9,9 @@
 
 namespace velt {
 
-// Computes y[m][n] = sum over k of x[m][k] * (codes[n][k] - zero[n]) * scale[n], + bias[n] unless `bias` is null.
-// Matrices are contiguous. Dequantized weights, products and sums are fp32. Only the result is rounded to fp16.
+// Arguments for computing y[m][n] = sum over k of x[m][k] * (codes[n][k] - zero[n]) * scale[n]. If `bias` isn't null,
+// bias[n] is added. Matrices are contiguous. Dequantized weights, products and sums are fp32. Only the result is
+// rounded to fp16.
 struct quantized_product {
   size_t rows, neurons, inner;
   const half* x;
@@ -19,13 +20,15 @@ struct quantized_product {
   half* y;
 };
 
-// Uses up to `threads` threads, 0 for all. Results don't depend on their number.
-void multiply(const quantized_product& product, size_t threads);
+// `threads` is the maximum number of threads, or 0 for all cores. Results don't depend on the number of threads.
+void compute_quantized_product(const quantized_product& product, size_t threads);
 
-// Computes the neurons [first, last). `scratch` has space for the fp32 weights of `neurons_per_tile` neurons, which are
-// then dequantized once for all rows. If it is null, they are dequantized whenever they are read.
+// Kernels compute a range of neurons (rows of weights). `scratch` is a buffer for the fp32 weights of
+// `neurons_per_tile` neurons, so that weights are dequantized only once for all input rows. If `scratch` is null,
+// weights are dequantized each time they are read.
 inline constexpr size_t neurons_per_tile = 4;
-using quantized_product_kernel = void (*)(const quantized_product&, size_t first, size_t last, float* scratch);
+using quantized_product_kernel = void (*)(const quantized_product&, size_t first_neuron, size_t end_neuron,
+                                          float* scratch);
 VELT_BUILDS(quantized_product_kernel, multiply_quantized);
 
 }  // namespace velt

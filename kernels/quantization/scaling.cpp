@@ -11,26 +11,27 @@
 namespace velt {
 namespace {
 
-constexpr size_t chunk_size = 1024;                  // elements; the stack holds several chunks
-constexpr size_t min_long_block = 16;                // elements; for shorter scale blocks, scales are repeated for each
-                                                     // element
+constexpr size_t chunk_size = 1024;                  // elements in a chunk; small, because the stack holds several
+                                                     // chunks
+constexpr size_t min_long_block = 16;                // elements; in shorter scale blocks, each element gets its own
+                                                     // copy of the scale
 
 bool is_signed(VELTDataType type) { return (type & 0xffff000) == 0x20000; }
 bool is_nibble(VELTDataType type) { return type == VELTDataTypeInt4 || type == VELTDataTypeUInt4; }
 bool is_byte(VELTDataType type) { return type == VELTDataTypeInt8 || type == VELTDataTypeUInt8; }
 bool is_supported_type(VELTDataType type) { return is_floating(type) || is_byte(type) || is_nibble(type); }
 
-// Reads scales or zero points as fp32, and repeats them for the elements of their scale blocks.
+// Reads scales or zero points as fp32, and can repeat each of them for all elements of its scale block.
 class scale_reader {
  public:
   scale_reader(const view& tensor, ptrdiff_t stride, bool inverts = false)
       : tensor_(tensor), stride_(stride), inverts_(inverts), to_float_(tensor.data_type, VELTDataTypeFloat32) {}
 
-  // Returns the values of some scale blocks from `first` on: the first value `first_repeat` times, the others `repeat`
-  // times. After `period` elements, the sequence is repeated up to `length`. Caches some chunks, since the next run
-  // often needs the same values.
-  const float* read(ptrdiff_t first, size_t block_count, size_t first_repeat, size_t repeat, size_t period,
-                    size_t length) {
+  // Returns the values of `block_count` scale blocks, from entry `first` on. The first value is repeated `first_repeat`
+  // times, and all others `repeat` times. The sequence starts again after `period` elements, until there are `length`
+  // elements. Recent results are cached, since the next run often needs the same values.
+  const float* read_scales(ptrdiff_t first, size_t block_count, size_t first_repeat, size_t repeat, size_t period,
+                           size_t length) {
     if (!tensor_.data) return zeros;
     if (tensor_.data_type == VELTDataTypeFloat32 && repeat == 1 && stride_ == 1 && !inverts_ && period >= length)
       return reinterpret_cast<const float*>(element_ptr(tensor_, first));
@@ -44,7 +45,7 @@ class scale_reader {
     for (size_t i = 0; inverts_ && i < block_count; ++i) block_values[i] = 1 / block_values[i];
     float* out = cached.values;
     const float* const end = out + chunk_size;
-    // Stores four values at a time. The values of the next block overwrite the excess.
+    // Stores four copies at a time. Excess copies are overwritten by the next value.
     for (size_t i = 0; i < block_count && repeat != 1; out += first_repeat, first_repeat = repeat, ++i)
       for (size_t k = 0; k < first_repeat && out + k < end; k += 4) std::fill_n(out + k, 4, block_values[i]);
     for (size_t i = period; i < length; ++i) cached.values[i] = cached.values[i - period];
@@ -84,15 +85,16 @@ nibble_values make_nibble_values(const dequantizer& args) {
   return result;
 }
 
-// Loops over a fixed number of rows, from any row on, in chunks. A row has all elements with the same index in the
-// first dimension.
+// Splits a range of rows into chunks. A row consists of all elements with the same index in the first dimension.
 struct chunk_loops : blocked_loop_nest<2> {
   static constexpr std::array<ptrdiff_t, 2> unit_strides{1, 1};
-  dimension outermost;                               // the rows, before they are merged with inner dimensions
-  std::array<ptrdiff_t, 2> chunk_strides = unit_strides;  // in elements, within a chunk
-  size_t period = 0;                                 // number of elements after which the scales repeat; 0: never
-  size_t max_chunk = chunk_size;                     // elements
-  bool has_long_blocks = false;                      // then scales are not repeated for each element
+  dimension outermost;                               // the first dimension, before it was merged with others
+  std::array<ptrdiff_t, 2> chunk_strides = unit_strides;  // strides of output and input elements in a chunk
+  size_t period = 0;                                 // number of elements after which the scales repeat; 0 if they
+                                                     // don't
+  size_t max_chunk = chunk_size;                     // maximum number of elements in a chunk
+  bool has_long_blocks = false;                      // if true, each scale block has a single scale, which isn't
+                                                     // repeated for each element
 
   void begin_at_row(size_t row) {
     const auto offset = [&](size_t i, ptrdiff_t stride) { return static_cast<ptrdiff_t>(i) * stride; };
@@ -100,7 +102,7 @@ struct chunk_loops : blocked_loop_nest<2> {
     for (size_t i = 0; i < 2; ++i) begin.entry[i] = offset(row / outermost.block_size, outermost.entry[i]);
   }
 
-  // Merges short contiguous runs with the same scales, such as the channels of pixels, into one run.
+  // Merges short contiguous rows that use the same scales, such as the channels of pixels, into one long run.
   void merge_short_rows() {
     if (rank < 2) return;
     const dimension& row = dimensions[rank - 1];
@@ -109,7 +111,7 @@ struct chunk_loops : blocked_loop_nest<2> {
     if (row.size > chunk_size / 4 || row.element != unit_strides || outer.block_count() != 1 ||
         outer.element != std::array{length, length})
       return;
-    constexpr size_t row_multiple = 64;              // this number of rows fills whole cache lines, for any length
+    constexpr size_t row_multiple = 64;              // 64 rows of any length fill whole cache lines
     period = row.size, max_chunk = chunk_size / period;
     if (max_chunk > row_multiple) max_chunk -= max_chunk % row_multiple;
     max_chunk *= period;
@@ -136,7 +138,8 @@ std::optional<chunk_loops> plan_chunk_loops(const scaled_operands& args, size_t 
   }
   const chunk_loops::dimension& last = result.dimensions[result.rank - 1];
   if (last.size != 1 && last.element != chunk_loops::unit_strides) {
-    if (is_nibble(in.data_type)) result.dimensions[result.rank++] = {};        // chunks of one element
+    // 4-bit codes can't be gathered, so chunks have a single element
+    if (is_nibble(in.data_type)) result.dimensions[result.rank++] = {};
     else result.chunk_strides = last.element;
   }
   result.merge_short_rows();
@@ -147,7 +150,7 @@ std::optional<chunk_loops> plan_chunk_loops(const scaled_operands& args, size_t 
   return result;
 }
 
-// Calls callback(out_offset, in_offset, n, scales) for all chunks.
+// Calls callback(out_offset, in_offset, n, scales) for each chunk of n elements.
 template <class F>
 void for_each_chunk(const chunk_loops& loops, scale_reader& scales, scale_reader& zeros, F&& callback) {
   loops.for_each_innermost_run([&](const auto& offsets, const auto& entry_offsets, const chunk_loops::dimension& run) {
@@ -161,7 +164,7 @@ void for_each_chunk(const chunk_loops& loops, scale_reader& scales, scale_reader
       const auto index = static_cast<ptrdiff_t>(i);
       const auto read = [&](scale_reader& reader, size_t k) {
         const ptrdiff_t first = entry_offsets[k] + static_cast<ptrdiff_t>(position / run.block_size) * run.entry[k];
-        return reader.read(first, block_count, first_repeat, repeat, period, n);
+        return reader.read_scales(first, block_count, first_repeat, repeat, period, n);
       };
       callback(offsets[0] + index * loops.chunk_strides[0], offsets[1] + index * loops.chunk_strides[1], n,
                block_scales{loops.has_long_blocks ? run.block_size : 1, read(scales, 0), read(zeros, 1)});
@@ -169,11 +172,12 @@ void for_each_chunk(const chunk_loops& loops, scale_reader& scales, scale_reader
   });
 }
 
-// Calls callback(out, in, first, n, scales) for all chunks of `rows` rows for each destination. Gathers strided
-// elements, and scatters their results. If elements are smaller than a byte, `in` is the start of the tensor and
-// `first` the index of the chunk's first element; otherwise `first` is 0.
+// Calls callback(out, in, first, n, scales) for each chunk of n elements, for `rows` rows of each destination. Strided
+// elements are gathered before the call, and their results are scattered afterwards. For 4-bit elements, `in` is the
+// start of the tensor, and `first` is the index of the chunk's first element. For other types, `first` is 0.
 template <class F>
-int scale_rows(const scaled_operands& args, size_t rows, std::span<const row_destination> destinations, F&& callback) {
+int for_each_chunk_of_rows(const scaled_operands& args, size_t rows, std::span<const row_destination> destinations,
+                           F&& callback) {
   auto loops = plan_chunk_loops(args, rows);
   if (!loops) return -1;
   const chunk_loops::dimension& last = loops->dimensions[loops->rank - 1];
@@ -204,8 +208,8 @@ bool has_supported_types(const dequantizer& args) {
          (!args.table.data || (has_nibbles && is_floating(args.table.data_type) && element_count(args.table) == 16));
 }
 
-// Whether there is a code for each element of `out`. Rows of 4-bit codes may be longer, because models can pad them to
-// whole bytes.
+// Whether `codes` has a code for each element of `out`. Rows of 4-bit codes may be longer than rows of `out`, because
+// models can pad them to whole bytes.
 bool has_code_for_each_element(const view& codes, const view& out) {
   if (codes.rank != out.rank) return false;
   for (size_t k = 0; k < out.rank; ++k)
@@ -236,7 +240,7 @@ std::optional<std::array<ptrdiff_t, max_rank>> strides_over_blocks(const view& e
   return strides;
 }
 
-view as_nibbles(view bytes) {
+view view_as_nibbles(view bytes) {
   if (!is_byte(bytes.data_type) || bytes.rank == 0) return bytes;
   bytes.data_type = VELTDataTypeUInt4;
   bytes.size[bytes.rank - 1] *= 2;
@@ -253,16 +257,16 @@ int dequantize_rows(const dequantizer& args, size_t rows, std::span<const row_de
   const size_t out_type = dequantized_types::index_of(args.out.data_type),
                code_type = quantized_types::index_of(args.codes.data_type);
   const auto decode = [&](void* out, const void* codes, size_t first, size_t n, const block_scales& params) {
-    if (code_type < quantized_types::size) kernels.scale[out_type][code_type](out, codes, n, params);
+    if (code_type < quantized_types::size) kernels.dequantize[out_type][code_type](out, codes, n, params);
     else kernels.dequantize_nibbles[out_type](out, codes, first, n, params, table);
   };
-  return scale_rows({args.out, args.codes, args.scale, args.zero, args.blocks}, rows, destinations, decode);
+  return for_each_chunk_of_rows({args.out, args.codes, args.scale, args.zero, args.blocks}, rows, destinations, decode);
 }
 
-// Calls callback(rows, destinations) for all rows, in tasks that begin with a scale block. Returns -1 if any call does,
-// otherwise 0.
+// Splits all rows into tasks for several threads, and calls callback(rows, destinations) for each task. A task begins
+// with a new scale block. Returns -1 if any call returns a value other than 0, and otherwise 0.
 template <class F>
-static int scale_in_parallel(const view& out, const block_sizes& blocks, size_t threads, F&& callback) {
+static int parallel_row_ranges(const view& out, const block_sizes& blocks, size_t threads, F&& callback) {
   constexpr size_t min_elements_per_task = size_t{1} << 16;
   const auto scale_range = [&](range rows) {
     const ptrdiff_t first = out.rank == 0 ? 0 : static_cast<ptrdiff_t>(rows.begin) * out.stride[0];
@@ -284,8 +288,8 @@ static int scale_in_parallel(const view& out, const block_sizes& blocks, size_t 
 int dequantize(const dequantizer& args, size_t threads) {
   if (element_count(args.out) == 0) return 0;
   if (!args.out.data) return -1;
-  return scale_in_parallel(args.out, args.blocks, threads,
-                           [&](auto... rows) { return dequantize_rows(args, rows...); });
+  return parallel_row_ranges(args.out, args.blocks, threads,
+                             [&](auto... rows) { return dequantize_rows(args, rows...); });
 }
 
 int quantize(const quantizer& args, size_t threads) {
@@ -304,8 +308,8 @@ int for_each_scaled_chunk(const scaled_operands& args, const chunk_function& fun
   const auto call_function = [&](void* out, const void* in, size_t, auto... args_of_chunk) {
     function(out, in, args_of_chunk...);
   };
-  return scale_in_parallel(args.out, args.blocks, threads,
-                           [&](auto... rows) { return scale_rows(args, rows..., call_function); });
+  return parallel_row_ranges(args.out, args.blocks, threads,
+                             [&](auto... rows) { return for_each_chunk_of_rows(args, rows..., call_function); });
 }
 
 }  // namespace velt

@@ -1,4 +1,5 @@
-// Quantizes and dequantizes with given scales and zero points, which are shared by the elements of a scale block.
+// Quantizes and dequantizes tensors, given the scales and zero points. The elements of a scale block share a scale and
+// a zero point.
 #pragma once
 
 #include "kernels/quantization/blocked_loop_nest.h"
@@ -10,51 +11,57 @@ namespace velt {
 
 struct block_scales;
 
-// Computes out = (codes - zero) * scale in fp32, and rounds once. `codes` are integers of 8 or 4 bits, or floats. The
-// types of the operands are independent. Rows of 4-bit codes may be longer than those of `out`, because of padding.
+// Arguments for computing out = (codes - zero) * scale. The result is computed in fp32, and rounded once. `codes` are
+// 8-bit or 4-bit integers, or floats. All operands may have different types. Rows of 4-bit codes may be longer than
+// rows of `out`, because of padding.
 struct dequantizer {
   view out, codes, scale;
-  view zero;                       // without data: 0
-  view table;                      // 16 floats, the values of 4-bit codes; without data, codes are integers
+  view zero;                       // without data, zero points are 0
+  view table;                      // 16 floats: the values of the 4-bit codes; without data, codes are integers
   block_sizes blocks{};            // sizes of the scale blocks
-  bool adds_zero = false;          // then out = codes * scale + zero; only for 4-bit codes
+  bool adds_zero = false;          // computes out = codes * scale + zero instead; only for 4-bit codes
 };
 
-// Returns a view of bytes as pairs of 4-bit codes. Other tensors are returned as they are.
-view as_nibbles(view bytes);
+// Returns a view of a byte tensor in which each byte is a pair of 4-bit codes. Returns other tensors unchanged.
+view view_as_nibbles(view bytes);
 
-// Returns 0, or -1 without writing anything if data is missing, a type isn't supported or sizes don't match.
-// Uses up to `threads` threads, 0 for all.
+// Returns 0. Returns -1 and writes nothing if data is missing, a type isn't supported or sizes don't match. `threads`
+// is the maximum number of threads, or 0 for all cores.
 int dequantize(const dequantizer& args, size_t threads = 1);
 
-// The memory for rows from `first` on. A row has all elements with the same index in the first dimension.
+// A buffer `out` for the rows from `first` on. A row consists of all elements with the same index in the first
+// dimension.
 struct row_destination {
   size_t first;
   void* out;
 };
-// Dequantizes `rows` rows for each destination, with the strides of `out`, on the calling thread. Destinations can be
-// in any order; the loops are planned once for all. If `rows` > 1, each `first` must be the first row of a scale block.
+// Dequantizes `rows` rows for each destination, on the calling thread. Destinations have the strides of `args.out`, and
+// can be in any order. The loops are planned only once. If `rows` is more than 1, each destination must begin with the
+// first row of a scale block.
 int dequantize_rows(const dequantizer& args, size_t rows, std::span<const row_destination> destinations);
 
-// Computes codes = in * (1 / scale) + zero as int8 or uint8, rounded to the nearest with ties to even, and saturated.
-// NaN becomes 0. The return value and `threads` are those of `dequantize`.
+// Arguments for computing codes = in * (1 / scale) + zero as int8 or uint8, rounded to nearest even and saturated. NaN
+// becomes 0. `quantize` has the same return value and the same parameter `threads` as `dequantize`.
 struct quantizer {
   view codes, in, scale;
-  view zero;                       // without data: 0
+  view zero;                       // without data, zero points are 0
   block_sizes blocks{};
 };
 int quantize(const quantizer& args, size_t threads = 1);
 
-// The loops of both functions, for other formulas. Calls function(out, in, n, scales) for all elements, in chunks of n
-// contiguous elements. Strided elements are gathered into such chunks, and may have up to 4 bytes. Scales and zero
-// points of any type are converted to fp32. The dimension with the largest strides comes first. Returns -1 without
-// calling the function if sizes don't match.
+// Applies any function to a tensor, chunk by chunk, with the matching scales and zero points. Calls function(out, in,
+// n, scales) for chunks of n contiguous elements.
+// - Strided elements are gathered into contiguous chunks, and must have at most 4 bytes.
+// - Scales and zero points of any type are converted to fp32.
+// - The dimension with the largest strides must come first.
+//
+// Returns -1 without calling the function if sizes don't match.
 struct scaled_operands {
   const view &out, &in, &scale, &zero;
   const block_sizes& blocks;
-  bool inverts_scale = false;      // the function receives 1 / scale
-  bool is_per_element = false;     // the function receives a scale and a zero point for each element, and chunks of up
-                                   // to 1024 elements
+  bool inverts_scale = false;      // passes 1 / scale to the function
+  bool is_per_element = false;     // passes a scale and a zero point for each element, and chunks of up to 1024
+                                   // elements
 };
 using chunk_function = std::function<void(void* out, const void* in, size_t n, const block_scales&)>;
 int for_each_scaled_chunk(const scaled_operands& args, const chunk_function& function, size_t threads = 1);

@@ -1,4 +1,4 @@
-// Dequantizes 8-bit weights in registers.
+// Dequantizes 8-bit weights in registers, for matrix products.
 #pragma once
 
 #include "kernels/quantization/code_scales.h"
@@ -8,7 +8,7 @@
 
 namespace velt::VELT_ISA {
 
-// Returns x - a * b. The product must be exact in fp32, so that a fused instruction gives the same bits.
+// Returns x - a * b. The product must be exact in fp32, so that a fused multiply-add returns the same bits.
 template <class V> V subtract_exact_product(V x, V a, V b) {
 #ifdef __AVX512F__
   if constexpr (std::is_same_v<V, lane_pair>) return _mm512_fnmadd_ps(a.v, b.v, x.v);
@@ -16,17 +16,19 @@ template <class V> V subtract_exact_product(V x, V a, V b) {
   return x - a * b;
 }
 
-// Returns (code - zero) * scale, rounded to fp16 or bf16 if `is_half`. Conversions to fp16 and back would take as long
-// as the rest of a matrix product. Instead, the weight is rounded by a variant of Veltkamp's splitting: for a product p
-// of few bits, fp32(8193 * p) - 8192 * p is p rounded to the 11 bits of fp16, ties to even. Both factors are part of
-// the scales. For the 8 bits of bf16 they are 65537 and 65536.
-template <class V, bool has_zero, bool is_half> class weight_dequantizer {
+// Returns (code - zero) * scale, rounded to fp16 or bf16 if `rounds_to_16_bits` is true. Converting to fp16 and back
+// would take as long as the rest of a matrix product. Instead, the weight is rounded by a variant of Veltkamp's
+// splitting: if a product p has few bits, fp32(8193 * p) - 8192 * p is p rounded to the 11 bits of fp16, with ties to
+// even. The factors 8193 and 8192 are multiplied into the scales. For the 8 bits of bf16, the factors are 65537 and
+// 65536.
+template <class V, bool has_zero, bool rounds_to_16_bits> class weight_dequantizer {
  public:
   weight_dequantizer(V scale, V zero, float factor)
-      : code_scale_(is_half ? scale * V(factor + 1) : scale), subtracted_scale_(scale * V(factor)), zero_(zero) {}
+      : code_scale_(rounds_to_16_bits ? scale * V(factor + 1) : scale), subtracted_scale_(scale * V(factor)),
+        zero_(zero) {}
   V operator()(V code) const {
     if (has_zero) code = code - zero_;
-    return is_half ? subtract_exact_product(code * code_scale_, code, subtracted_scale_) : code * code_scale_;
+    return rounds_to_16_bits ? subtract_exact_product(code * code_scale_, code, subtracted_scale_) : code * code_scale_;
   }
 
  private:
@@ -34,7 +36,7 @@ template <class V, bool has_zero, bool is_half> class weight_dequantizer {
 };
 
 #ifdef __AVX512F__
-// Loads eight codes of each row.
+// Loads eight codes from each of two rows.
 template <class T> __m128i load_codes_of_two_rows(const T* a, const T* b) {
   const auto load_eight = [](const T* p) { return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(p)); };
   return _mm_unpacklo_epi64(load_eight(a), load_eight(b));
@@ -46,11 +48,11 @@ template <class T> lane_pair codes_to_floats(__m128i codes) {
 
 constexpr float rounding_factor(VELTDataType type) { return type == VELTDataTypeFloat16 ? 0x1p13f : 0x1p16f; }
 
-// Calls f<has_zero, is_half>() for these weights.
+// Calls f<has_zero, rounds_to_16_bits>() with the template arguments that the weights need.
 template <class F> void dispatch_weight_kind(const weight_scales& weights, F&& f) {
-  const bool is_half = weights.type != VELTDataTypeFloat32;
-  if (weights.zero) is_half ? f.template operator()<true, true>() : f.template operator()<true, false>();
-  else is_half ? f.template operator()<false, true>() : f.template operator()<false, false>();
+  const bool is_16_bit_type = weights.type != VELTDataTypeFloat32;
+  if (weights.zero) is_16_bit_type ? f.template operator()<true, true>() : f.template operator()<true, false>();
+  else is_16_bit_type ? f.template operator()<false, true>() : f.template operator()<false, false>();
 }
 
 }  // namespace velt::VELT_ISA

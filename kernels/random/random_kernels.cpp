@@ -68,7 +68,7 @@ void box_muller(const uint32_t* words, size_t pair_count, float mean, float devi
     // log(0) is replaced by log(2^-127)
     const lanes radius = sqrt(select(a == lanes(0.0f), lanes(-88.0296936f), logarithm(a)) * lanes(-2.0f));
     // 0, 1 or 2
-    const lanes nearest_half_turn = nearest(half_turns), remainder = half_turns - nearest_half_turn;
+    const lanes nearest_half_turn = round_to_nearest(half_turns), remainder = half_turns - nearest_half_turn;
     const lanes sign = (nearest_half_turn == lanes(1.0f)) & lanes(-0.0f);
     const auto transform = [&](lanes sine) { return radius * (sine ^ sign) * lanes(deviation) + lanes(mean); };
     transform(sin_pi(lanes(0.5f) - abs(remainder))).store(first + i);
@@ -88,7 +88,7 @@ void fill_normal(const uint32_t* words, size_t n, float mean, float deviation, f
 
 // Returns a logarithm that is defined for all values. The logarithm of 0 is -88.03. The sign bit of a negative x counts
 // as a part of the exponent, which reduces the result by log(2^256).
-lanes gumbel_log(lanes x) { return log_core(x) - (has_sign(x) & lanes(256 * 0.6931472f)); }
+lanes gumbel_log(lanes x) { return log_core(x) - (has_sign_bit(x) & lanes(256 * 0.6931472f)); }
 
 // Limits words to the largest value below 1. Larger words would be rounded to 1, and their noise of 88 would exceed all
 // logits.

@@ -1,4 +1,5 @@
-// The first half of a reduction: folds the elements of each group into an accumulator.
+// Folds the elements of each group into an accumulator. This is the first half of a reduction; the second half applies
+// the epilogue, such as a square root, and stores the results.
 #pragma once
 
 #include "foundation/precise_sums.h"
@@ -6,24 +7,25 @@
 
 namespace velt {
 
-constexpr size_t max_groups = max_fold_columns;        // that one call folds
+constexpr size_t max_groups = max_fold_columns;        // maximum number of groups per call of fold_groups
 static_assert(max_groups <= max_sums);
 
-// The accumulators of up to `max_groups` groups. Kernels may overwrite the eight elements after the last group.
+// Accumulators of up to `max_groups` groups. Kernels may overwrite the eight elements after the last accumulator in
+// use.
 struct group_accumulators {
   alignas(64) std::byte values[(max_groups + 8) * sizeof(double)];
-  uint64_t indices_or_counts[max_groups + 8];  // results of argmax and argmin, or numbers of nonzero weights
+  uint64_t indices_or_counts[max_groups + 8];  // indices found by argmax and argmin, or numbers of nonzero weights
 
-  template <class T> T* as() { return reinterpret_cast<T*>(values); }
+  template <class T> T* values_as() { return reinterpret_cast<T*>(values); }
 };
 
-// Up to `max_groups` groups with a constant stride. Offsets and strides are those of the input, the output and the
-// weights, in elements. If there are several batch items, each has count / batch_count adjacent groups, and the results
-// of all groups are adjacent.
+// Up to `max_groups` groups at a constant distance. `offset` and `stride` are in elements, for the input, the output
+// and the weights. With several batch items, each item has count / batch_count adjacent groups, and the results of all
+// items are adjacent.
 struct strided_groups {
   std::array<ptrdiff_t, 3> offset, stride;
   size_t count, batch_count = 1;
-  ptrdiff_t batch_stride = 0;              // of the input, in elements
+  ptrdiff_t batch_stride = 0;              // distance of batch items in the input, in elements
 };
 
 class group_fold {
@@ -31,58 +33,63 @@ class group_fold {
   group_fold(const reduction& args, const reduction_plan& plan);
 
   const reduction_plan& plan() const { return plan_; }
-  size_t member_count() const { return member_count_; }  // per group
+  size_t member_count() const { return member_count_; }  // number of elements in each group
   bool is_weighted() const { return is_weighted_; }    // false for booleans, which have no weights
-  // Returns how many groups are folded in the time of one.
-  size_t groups_per_pass(reduction_step step) const { return can_fold_rows(step) ? 1 : 8; }
+  // Returns how many groups can be folded in the time of one group: column kernels fold eight in parallel.
+  size_t groups_per_pass(reduction_step step) const { return can_use_row_kernels(step) ? 1 : 8; }
   reduction_state get_accumulator_type(reduction_step step) const {
-    return accumulator_type_of(step, static_cast<reduction_element>(element_index_));
+    return select_accumulator_type(step, static_cast<reduction_element>(element_index_));
   }
 
-  // Folds all members of the groups into accumulators, which start with the initial value of the step. `shifts` are
-  // those of `fold_args`, and eight more elements after them must be readable.
-  void fold(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
-            const float* shifts = nullptr) const;
+  // Folds all members of the groups into accumulators, which are first set to the initial value of `step`. `shifts` are
+  // subtracted from elements before the exponential, one for each group. Eight more floats after the shifts must be
+  // readable.
+  void fold_groups(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
+                   const float* shifts = nullptr) const;
 
-  // Whether groups are adjacent rows of up to `max_short_row_elements` elements.
+  // Whether the groups are adjacent rows of up to `max_short_row_elements` contiguous elements.
   bool has_short_rows(const strided_groups& groups) const;
-  // Reduces such rows directly to results, with the epilogue that `args` describes. Indices are stored as fp32. Returns
-  // false and writes nothing for all other groups, for integers, and for steps without a kernel for short rows.
+  // Reduces groups that are short rows (see `has_short_rows`), applies the scale or the square root that `args`
+  // describes, and writes fp32 results. Indices are written as fp32, too. Returns false and writes nothing if the
+  // groups aren't short rows, the elements aren't floating-point, or `step` has no kernel for short rows.
   bool reduce_short_rows(float* results, const strided_groups& groups, reduction_step step, short_row_args args) const;
 
  private:
-  using tile = float[64 * 8];              // [member][group], in fp32 or int32
+  using tile = float[64 * 8];              // eight groups: element [member * 8 + group] in fp32 or int32
 
   group_fold(const reduction& args, const reduction_plan& plan, reduction_element element);
 
   double initial_value(reduction_step step) const;
-  void initialize(group_accumulators& accumulators, reduction_step step, size_t count) const;
-  bool can_fold_rows(reduction_step step) const;
-  bool are_columns(const strided_groups& groups) const;
-  bool uses_row_sums(reduction_step step, const strided_groups& groups) const;  // in the order of graphs
-  void fold_in_parallel(group_accumulators& accumulators, const strided_groups& group, reduction_step step,
-                        const float* shifts) const;
+  void initialize_accumulators(group_accumulators& accumulators, reduction_step step, size_t count) const;
+  bool can_use_row_kernels(reduction_step step) const;
+  bool are_unweighted_columns(const strided_groups& groups) const;
+  // with the summation order of graphs
+  bool uses_graph_row_sums(reduction_step step, const strided_groups& groups) const;
+  void fold_single_group_in_parallel(group_accumulators& accumulators, const strided_groups& group, reduction_step step,
+                                     const float* shifts) const;
   void fold_members(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
                     const float* shifts, range members) const;
   void sum_members(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
                    const float* shifts, range members) const;
   template <class F>
-  void sum_precisely(float* sums, const strided_groups& groups, reduction_step step, const float* shifts,
-                     range members, const F& needs_precise_sum) const;
+  void replace_with_precise_sums(float* sums, const strided_groups& groups, reduction_step step, const float* shifts,
+                                 range members, const F& needs_precise_sum) const;
   void call_fold_kernels(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
                          const float* shifts, range members) const;
   VELTDataType compute_type() const;
-  reduction_fold_kernels::fold_columns get_column_kernel(reduction_step step) const;  // for elements of compute_type()
+  // kernel for elements of compute_type()
+  reduction_fold_kernels::fold_columns get_column_kernel(reduction_step step) const;
   void fold_weighted_columns(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
                              fold_args args, range members) const;
-  template <class F> void for_each_short_rows(const strided_groups& groups, size_t max_rows, F&& f) const;
+  template <class F> void for_each_short_row_chunk(const strided_groups& groups, size_t max_rows, F&& f) const;
   void fold_short_rows(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
                        fold_args args) const;
   void fold_tiles(group_accumulators& accumulators, const strided_groups& groups, reduction_step step, fold_args args,
                   range members) const;
-  void load_tile(tile& out, size_t operand, const strided_groups& groups, size_t group, ptrdiff_t member,
-                 size_t count) const;
-  // Computes `count` rows of `width` products. `out` may alias `elements`.
+  void load_transposed_tile(tile& out, size_t operand, const strided_groups& groups, size_t group, ptrdiff_t member,
+                            size_t count) const;
+  // Computes `count` rows of `width` products. `out` may alias `elements`. Counts the nonzero weights of each column if
+  // the function is a mean over these.
   void multiply_by_weights(float* out, const float* elements, const float* weights, uint64_t* nonzero_counts,
                            size_t width, size_t count) const;
   ptrdiff_t member_stride(size_t operand) const {
@@ -91,12 +98,12 @@ class group_fold {
 
   const reduction& args_;
   const VELTDataType type_;
-  const size_t element_index_;             // in the tables of kernels
+  const size_t element_index_;             // element type, as an index of the kernel tables
   const bool is_weighted_;
   const reduction_fold_kernels& kernels_;
   const reduction_plan& plan_;
   const size_t member_count_;
-  const bool has_short_rows_;              // members are contiguous and few
+  const bool has_short_rows_;              // each group has few members, and they are contiguous
 };
 
 }  // namespace velt

@@ -9,21 +9,22 @@ using args = reduction_gradient;
 
 class gradient_runner {
  public:
-  explicit gradient_runner(const args& w)
-      : args_(w), function_(*find_reduction_function(w.function)),
-        kernel_(for_this_processor(reduction_gradient_table).for_slope[static_cast<size_t>(function_.slope)]) {
-    const view& shape = w.tensors[args::input].shape;
+  explicit gradient_runner(const args& gradient)
+      : args_(gradient), function_(*find_reduction_function(gradient.function)),
+        kernel_(for_this_processor(reduction_gradient_table).by_slope[static_cast<size_t>(function_.slope)]) {
+    const view& shape = gradient.tensors[args::input].shape;
     for (size_t k = 0; k < shape.rank; ++k) {
-      rows_.add(shape.size[k], strides(k));
-      if (w.reduced_axes >> k & 1) group_size_ *= static_cast<float>(shape.size[k]);
+      rows_.add(shape.size[k], dimension_strides(k));
+      if (gradient.reduced_axes >> k & 1) group_size_ *= static_cast<float>(shape.size[k]);
     }
-    if (!w.tensors[args::weights_delta].data) {
-      // Nothing is summed over the batch, so it becomes one more dimension.
+    if (!gradient.tensors[args::weights_delta].data) {
+      // Without a gradient of the weights, nothing is summed over the batch. The batch then becomes one more dimension
+      // of the loop nest.
       std::array<ptrdiff_t, args::operand_count> strides;
       for (size_t i = 0; i < args::operand_count; ++i)
-        strides[i] = w.tensors[i].data ? static_cast<ptrdiff_t>(w.tensors[i].batch_stride) : 0;
-      // The strides of the input determine the order of the loops, even if its data isn't read.
-      if (!w.tensors[args::input].data) strides[args::input] = strides[args::input_delta];
+        strides[i] = gradient.tensors[i].data ? static_cast<ptrdiff_t>(gradient.tensors[i].batch_stride) : 0;
+      // The strides of the input determine the order of the loops. If the input has no data, use those of its gradient.
+      if (!gradient.tensors[args::input].data) strides[args::input] = strides[args::input_delta];
       rows_.add(std::exchange(sequential_items_, 1), strides);
     }
     remove_unit_dimensions(rows_);
@@ -39,45 +40,45 @@ class gradient_runner {
     if (rows_.run_count() == 0) return;
     const work_split split = split_groups(rows_.run_count(), row_length_, sequential_items_, args_.threads == 1);
     for_each_chunk(split, row_length_, args_.threads, [&](range rows, size_t column, size_t n) {
-      // Batch items are processed in order, because their contributions to the gradient of the weights are summed.
+      // The gradients of the weights are summed over the batch, so each thread processes the batch items in order.
       for (size_t item = 0; item < sequential_items_; ++item)
         for_each_inner_loop(rows_, rows, [&](offsets offset, size_t row_count) {
           for (size_t i = 0; i < args::operand_count; ++i)
             offset[i] += static_cast<ptrdiff_t>(column) * element_stride_[i];
-          if (has_contiguous_rows()) return compute_rows(item, offset, n, row_count);
+          if (has_contiguous_rows()) return compute_contiguous_rows(item, offset, n, row_count);
           for (; row_count != 0; --row_count) {
             compute_strided_row(item, offset, n);
             for (size_t i = 0; i < args::operand_count; ++i) offset[i] += row_stride(i);
           }
         });
     });
-    if (function_.slope == reduction_slope::other_factors) add_gradients_of_single_zeros();
+    if (function_.slope == reduction_slope::times_result_over_element) add_gradients_of_single_zeros();
   }
 
  private:
   using offsets = std::array<ptrdiff_t, args::operand_count>;
 
   // Returns the strides of all operands along dimension k.
-  offsets strides(size_t k) const {
+  offsets dimension_strides(size_t k) const {
     offsets result{};
     for (size_t i = 0; i < args::operand_count; ++i)
-      if ((args_.tensors[i].data || i == args::input) && !(args_.reduced_axes >> k & 1 && is_result(i)))
+      if ((args_.tensors[i].data || i == args::input) && !(args_.reduced_axes >> k & 1 && is_result_operand(i)))
         result[i] = args_.tensors[i].shape.stride[k];
     return result;
   }
-  static bool is_result(size_t i) { return i == args::output || i == args::output_delta; }
+  static bool is_result_operand(size_t i) { return i == args::output || i == args::output_delta; }
   ptrdiff_t row_stride(size_t i) const { return rows_.rank ? rows_.stride[i][0] : 0; }
   float* element_ptr(size_t operand, size_t item, ptrdiff_t offset) const {
     const gradient_operand& o = args_.tensors[operand];
     return o.data ? o.data + static_cast<ptrdiff_t>(item * o.batch_stride) + offset : nullptr;
   }
 
-  // Whether the kernels can process the rows in place: elements are contiguous, and results are contiguous or
+  // Whether the kernels can process the rows without a copy: elements must be contiguous, and results contiguous or
   // broadcast.
   bool has_contiguous_rows() const {
     for (size_t i = 0; i < args::operand_count; ++i)
       if (args_.tensors[i].data && row_length_ > 1 && element_stride_[i] != 1 &&
-          !(is_result(i) && element_stride_[args::output_delta] == 0))
+          !(is_result_operand(i) && element_stride_[args::output_delta] == 0))
         return false;
     return true;
   }
@@ -89,12 +90,12 @@ class gradient_runner {
              args_.accumulates_input_delta,
              function_.epilogue == reduction_epilogue::mean ? group_size_ : args_.epsilon, n, rows});
   }
-  void compute_rows(size_t item, const offsets& offset, size_t n, size_t rows) const {
+  void compute_contiguous_rows(size_t item, const offsets& offset, size_t n, size_t rows) const {
     std::array<reduction_gradient_args::operand, args::operand_count> operands;
     for (size_t i = 0; i < args::operand_count; ++i) operands[i] = {element_ptr(i, item, offset[i]), row_stride(i)};
     call_kernel(operands, element_stride_[args::output_delta] != 0, n, rows);
   }
-  // Computes a row of strided elements. Copies chunks of them to contiguous buffers and back.
+  // Computes the gradients of a row with strided elements, in chunks that are copied to contiguous buffers and back.
   void compute_strided_row(size_t item, const offsets& offset, size_t n) const {
     constexpr size_t chunk_size = 256;
     float packed[args::operand_count][chunk_size];
@@ -115,12 +116,13 @@ class gradient_runner {
     }
   }
 
-  // If a group has exactly one factor 0, adds the product of its other factors to the gradient of that factor.
+  // Corrects the gradients of a product. The kernel returns 0 for every factor if the product is 0. If exactly one
+  // factor of the group is 0, the gradient of this factor is the product of all other factors.
   void add_gradients_of_single_zeros() const {
     loop_nest<args::operand_count> groups, members;
     const view& shape = args_.tensors[args::input].shape;
     for (size_t k = 0; k < shape.rank; ++k)
-      (args_.reduced_axes >> k & 1 ? members : groups).add(shape.size[k], strides(k));
+      (args_.reduced_axes >> k & 1 ? members : groups).add(shape.size[k], dimension_strides(k));
     for (size_t item = 0; item < args_.batch_count; ++item)
       for_each_run(groups, all_runs(groups), [&](const auto& group, size_t) {
         if (*element_ptr(args::output, item, group[args::output]) != 0) return;
@@ -130,8 +132,8 @@ class gradient_runner {
         for_each_run(members, all_runs(members), [&](const auto& member, size_t) {
           if (zeros > 1) return;
           const float* w = element_ptr(args::weights, item, group[args::weights] + member[args::weights]);
-          const float q = *element_ptr(args::input, item, group[args::input] + member[args::input]) * (w ? *w : 1);
-          if (q != 0) product *= q;
+          const float factor = *element_ptr(args::input, item, group[args::input] + member[args::input]) * (w ? *w : 1);
+          if (factor != 0) product *= factor;
           else if (++zeros == 1)
             for (size_t i = 0; i < args::operand_count; ++i) zero_offset[i] = group[i] + member[i];
         });
@@ -147,9 +149,9 @@ class gradient_runner {
   const args& args_;
   const reduction_function& function_;
   void (*const kernel_)(const reduction_gradient_args&);
-  size_t sequential_items_ = args_.batch_count;  // batch items that are processed one after another
+  size_t sequential_items_ = args_.batch_count;  // number of batch items in the sequential loop
   loop_nest<args::operand_count> rows_;
-  size_t row_length_ = 1;          // in elements, whose stride is `element_stride_`
+  size_t row_length_ = 1;          // elements per row; their distance is `element_stride_`
   offsets element_stride_{};
   float group_size_ = 1;
 };

@@ -52,18 +52,18 @@ class reducer {
     if (reduce_short_rows(accumulators, groups)) return;
     const reduction_state type = fold_.get_accumulator_type(step_);
     if (step_ == reduction_step::exponentials) {
-      type == reduction_state::fp32 ? reduce_exponentials<float>(accumulators, groups)
-                                    : reduce_exponentials<double>(accumulators, groups);
+      type == reduction_state::fp32 ? reduce_log_sum_exp<float>(accumulators, groups)
+                                    : reduce_log_sum_exp<double>(accumulators, groups);
     } else {
-      fold_.fold(accumulators, groups, step_);
-      if (type == reduction_state::fp32) apply_epilogue(accumulators.as<float>(), accumulators, groups.count);
-      if (type == reduction_state::fp64) apply_epilogue(accumulators.as<double>(), accumulators, groups.count);
+      fold_.fold_groups(accumulators, groups, step_);
+      if (type == reduction_state::fp32) apply_epilogue(accumulators.values_as<float>(), accumulators, groups.count);
+      if (type == reduction_state::fp64) apply_epilogue(accumulators.values_as<double>(), accumulators, groups.count);
     }
-    store(accumulators, groups, groups.batch_count > 1);
+    store_results(accumulators, groups, groups.batch_count > 1);
   }
 
-  // Reduces short rows directly to results. Returns false if the kernels for short rows don't support the epilogue or
-  // the type.
+  // Reduces groups that are short rows. Returns false, and does nothing, if the kernels for short rows don't support
+  // the shape of the groups, the epilogue or the type.
   bool reduce_short_rows(group_accumulators& accumulators, const strided_groups& groups) const {
     if (!fold_.has_short_rows(groups)) return false;
     const reduction_epilogue epilogue = function_.epilogue;
@@ -77,15 +77,15 @@ class reducer {
     args.takes_square_root = epilogue == reduction_epilogue::square_root;
     const bool writes_output = args_.output.data_type == VELTDataTypeFloat32 && groups.stride[1] == 1;
     float* const results =
-        writes_output ? static_cast<float*>(args_.output.data) + groups.offset[1] : accumulators.as<float>();
+        writes_output ? static_cast<float*>(args_.output.data) + groups.offset[1] : accumulators.values_as<float>();
     if (!fold_.reduce_short_rows(results, groups, step_, args)) return false;
-    if (!writes_output) store(accumulators, groups, true);
+    if (!writes_output) store_results(accumulators, groups, true);
     return true;
   }
 
   // --- Epilogue ---
 
-  float mean(float sum, float n) const {
+  float compute_mean(float sum, float n) const {
     if (counts_nonzero_weights_ && n == 0) return sum * 0;
     if (has_adjacent_axes() || (counts_nonzero_weights_ && args_.order == reduction_order::separate_axes))
       return sum * (1 / n);
@@ -97,16 +97,17 @@ class reducer {
     const auto n = static_cast<float>(fold_.member_count()), reciprocal = 1 / n;
     const void* const in[] = {values, &reciprocal};
     if (function_.epilogue == reduction_epilogue::mean && has_adjacent_axes() && !counts_nonzero_weights_)
-      get_binary_arithmetic_kernel(VELTDataTypeFloat32, VELTArithmeticMul)->run[2](values, in, count);
+      get_binary_arithmetic_kernel(VELTDataTypeFloat32, VELTArithmeticMul)->run_broadcasting[2](values, in, count);
     else if (function_.epilogue == reduction_epilogue::mean)
       for (size_t i = 0; i < count; ++i)
-        values[i] =
-            mean(values[i], counts_nonzero_weights_ ? static_cast<float>(accumulators.indices_or_counts[i]) : n);
-    // Processes whole blocks of eight, since a single element might be rounded differently.
+        values[i] = compute_mean(values[i],
+                                 counts_nonzero_weights_ ? static_cast<float>(accumulators.indices_or_counts[i]) : n);
+    // Computes whole blocks of eight values: the kernel could round the values of a partial block differently.
     for (const auto& [epilogue, function] : {std::pair(reduction_epilogue::square_root, VELTArithmeticSqrt),
                                              std::pair(reduction_epilogue::logarithm, VELTArithmeticLog)})
       if (function_.epilogue == epilogue)
-        get_unary_arithmetic_kernel(VELTDataTypeFloat32, function)->run[0](values, in, (count + 7) / 8 * 8);
+        get_unary_arithmetic_kernel(VELTDataTypeFloat32, function)
+            ->run_broadcasting[0](values, in, (count + 7) / 8 * 8);
   }
 
   void apply_epilogue(double* values, const group_accumulators& accumulators, size_t count) const {
@@ -120,44 +121,44 @@ class reducer {
     }
   }
 
-  // Computes log(sum(exp(x))). If a sum of exponentials is outside the range of fp32, folds all groups again, and
-  // subtracts the maximum of such a group from its elements first. For integers, this is always done: their result is
-  // truncated to an integer, and may be only slightly above one.
-  template <class T> void reduce_exponentials(group_accumulators& accumulators, const strided_groups& groups) const {
+  // Computes log(sum(exp(x))) of each group. If a sum of exponentials leaves the range of fp32, the groups are folded
+  // again, after subtracting the maximum of the group from its elements. Integers always take this second pass: the
+  // result is truncated to an integer, so a tiny error of a result slightly above an integer would change it by one.
+  template <class T> void reduce_log_sum_exp(group_accumulators& accumulators, const strided_groups& groups) const {
     constexpr bool is_float = std::is_same_v<T, float>;
     const auto is_in_range = [](T sum) { return is_float && sum >= T(1e-30) && sum <= T(1e38); };
-    T* const values = accumulators.as<T>();
+    T* const values = accumulators.values_as<T>();
     group_accumulators maxima;
     const auto maximum = [&](size_t i) {
-      return is_float ? maxima.as<float>()[i] : static_cast<float>(maxima.as<int32_t>()[i]);
+      return is_float ? maxima.values_as<float>()[i] : static_cast<float>(maxima.values_as<int32_t>()[i]);
     };
     const bool finds_maxima_first = !is_float || is_first_element_large(groups);
-    if (finds_maxima_first) fold_.fold(maxima, groups, reduction_step::maximum);
-    if (finds_maxima_first && (!is_float || are_sums_out_of_range(maxima.as<float>(), groups.count))) {
+    if (finds_maxima_first) fold_.fold_groups(maxima, groups, reduction_step::maximum);
+    if (finds_maxima_first && (!is_float || are_sums_out_of_range(maxima.values_as<float>(), groups.count))) {
       std::fill_n(values, groups.count, T(0));
     } else {
-      fold_.fold(accumulators, groups, reduction_step::exponentials);
+      fold_.fold_groups(accumulators, groups, reduction_step::exponentials);
       if (std::all_of(values, values + groups.count, is_in_range))
         return apply_epilogue(values, accumulators, groups.count);
-      if (!finds_maxima_first) fold_.fold(maxima, groups, reduction_step::maximum);
+      if (!finds_maxima_first) fold_.fold_groups(maxima, groups, reduction_step::maximum);
     }
     float shifts[max_groups + 8];
     for (size_t i = 0; i < groups.count; ++i)
       shifts[i] = is_in_range(values[i]) || !std::isfinite(maximum(i)) ? 0 : maximum(i);
     std::fill_n(shifts + groups.count, 8, 0.0f);
-    fold_.fold(accumulators, groups, reduction_step::exponentials, shifts);
+    fold_.fold_groups(accumulators, groups, reduction_step::exponentials, shifts);
     apply_epilogue(values, accumulators, groups.count);
     for (size_t i = 0; i < groups.count; ++i) values[i] += shifts[i];
   }
-  // Whether elements are probably so large that the maxima should be computed first.
+  // Guesses from the first element whether the exponentials are likely to overflow, so that the maxima are needed.
   bool is_first_element_large(const strided_groups& groups) const {
     if (fold_.member_count() == 0) return false;
     float first;
     convert_elements(1, args_.input.data_type, element_ptr(args_.input, groups.offset[0]), VELTDataTypeFloat32, &first);
     return std::fabs(first) > 60;
   }
-  // Whether all sums of exponentials are certainly out of range. The logarithms of those in range are between -69 and
-  // 87.5.
+  // Whether every sum of exponentials is certainly out of range, judging by the maxima. The logarithms of sums in range
+  // are between -69 and 87.5.
   bool are_sums_out_of_range(const float* maxima, size_t count) const {
     const float min_exponent = -70 - std::log(static_cast<float>(fold_.member_count()));
     return std::all_of(maxima, maxima + count,
@@ -166,8 +167,10 @@ class reducer {
 
   // --- Results ---
 
-  // Converts the results and stores them. Indices are in `indices_or_counts`, unless `are_results_in_accumulators`.
-  void store(group_accumulators& accumulators, const strided_groups& groups, bool are_results_in_accumulators) const {
+  // Converts the results to the output type and stores them. The indices of argmax and argmin are read from
+  // `indices_or_counts`, or from the accumulators if `are_results_in_accumulators`.
+  void store_results(group_accumulators& accumulators, const strided_groups& groups,
+                     bool are_results_in_accumulators) const {
     const VELTDataType type = args_.output.data_type;
     const size_t count = groups.count;
     const auto element_size = static_cast<ptrdiff_t>(element_bytes(type));
@@ -185,9 +188,9 @@ class reducer {
       convert_elements(count, VELTDataTypeFloat32, accumulators.values, type, results);
     } else if (fold_.get_accumulator_type(step_) == reduction_state::fp64) {
       for (size_t i = 0; i < count; ++i)
-        static_cast<int32_t*>(results)[i] = double_to_int32(accumulators.as<double>()[i]);
+        static_cast<int32_t*>(results)[i] = double_to_int32(accumulators.values_as<double>()[i]);
     } else if (step_ == reduction_step::any || step_ == reduction_step::all) {
-      store_booleans(accumulators.as<int32_t>(), count, type, results);
+      store_booleans(accumulators.values_as<int32_t>(), count, type, results);
     } else {
       std::memcpy(results, accumulators.values, count * sizeof(int32_t));
     }
@@ -195,7 +198,8 @@ class reducer {
       copy_segments(element_bytes(type), count, packed, element_size, out, groups.stride[1] * element_size);
   }
 
-  // Input bytes other than 0 and 1 affect the result, unless the reduced axes are adjacent.
+  // If the reduced axes are adjacent, only the lowest bit of input bytes counts. Otherwise, other bits affect the
+  // result, too.
   void store_booleans(int32_t* values, size_t count, VELTDataType type, void* out) const {
     for (size_t i = 0; i < count; ++i)
       values[i] = args_.order == reduction_order::adjacent_axes ? values[i] & 1 : static_cast<int8_t>(values[i]);

@@ -1,4 +1,4 @@
-// Cumulative sums (prefix sums) along an axis.
+// Computes cumulative sums (prefix sums) along an axis.
 #pragma once
 
 #include "foundation/view.h"
@@ -6,15 +6,15 @@
 namespace velt {
 
 struct running_sum_args {
-  size_t axis = 0;                 // the last axis is the innermost one
-  bool exclusive = false;          // the sum of an element doesn't include it
+  size_t axis = 0;                 // axis of the sums; the last axis of a tensor is the innermost one
+  bool exclusive = false;          // result i doesn't include element i
   bool reverse = false;            // sums from the last element to the first
-  size_t threads = 0;              // maximum; 0: all cores
+  size_t threads = 0;              // maximum number of threads; 0: all cores
 };
 
-// Stores the cumulative sums of `input` in `output`. Both have the same shape and type, and don't overlap. Sums of fp16
-// elements are computed in fp32, int32 sums wrap, and sums of long rows are computed in double precision. Returns false
-// and writes nothing for other types than fp32, fp16 and int32.
+// Stores the cumulative sums of `input` in `output`, which must have the same shape and type, and must not overlap the
+// input. fp16 elements are summed in fp32, and long rows in double precision. int32 sums wrap. Returns false and writes
+// nothing if the type isn't fp32, fp16 or int32.
 bool compute_running_sum(const running_sum_args& args, const view& output, const view& input);
 
 }  // namespace velt

@@ -16,7 +16,7 @@ inline void transpose_block(int_lanes (&block)[8]) {
   for (size_t k = 0; k < 8; ++k) block[k] = bits_of(bits[k]);
 }
 
-// Eight running sums of fp32 elements, in double precision.
+// Eight running sums in double precision, for fp32 elements.
 struct precise_lanes {
   double_lanes v;
   void store(double* sums) const { velt::VELT_ISA::store(sums, v); }
@@ -25,30 +25,30 @@ inline lanes load_sums(const float* sums) { return lanes::load(sums); }
 inline int_lanes load_sums(const int32_t* sums) { return int_lanes::load(sums); }
 inline precise_lanes load_sums(const double* sums) { return {double_lanes::load(sums)}; }
 
-// Adds x to the running sum, and returns the cumulative sum for x.
-template <class V> V advance(V& sum, V x, bool exclusive) {
+// Adds x to the running sum. Returns the new sum or, if `exclusive`, the previous one.
+template <class V> V add_to_running_sum(V& sum, V x, bool exclusive) {
   if (exclusive) return std::exchange(sum, sum + x);
   return sum = sum + x;
 }
-inline lanes advance(precise_lanes& sum, lanes x, bool exclusive) {
+inline lanes add_to_running_sum(precise_lanes& sum, lanes x, bool exclusive) {
   const double_lanes previous = std::exchange(sum.v, sum.v + to_double(x));
   return to_lanes(exclusive ? previous : sum.v);
 }
 
-// Computes `row_count` rows of `block_count` blocks of 8 columns, or of one block with `width` columns. Loads all
-// elements before it stores results: the row stride is often a multiple of 4 KB, and loads would wait for stores whose
-// addresses have the same low 12 bits.
+// Computes the cumulative sums of `row_count` rows and `block_count` blocks of 8 columns. A single block may have fewer
+// columns: `width`. Loads all elements before it stores results, because row strides are often multiples of 4 KB: loads
+// would wait for earlier stores whose addresses have the same low 12 bits.
 template <class E, size_t row_count, size_t block_count, class Sum>
-void sum_blocks(Sum* sums, typename E::type* out, const typename E::type* in, size_t width, ptrdiff_t out_stride,
-                ptrdiff_t in_stride, bool exclusive) {
+void prefix_sum_blocks(Sum* sums, typename E::type* out, const typename E::type* in, size_t width, ptrdiff_t out_stride,
+                       ptrdiff_t in_stride, bool exclusive) {
   using V = decltype(E::load(nullptr));
   V x[row_count][block_count];
   for (size_t k = 0; k < row_count; ++k, in += in_stride)
     for (size_t b = 0; b < block_count; ++b)
-      x[k][b] = width == 8 ? E::load(in + 8 * b) : E::load(partial(in, width).raw);
+      x[k][b] = width == 8 ? E::load(in + 8 * b) : E::load(partial_block(in, width).raw);
   for (size_t b = 0; b < block_count; ++b) {
     auto running = load_sums(sums + 8 * b);
-    for (size_t k = 0; k < row_count; ++k) x[k][b] = advance(running, x[k][b], exclusive);
+    for (size_t k = 0; k < row_count; ++k) x[k][b] = add_to_running_sum(running, x[k][b], exclusive);
     running.store(sums + 8 * b);
   }
   for (size_t k = 0; k < row_count; ++k, out += out_stride)
@@ -56,7 +56,7 @@ void sum_blocks(Sum* sums, typename E::type* out, const typename E::type* in, si
       if (width == 8) {
         E::store(out + 8 * b, x[k][b]);
       } else {
-        partial<typename E::type> last;
+        partial_block<typename E::type> last;
         E::store(last.raw, x[k][b]);
         last.copy_to(out, width);
       }
@@ -64,8 +64,8 @@ void sum_blocks(Sum* sums, typename E::type* out, const typename E::type* in, si
 }
 
 template <class E, class Sum>
-void sum_columns(void* sums, void* out, const void* in, size_t columns, size_t rows, ptrdiff_t out_stride,
-                 ptrdiff_t in_stride, bool exclusive) {
+void prefix_sum_columns(void* sums, void* out, const void* in, size_t columns, size_t rows, ptrdiff_t out_stride,
+                        ptrdiff_t in_stride, bool exclusive) {
   auto* const sum = static_cast<Sum*>(sums);
   const auto* in_row = static_cast<const typename E::type*>(in);
   auto* out_row = static_cast<typename E::type*>(out);
@@ -73,11 +73,12 @@ void sum_columns(void* sums, void* out, const void* in, size_t columns, size_t r
     constexpr size_t elements_per_cache_line = 64 / sizeof(*out_row);
     size_t c = 0;
     for (; columns - c >= elements_per_cache_line; c += elements_per_cache_line)
-      sum_blocks<E, rows_per_block, elements_per_cache_line / 8>(sum + c, out_row + c, in_row + c, 8, out_stride,
-                                                                 in_stride, exclusive);
+      prefix_sum_blocks<E, rows_per_block, elements_per_cache_line / 8>(sum + c, out_row + c, in_row + c, 8, out_stride,
+                                                                        in_stride, exclusive);
     for (size_t block_width; c < columns; c += block_width) {
       block_width = std::min<size_t>(8, columns - c);
-      sum_blocks<E, rows_per_block, 1>(sum + c, out_row + c, in_row + c, block_width, out_stride, in_stride, exclusive);
+      prefix_sum_blocks<E, rows_per_block, 1>(sum + c, out_row + c, in_row + c, block_width, out_stride, in_stride,
+                                              exclusive);
     }
     in_row += static_cast<ptrdiff_t>(rows_per_block) * in_stride;
     out_row += static_cast<ptrdiff_t>(rows_per_block) * out_stride;
@@ -90,9 +91,9 @@ inline float add(float a, float b) { return a + b; }
 inline double add(double a, double b) { return a + b; }
 inline int32_t add(int32_t a, int32_t b) { return static_cast<int32_t>(uint32_t(a) + uint32_t(b)); }
 
-// Computes a single row, whose speed is limited by the latency of its additions.
+// Computes the cumulative sums of a single row. The latency of the additions limits the speed.
 template <class Sum, class T>
-Sum sum_row(Sum sum, T* out, const T* in, size_t row_length, bool exclusive, bool reverse) {
+Sum prefix_sum_row(Sum sum, T* out, const T* in, size_t row_length, bool exclusive, bool reverse) {
   const ptrdiff_t step = reverse ? -1 : 1;
   ptrdiff_t i = reverse ? static_cast<ptrdiff_t>(row_length) - 1 : 0;
   for (; row_length != 0; --row_length, i += step) {
@@ -101,34 +102,35 @@ Sum sum_row(Sum sum, T* out, const T* in, size_t row_length, bool exclusive, boo
   }
   return sum;
 }
-// Does the same for elements that are narrower than their sum.
+// Like `prefix_sum_row`, for 16-bit elements. Converts chunks of them to fp32 and back.
 template <class E, class Sum>
-Sum sum_fp16_row(Sum sum, typename E::type* out, const typename E::type* in, size_t row_length, bool exclusive,
-                 bool reverse) {
+Sum prefix_sum_fp16_row(Sum sum, typename E::type* out, const typename E::type* in, size_t row_length, bool exclusive,
+                        bool reverse) {
   const auto identity = [](lanes x) { return x; };
   for (size_t done = 0, count; done < row_length; done += count) {
     float x[512];
     count = std::min(std::size(x), row_length - done);
     const size_t first = reverse ? row_length - done - count : done;
     transform_blocks<f32>(x, count, identity, contiguous<E>{in + first});
-    sum = sum_row(sum, x, x, count, exclusive, reverse);
+    sum = prefix_sum_row(sum, x, x, count, exclusive, reverse);
     transform_blocks<E>(out + first, count, identity, contiguous<f32>{x});
   }
   return sum;
 }
 
-// Computes eight rows. Copies of the first row take the place of missing ones.
+// Computes the cumulative sums of eight rows. If out[1] equals out[0], there is only one row.
 template <class E, class Sum>
-void sum_eight_rows(void* sums, void* const* out, const void* const* in, size_t row_length, bool exclusive,
-                    bool reverse) {
+void prefix_sum_eight_rows(void* sums, void* const* out, const void* const* in, size_t row_length, bool exclusive,
+                           bool reverse) {
   using T = typename E::type;
   using V = decltype(E::load(nullptr));
   if (out[1] == out[0]) {
     Sum& sum = *static_cast<Sum*>(sums);
     T* const out_row = static_cast<T*>(out[0]);
     const T* const in_row = static_cast<const T*>(in[0]);
-    if constexpr (sizeof(T) == sizeof(float)) sum = sum_row(sum, out_row, in_row, row_length, exclusive, reverse);
-    else sum = sum_fp16_row<E>(sum, out_row, in_row, row_length, exclusive, reverse);
+    if constexpr (sizeof(T) == sizeof(float))
+      sum = prefix_sum_row(sum, out_row, in_row, row_length, exclusive, reverse);
+    else sum = prefix_sum_fp16_row<E>(sum, out_row, in_row, row_length, exclusive, reverse);
     return;
   }
   auto running = load_sums(static_cast<Sum*>(sums));
@@ -137,17 +139,17 @@ void sum_eight_rows(void* sums, void* const* out, const void* const* in, size_t 
     V block[8];
     for (size_t k = 0; k < 8; ++k) {
       const T* row = static_cast<const T*>(in[k]) + first;
-      block[k] = count == 8 ? E::load(row) : E::load(partial(row, count).raw);
+      block[k] = count == 8 ? E::load(row) : E::load(partial_block(row, count).raw);
     }
     transpose_block(block);
     for (size_t k = 0; k < count; ++k) {
       V& x = block[reverse ? count - 1 - k : k];
-      x = advance(running, x, exclusive);
+      x = add_to_running_sum(running, x, exclusive);
     }
     transpose_block(block);
     for (size_t k = 0; k < 8; ++k) {
       T* row = static_cast<T*>(out[k]) + first;
-      partial<T> last;
+      partial_block<T> last;
       E::store(count == 8 ? row : last.raw, block[k]);
       if (count != 8) last.copy_to(row, count);
     }
@@ -156,7 +158,8 @@ void sum_eight_rows(void* sums, void* const* out, const void* const* in, size_t 
 }
 
 template <class Sum, size_t length>
-void sum_rows_of_length(Sum* __restrict out, const Sum* __restrict in, size_t rows, bool exclusive, bool reverse) {
+void prefix_sum_rows_of_length(Sum* __restrict out, const Sum* __restrict in, size_t rows, bool exclusive,
+                               bool reverse) {
   for (size_t row = 0; row < rows; ++row, out += length, in += length) {
     Sum sum = 0;
     for (size_t k = 0; k < length; ++k) {
@@ -167,16 +170,16 @@ void sum_rows_of_length(Sum* __restrict out, const Sum* __restrict in, size_t ro
   }
 }
 template <class E, class Sum>
-void sum_short_rows(void* out, const void* in, size_t row_length, size_t rows, bool exclusive, bool reverse) {
+void prefix_sum_short_rows(void* out, const void* in, size_t row_length, size_t rows, bool exclusive, bool reverse) {
   constexpr void (*kernels_by_length[])(Sum*, const Sum*, size_t, bool, bool) = {nullptr,
-                                                                                 sum_rows_of_length<Sum, 1>,
-                                                                                 sum_rows_of_length<Sum, 2>,
-                                                                                 sum_rows_of_length<Sum, 3>,
-                                                                                 sum_rows_of_length<Sum, 4>,
-                                                                                 sum_rows_of_length<Sum, 5>,
-                                                                                 sum_rows_of_length<Sum, 6>,
-                                                                                 sum_rows_of_length<Sum, 7>,
-                                                                                 sum_rows_of_length<Sum, 8>};
+                                                                                 prefix_sum_rows_of_length<Sum, 1>,
+                                                                                 prefix_sum_rows_of_length<Sum, 2>,
+                                                                                 prefix_sum_rows_of_length<Sum, 3>,
+                                                                                 prefix_sum_rows_of_length<Sum, 4>,
+                                                                                 prefix_sum_rows_of_length<Sum, 5>,
+                                                                                 prefix_sum_rows_of_length<Sum, 6>,
+                                                                                 prefix_sum_rows_of_length<Sum, 7>,
+                                                                                 prefix_sum_rows_of_length<Sum, 8>};
   if constexpr (sizeof(typename E::type) == sizeof(Sum)) {
     kernels_by_length[row_length](static_cast<Sum*>(out), static_cast<const Sum*>(in), rows, exclusive, reverse);
   } else {
@@ -194,9 +197,10 @@ void sum_short_rows(void* out, const void* in, size_t row_length, size_t rows, b
 }
 
 template <class E, class Sum>
-constexpr running_sum_kernels kernels{sum_columns<E, Sum>, sum_eight_rows<E, Sum>, sum_short_rows<E, Sum>};
+constexpr running_sum_kernels kernels{prefix_sum_columns<E, Sum>, prefix_sum_eight_rows<E, Sum>,
+                                      prefix_sum_short_rows<E, Sum>};
 template <class E>
-constexpr running_sum_kernels precise_kernels{sum_columns<E, double>, sum_eight_rows<E, double>, nullptr};
+constexpr running_sum_kernels precise_kernels{prefix_sum_columns<E, double>, prefix_sum_eight_rows<E, double>, nullptr};
 
 }  // namespace
 

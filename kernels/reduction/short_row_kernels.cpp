@@ -8,11 +8,11 @@ namespace {
 static_assert(max_short_row_elements == max_short_row_length);
 
 template <size_t n, class Fold> void reduce_rows(float* results, const short_row_args& args, Fold fold) {
-  const sixteen_rows start(args.initial_value), share(args.scale);
+  const sixteen_rows initial(args.initial_value), scale(args.scale);
   for_each_sixteen_rows<n>(
       args.x, args.rows,
       [=, takes_square_root = args.takes_square_root](size_t i, const sixteen_rows(&x)[n], size_t count) {
-        const sixteen_rows state = fold(start, x), result = takes_square_root ? sqrt(state) : state * share;
+        const sixteen_rows state = fold(initial, x), result = takes_square_root ? sqrt(state) : state * scale;
         if (count == 16) return result.store(results + i);
         float tail[16];
         result.store(tail);
@@ -20,7 +20,7 @@ template <size_t n, class Fold> void reduce_rows(float* results, const short_row
       });
 }
 
-template <class Step> void reduce(float* results, const short_row_args& args) {
+template <class Step> void reduce_short_rows(float* results, const short_row_args& args) {
   with_static_length(args.row_length, [&](auto length) {
     constexpr size_t n = length;
     reduce_rows<n>(results, args, [](sixteen_rows state, const sixteen_rows (&x)[n]) {
@@ -29,8 +29,8 @@ template <class Step> void reduce(float* results, const short_row_args& args) {
     });
   });
 }
-// Finds the index of the best element in each row.
-template <class Step> void find_index(float* indices, const short_row_args& args) {
+// Finds the index of the maximum or minimum of each row.
+template <class Step> void find_best_indices(float* indices, const short_row_args& args) {
   with_static_length(args.row_length, [&](auto length) {
     constexpr size_t n = length;
     reduce_rows<n>(indices, args, [](sixteen_rows best, const auto& x) {
@@ -43,10 +43,11 @@ template <class Step> void find_index(float* indices, const short_row_args& args
     });
   });
 }
-void sum(float* results, const short_row_args& args) {
+void sum_transposed_rows(float* results, const short_row_args& args) {
   with_static_length(args.row_length, [&](auto length) {
     constexpr size_t n = length;
-    reduce_rows<n>(results, args, [](sixteen_rows state, const sixteen_rows (&x)[n]) { return add_rows_to(state, x); });
+    reduce_rows<n>(results, args,
+                   [](sixteen_rows state, const sixteen_rows(&x)[n]) { return add_elements_per_row(state, x); });
   });
 }
 void transpose_short_rows(float* out, const short_row_args& args) {
@@ -59,16 +60,16 @@ void transpose_short_rows(float* out, const short_row_args& args) {
 
 constexpr short_row_kernels make_short_row_kernels() {
   short_row_kernels kernels{};
-  const auto set = [&](reduction_step step, auto kernel) { kernels.reduce[static_cast<size_t>(step)] = kernel; };
-  set(reduction_step::sum, reduce<steps::sum>);
-  set(reduction_step::squares, reduce<steps::squares>);
-  set(reduction_step::magnitudes, reduce<steps::magnitudes>);
-  set(reduction_step::product, reduce<steps::product>);
-  set(reduction_step::maximum, reduce<steps::maximum>);
-  set(reduction_step::minimum, reduce<steps::minimum>);
-  set(reduction_step::argmax, find_index<steps::maximum>);
-  set(reduction_step::argmin, find_index<steps::minimum>);
-  kernels.sum = sum;
+  const auto set_kernel = [&](reduction_step step, auto kernel) { kernels.reduce[static_cast<size_t>(step)] = kernel; };
+  set_kernel(reduction_step::sum, reduce_short_rows<steps::sum>);
+  set_kernel(reduction_step::squares, reduce_short_rows<steps::squares>);
+  set_kernel(reduction_step::magnitudes, reduce_short_rows<steps::magnitudes>);
+  set_kernel(reduction_step::product, reduce_short_rows<steps::product>);
+  set_kernel(reduction_step::maximum, reduce_short_rows<steps::maximum>);
+  set_kernel(reduction_step::minimum, reduce_short_rows<steps::minimum>);
+  set_kernel(reduction_step::argmax, find_best_indices<steps::maximum>);
+  set_kernel(reduction_step::argmin, find_best_indices<steps::minimum>);
+  kernels.sum = sum_transposed_rows;
   kernels.transpose = transpose_short_rows;
   return kernels;
 }

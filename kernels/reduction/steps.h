@@ -1,5 +1,6 @@
-// The steps of reductions: `transform` converts an element to a term, and `combine` adds the term to the accumulator.
-// The second argument of `transform` is the epsilon of logarithms or the shift of exponentials.
+// The steps of reductions. `transform` converts an element to a term, and `combine` folds the term into the
+// accumulator. The second argument of `transform` is epsilon for logarithms, the shift for exponentials, and otherwise
+// unused.
 #pragma once
 
 #include "kernels/simd/double_lanes.h"
@@ -12,7 +13,7 @@ struct sum {
   template <class V> static V transform(V x, lanes) { return x; }
   static double_lanes transform(int_lanes x, lanes) { return to_double(x); }
   template <class V> static V combine(V state, V x) { return state + x; }
-  template <class V> static V initial_partial(V) { return V(0); }
+  template <class V> static V initial_partial_result(V) { return V(0); }
 };
 struct squares : sum {
   template <class V> static V transform(V x, lanes) { return x * x; }
@@ -32,27 +33,27 @@ struct logarithms : sum {
 struct exponentials : sum {
   static lanes transform(lanes x, lanes shift) {
     x = x - shift;
-    const lanes underflows = x < lanes(-104.0f);         // subnormal results would be slow on some processors
+    const lanes underflows = x < lanes(-104.0f);         // avoids subnormal results, which are slow on some processors
     return and_not(underflows, exp(and_not(underflows, x))) | is_nan(x);
   }
   static double_lanes transform(int_lanes x, lanes shift) { return to_double(transform(to_lanes(x), shift)); }
 };
-// Accumulates fp32 terms in double precision.
+// Makes a step accumulate its fp32 terms in double precision.
 template <class Step> struct precise : Step {
   static double_lanes transform(lanes x, lanes parameter) { return to_double(Step::transform(x, parameter)); }
 };
 struct product : sum {
   template <class V> static V combine(V state, V x) { return state * x; }
-  template <class V> static V initial_partial(V) { return V(1); }
+  template <class V> static V initial_partial_result(V) { return V(1); }
 };
 
-// Steps whose results don't depend on the order, nor on elements that are combined twice.
+// Base of steps that may fold elements in any order, and the same element repeatedly.
 struct order_independent {
   template <class V> static V transform(V x, lanes) { return x; }
-  template <class V> static V initial_partial(V state) { return state; }
+  template <class V> static V initial_partial_result(V state) { return state; }
 };
 struct maximum : order_independent {
-  template <class V> static V combine(V state, V x) { return max(x, state); }   // ignores a NaN x
+  template <class V> static V combine(V state, V x) { return max(x, state); }   // ignores x if it is NaN
   template <class V> static V is_better(V x, V state) { return x > state; }
   template <class T> static bool is_scalar_better(T x, T state) { return x > state; }
 };

@@ -255,7 +255,7 @@ void locate_pixels(const sampled_plane& plane, const float* xs, const coordinate
     if (is_small) {
       const int_lanes offset = row * int_lanes(static_cast<int32_t>(row_stride)) +
                                column * int_lanes(static_cast<int32_t>(column_stride));
-      return extend_sign(offset | shift_right(row | column, 31)).store(offsets);
+      return sign_extend(offset | shift_right(row | column, 31)).store(offsets);
     }
     int32_t rows[8], columns[8];
     row.store(rows), column.store(columns);

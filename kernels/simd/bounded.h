@@ -1,5 +1,5 @@
-// Rows of elements that are loaded as vectors. A `bounded_row` also allows loads beyond its ends, an `unbounded_row`
-// doesn't. Both have the same interface.
+// Readers that load vectors from a row of elements. With a `bounded_row`, loads may begin before the row or end after
+// it. With an `unbounded_row`, all loads must be inside the row. Both readers have the same interface.
 #pragma once
 
 #include "kernels/simd/elementwise.h"
@@ -14,29 +14,29 @@ inline lanes mask_from_lane(ptrdiff_t first) {
   return from_bits(int_lanes::load(table + 8 - std::clamp<ptrdiff_t>(first, 0, 8)));
 }
 
-// A row for which all loads are within the elements.
+// Reader for rows in which every load is inside.
 template <class E> struct unbounded_row {
   const typename E::type* data;
   template <class V> V load(int64_t index) const { return load_blocks<V>(contiguous<E>{data + index}, 0); }
 };
 
-// A row for which loads may begin before its first element or end after its last one. Memory outside of the row isn't
-// accessed, and the lanes for it get the value `outside_value`. Loads that begin up to 48 elements after `data` are the
-// fastest.
+// Reader for rows in which loads may begin before the first element or end after the last one. Memory outside of the
+// row isn't accessed: lanes outside get the value `outside_value`. Loads that begin up to 48 elements after `data` are
+// the fastest.
 template <class E> struct bounded_row {
   using T = typename E::type;
   const T* data;
-  int64_t first, end;                            // the range of valid elements, as indices into `data`
+  int64_t first, end;                            // valid elements, as a range of indices of `data`
   float outside_value;
-  uint64_t near_mask = inside_mask(0);           // bit i is set if element i is valid, for the first 64 elements
+  uint64_t first_valid_mask = valid_mask(0);     // bit i is set if element i is valid; for the first 64 elements
 
-  // Returns the elements from `index` on, as many as V has lanes.
+  // Returns the elements from `index` on, one for each lane of V.
   template <class V> V load(int64_t index) const {
     constexpr int64_t n = lane_count<V>;
 #ifdef __AVX512F__
     if constexpr (std::is_same_v<V, lane_pair>) {
       const auto mask =
-          static_cast<__mmask16>(static_cast<uint64_t>(index) <= 48 ? near_mask >> index : inside_mask(index));
+          static_cast<__mmask16>(static_cast<uint64_t>(index) <= 48 ? first_valid_mask >> index : valid_mask(index));
       const __m512 outside_lanes = _mm512_set1_ps(outside_value);
       if constexpr (std::is_same_v<E, f32>) {
         return _mm512_mask_loadu_ps(outside_lanes, mask, data + index);
@@ -64,7 +64,7 @@ template <class E> struct bounded_row {
   }
 
  private:
-  uint64_t inside_mask(int64_t index) const {
+  uint64_t valid_mask(int64_t index) const {
     const auto bits_below = [](int64_t n) {
       return n <= 0 ? 0 : n >= 64 ? ~uint64_t{0} : (uint64_t{1} << n) - 1;
     };
@@ -76,7 +76,7 @@ template <class E> struct bounded_row {
 template <class Out, class V> void store_first_lanes(typename Out::type* out, const V& x, int64_t n) {
   if (n >= int64_t{lane_count<V>}) return store_blocks<Out>(out, x);
   if constexpr (std::is_same_v<V, lanes>) {
-    partial<typename Out::type> last;
+    partial_block<typename Out::type> last;
     Out::store(last.raw, x);
     return last.copy_to(out, static_cast<size_t>(n));
   }

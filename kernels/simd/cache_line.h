@@ -9,8 +9,8 @@ namespace velt::VELT_ISA {
 
 inline constexpr size_t cache_line_size = 64;          // in bytes
 
-// Copies a cache line by non-temporal stores. `destination` is aligned to a cache line. Other threads see these stores
-// in order only after _mm_sfence().
+// Copies a cache line with non-temporal stores. `destination` must be aligned to a cache line. Call _mm_sfence() before
+// other threads read the copy.
 inline void stream_cache_line(std::byte* destination, const std::byte* source) {
 #ifdef __AVX512F__
   _mm512_stream_si512(reinterpret_cast<__m512i*>(destination), _mm512_loadu_si512(source));

@@ -36,7 +36,7 @@ inline double_lanes floor(double_lanes a) {
 inline double_lanes to_double(lanes a) { return _mm512_cvtps_pd(a.v); }
 inline double_lanes to_double(int_lanes a) { return _mm512_cvtepi32_pd(a.v); }
 inline lanes to_lanes(double_lanes a) { return _mm512_cvtpd_ps(a.v); }
-// Truncates toward zero. Values out of range and NaN give the most negative integer.
+// Truncates toward zero. NaN and values out of range become the most negative integer.
 inline int_lanes truncate_to_int(double_lanes a) { return _mm512_cvttpd_epi32(a.v); }
 
 // `lower_bits` returns the lower 32 bits of each lane. `from_upper_bits` returns doubles with the given upper 32 bits,
@@ -97,7 +97,7 @@ inline double_lanes to_double(int_lanes a) { return {_mm256_cvtepi32_pd(a.lower(
 inline lanes to_lanes(double_lanes a) {
   return _mm256_insertf128_ps(_mm256_castps128_ps256(_mm256_cvtpd_ps(a.lo)), _mm256_cvtpd_ps(a.hi), 1);
 }
-// Truncates toward zero. Values out of range and NaN give the most negative integer.
+// Truncates toward zero. NaN and values out of range become the most negative integer.
 inline int_lanes truncate_to_int(double_lanes a) { return {_mm256_cvttpd_epi32(a.lo), _mm256_cvttpd_epi32(a.hi)}; }
 
 // `lower_bits` returns the lower 32 bits of each lane. `from_upper_bits` returns doubles with the given upper 32 bits,
@@ -186,7 +186,7 @@ inline lanes to_lanes(double_lanes a) {
   return {_mm_movelh_ps(_mm_cvtpd_ps(a.v[0]), _mm_cvtpd_ps(a.v[1])),
           _mm_movelh_ps(_mm_cvtpd_ps(a.v[2]), _mm_cvtpd_ps(a.v[3]))};
 }
-// Truncates toward zero. Values out of range and NaN give the most negative integer.
+// Truncates toward zero. NaN and values out of range become the most negative integer.
 inline int_lanes truncate_to_int(double_lanes a) {
   return {_mm_unpacklo_epi64(_mm_cvttpd_epi32(a.v[0]), _mm_cvttpd_epi32(a.v[1])),
           _mm_unpacklo_epi64(_mm_cvttpd_epi32(a.v[2]), _mm_cvttpd_epi32(a.v[3]))};

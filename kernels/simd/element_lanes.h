@@ -1,7 +1,9 @@
-// Element policies: how eight elements of a type are loaded as `lanes` and stored again. Kernels have a policy as a
-// template argument. They convert elements to fp32 when they load them (`to_fp32`), compute in fp32, and round each
-// result once when they store it (`from_fp32`). Functions that only move or mask bits work on the `raw` elements of a
-// policy instead, which keep every bit pattern; `raw<E>` is the policy for these functions.
+// Element policies, which tell kernels how to load eight elements of a type and how to store them. A kernel gets its
+// policies as template arguments. It converts elements to fp32 when it loads them (`to_fp32`), computes in fp32, and
+// rounds each result once when it stores it (`from_fp32`).
+//
+// Functions that only move or mask bits use the policy `raw<E>` instead: it loads the elements without conversion, so
+// every bit pattern is kept.
 #pragma once
 
 #include "foundation/element.h"
@@ -13,15 +15,15 @@
 
 namespace velt::VELT_ISA {
 
-// The last block of an array, of which only n elements exist (up to 8). Elements after the end of the array are zero
-// when the block is loaded, and aren't written when it is stored. No memory after the array is accessed, since the next
-// page may not be mapped.
-template <class T> struct partial {
+// Buffer for a block of which only the first n elements exist, such as the last block of an array. Loading sets the
+// missing elements to 0, and copy_to doesn't write them. Memory after the array isn't accessed, since the next page may
+// not be mapped.
+template <class T> struct partial_block {
   T raw[8];
-  partial() = default;
+  partial_block() = default;
 
 #ifdef __AVX512VL__
-  partial(const T* p, size_t n) {
+  partial_block(const T* p, size_t n) {
     const auto mask = static_cast<__mmask8>((1u << n) - 1);
     if constexpr (sizeof(T) == 1) _mm_storel_epi64(reinterpret_cast<__m128i*>(raw), _mm_maskz_loadu_epi8(mask, p));
     else if constexpr (sizeof(T) == 2) _mm_storeu_epi16(raw, _mm_maskz_loadu_epi16(mask, p));
@@ -37,12 +39,12 @@ template <class T> struct partial {
     else _mm512_mask_storeu_epi64(p, mask, _mm512_loadu_epi64(raw));
   }
 #else
-  partial(const T* p, size_t n) : raw{} { copy_elements(raw, p, n); }
+  partial_block(const T* p, size_t n) : raw{} { copy_elements(raw, p, n); }
   void copy_to(T* p, size_t n) const { copy_elements(p, raw, n); }
 
  private:
-  // Copies with constant sizes, which are inlined: a call of memcpy for a few bytes would take longer than everything
-  // else.
+  // Copies with constant sizes, which the compiler inlines. For a few bytes, a call of memcpy would take longer than
+  // the rest of the kernel.
   static void copy_elements(T* out, const T* in, size_t n) {
     if (n & 8) std::memcpy(out, in, 8 * sizeof(T));
     size_t i = 0;
@@ -53,29 +55,30 @@ template <class T> struct partial {
 #endif
 };
 
-// Eight 16-bit values: integers, fp16 or bf16 elements, or masks.
-struct words { __m128i v; };
+// Eight 16-bit lanes: fp16 or bf16 elements, integers, or masks.
+struct word_lanes { __m128i v; };
 
-inline words operator&(words a, words b) { return {_mm_and_si128(a.v, b.v)}; }
-inline words operator|(words a, words b) { return {_mm_or_si128(a.v, b.v)}; }
-inline words operator^(words a, words b) { return {_mm_xor_si128(a.v, b.v)}; }
-inline words and_not(words mask, words a) { return {_mm_andnot_si128(mask.v, a.v)}; }
-inline words operator>(words a, words b) { return {_mm_cmpgt_epi16(a.v, b.v)}; }      // compares signed integers
-inline words select(words mask, words a, words b) { return (mask & a) | and_not(mask, b); }
+inline word_lanes operator&(word_lanes a, word_lanes b) { return {_mm_and_si128(a.v, b.v)}; }
+inline word_lanes operator|(word_lanes a, word_lanes b) { return {_mm_or_si128(a.v, b.v)}; }
+inline word_lanes operator^(word_lanes a, word_lanes b) { return {_mm_xor_si128(a.v, b.v)}; }
+inline word_lanes and_not(word_lanes mask, word_lanes a) { return {_mm_andnot_si128(mask.v, a.v)}; }
+// compares signed integers
+inline word_lanes operator>(word_lanes a, word_lanes b) { return {_mm_cmpgt_epi16(a.v, b.v)}; }
+inline word_lanes select(word_lanes mask, word_lanes a, word_lanes b) { return (mask & a) | and_not(mask, b); }
 
-// `to_words` converts integers from 0 to 0xffff to words. `upper_words` returns integers with the words as their upper
-// halves. `mask_of_words` converts a mask of lanes to a mask of words.
+// `to_words` converts integers from 0 to 0xffff to 16-bit lanes. `to_upper_halves` moves each 16-bit lane to the upper
+// half of a 32-bit lane. `to_word_mask` converts a mask with 32-bit lanes to 16-bit lanes.
 #ifdef __AVX512VL__
-inline words to_words(int_lanes a) { return {_mm256_cvtepi32_epi16(a.v)}; }
-inline int_lanes upper_words(words a) { return int_lanes(_mm256_cvtepu16_epi32(a.v)) << 16; }
+inline word_lanes to_words(int_lanes a) { return {_mm256_cvtepi32_epi16(a.v)}; }
+inline int_lanes to_upper_halves(word_lanes a) { return int_lanes(_mm256_cvtepu16_epi32(a.v)) << 16; }
 #else
-inline words to_words(int_lanes a) { return {_mm_packus_epi32(a.lower(), a.upper())}; }
-inline int_lanes upper_words(words a) {
+inline word_lanes to_words(int_lanes a) { return {_mm_packus_epi32(a.lower(), a.upper())}; }
+inline int_lanes to_upper_halves(word_lanes a) {
   const __m128i zero = _mm_setzero_si128();
   return {_mm_unpacklo_epi16(zero, a.v), _mm_unpackhi_epi16(zero, a.v)};
 }
 #endif
-inline words mask_of_words(int_lanes a) { return {_mm_packs_epi32(a.lower(), a.upper())}; }
+inline word_lanes to_word_mask(int_lanes a) { return {_mm_packs_epi32(a.lower(), a.upper())}; }
 
 struct f32 {
   using type = float;
@@ -85,22 +88,23 @@ struct f32 {
   static void store(float* p, lanes x) { x.store(p); }
   static lanes to_fp32(lanes x) { return x; }
   static lanes from_fp32(lanes x) { return x; }
-  static lanes round(lanes x) { return x; }                   // returns to_fp32(from_fp32(x))
-  static lanes to_raw_mask(lanes m) { return m; }             // converts a mask of lanes to a mask of raw elements
-  static lanes broadcast_raw(float x) { return lanes(x); }    // returns eight copies of an element's bits
+  static lanes round(lanes x) { return x; }                   // rounds to the element type and back
+  static lanes to_raw_mask(lanes m) { return m; }             // converts a mask with 32-bit lanes to lanes of `raw`
+  static lanes broadcast_raw(float x) { return lanes(x); }    // returns eight copies of x, converted to the element
+                                                              // type
 };
 
-// The common part of the policies for fp16 and bf16. The derived class E provides `to_fp32` and `from_fp32`.
+// Base of the policies for fp16 and bf16. The derived class E provides `to_fp32` and `from_fp32`.
 template <class E, class T> struct sixteen_bits {
   using type = T;
-  using raw = words;
-  static words load_raw(const T* p) { return {_mm_loadu_si128(reinterpret_cast<const __m128i*>(p))}; }
+  using raw = word_lanes;
+  static word_lanes load_raw(const T* p) { return {_mm_loadu_si128(reinterpret_cast<const __m128i*>(p))}; }
   static lanes load(const T* p) { return E::to_fp32(load_raw(p)); }
-  static void store(T* p, words x) { _mm_storeu_si128(reinterpret_cast<__m128i*>(p), x.v); }
+  static void store(T* p, word_lanes x) { _mm_storeu_si128(reinterpret_cast<__m128i*>(p), x.v); }
   static void store(T* p, lanes x) { store(p, E::from_fp32(x)); }
   static lanes round(lanes x) { return E::to_fp32(E::from_fp32(x)); }
-  static words to_raw_mask(lanes m) { return mask_of_words(bits_of(m)); }
-  static words broadcast_raw(float x) { return {_mm_set1_epi16(static_cast<short>(from_float<T>(x).bits))}; }
+  static word_lanes to_raw_mask(lanes m) { return to_word_mask(bits_of(m)); }
+  static word_lanes broadcast_raw(float x) { return {_mm_set1_epi16(static_cast<short>(from_float<T>(x).bits))}; }
 #ifdef __AVX512F__
   static lane_pair load_pair(const T* p) {
     return E::pair_to_fp32(_mm256_loadu_si256(reinterpret_cast<const __m256i*>(p)));
@@ -119,28 +123,29 @@ struct f16 : sixteen_bits<f16, half> {
   }
 #endif
 #ifdef __F16C__
-  static lanes to_fp32(words x) { return _mm256_cvtph_ps(x.v); }
-  static words from_fp32(lanes x) { return {_mm256_cvtps_ph(x.v, _MM_FROUND_TO_NEAREST_INT)}; }
+  static lanes to_fp32(word_lanes x) { return _mm256_cvtph_ps(x.v); }
+  static word_lanes from_fp32(lanes x) { return {_mm256_cvtps_ph(x.v, _MM_FROUND_TO_NEAREST_INT)}; }
 #else
-  // The same results as to_float(half) and to_half(float), for eight elements. NaNs are rare, and take a separate path.
-  static lanes to_fp32(words x) {
+  // Conversions without F16C instructions. They return the same results as to_float(half) and to_half(float). NaNs are
+  // rare, and take a separate path.
+  static lanes to_fp32(word_lanes x) {
     const int_lanes h{_mm_cvtepu16_epi32(x.v), _mm_cvtepu16_epi32(_mm_srli_si128(x.v, 8))};
     const int_lanes m = h & int_lanes(0x7fff), sign = (h ^ m) << 16;
-    // The bits of a half, shifted into the fields of a float, represent its value times 2^-112. This holds for
-    // subnormals, too.
+    // The bits of a half, shifted into the fields of a float, represent the value of the half times 2^-112. This also
+    // holds for subnormals.
     const int_lanes finite = bits_of(from_bits(m << 13) * lanes(0x1p112f));
     const int_lanes infinite = (m > int_lanes(0x7bff)) & int_lanes(0x7f800000);
     const int_lanes quiet_bit = (m > int_lanes(0x7c00)) & int_lanes(0x400000);
     return from_bits(finite | infinite | quiet_bit | sign);
   }
-  static words from_fp32(lanes x) {
+  static word_lanes from_fp32(lanes x) {
     if (mask_bits(is_nan(x))) [[unlikely]] return from_fp32_with_nan(x);
     return to_words(round_bits(x));
   }
 
  private:
   static int_lanes round_bits(lanes x) {
-    // Numbers from 65520 on round to infinity. Larger ones are clamped to 65536, which also rounds to infinity.
+    // Values from 65520 on round to infinity. Larger values are clamped to 65536, which rounds to infinity, too.
     const lanes magnitude = min(and_not(lanes(-0.0f), x), lanes(65536.0f));
     const int_lanes m = bits_of(magnitude), sign = shift_right_logical(bits_of(x), 16) & int_lanes(0x8000);
     const int_lanes subnormal = bits_of(magnitude + lanes(0.5f)) - int_lanes(0x3f000000);
@@ -148,7 +153,7 @@ struct f16 : sixteen_bits<f16, half> {
     const int_lanes normal = shift_right_logical(m + int_lanes(0xfff - (112 << 23)) + odd, 13);
     return select(int_lanes(0x38800000) > m, subnormal, normal) | sign;
   }
-  [[gnu::noinline, gnu::cold]] static words from_fp32_with_nan(lanes x) {
+  [[gnu::noinline, gnu::cold]] static word_lanes from_fp32_with_nan(lanes x) {
     const int_lanes bits = bits_of(x), payload = shift_right_logical(bits, 13) & int_lanes(0x3ff);
     const int_lanes nan = payload | int_lanes(0x7e00) | (shift_right_logical(bits, 16) & int_lanes(0x8000));
     return to_words(select(bits_of(is_nan(x)), nan, round_bits(x)));
@@ -168,13 +173,13 @@ struct b16 : sixteen_bits<b16, bf16> {
     return _mm512_castsi512_ps(_mm512_and_si512(rounded, _mm512_set1_epi32(-0x10000)));
   }
   static void store_pair(bf16* p, lane_pair x) {
-    _mm256_storeu_si256(reinterpret_cast<__m256i*>(p), _mm512_castsi512_si256(convert_both(x, x)));
+    _mm256_storeu_si256(reinterpret_cast<__m256i*>(p), _mm512_castsi512_si256(convert_pairs(x, x)));
   }
-  static void store_pair(bf16* p, twice<lane_pair> x) { _mm512_storeu_si512(p, convert_both(x.a, x.b)); }
+  static void store_pair(bf16* p, twice<lane_pair> x) { _mm512_storeu_si512(p, convert_pairs(x.a, x.b)); }
 #endif
-  static lanes to_fp32(words x) { return from_bits(upper_words(x)); }
-  // The same steps as in to_bf16(float), for eight elements. NaNs are rare, and take a separate path.
-  static words from_fp32(lanes x) {
+  static lanes to_fp32(word_lanes x) { return from_bits(to_upper_halves(x)); }
+  // Uses the same steps as to_bf16(float). NaNs are rare, and take a separate path.
+  static word_lanes from_fp32(lanes x) {
     if (mask_bits(is_nan(x))) [[unlikely]] return from_fp32_with_nan(x);
     return to_words(round_bits(x));
   }
@@ -184,14 +189,14 @@ struct b16 : sixteen_bits<b16, bf16> {
     const int_lanes bits = bits_of(x), odd = shift_right_logical(bits, 16) & int_lanes(1);
     return shift_right_logical(bits + int_lanes(0x7fff) + odd, 16);
   }
-  [[gnu::noinline, gnu::cold]] static words from_fp32_with_nan(lanes x) {
+  [[gnu::noinline, gnu::cold]] static word_lanes from_fp32_with_nan(lanes x) {
     const int_lanes upper = shift_right_logical(bits_of(x), 16);
     const int_lanes nan_bit = ((upper & int_lanes(0x7f)) == int_lanes(0)) & int_lanes(1);
     return to_words(select(bits_of(is_nan(x)), upper | nan_bit, round_bits(x)));
   }
 #ifdef __AVX512F__
-  // Converts two registers to bf16. One permutation selects the upper halves of all elements.
-  static __m512i convert_both(lane_pair a, lane_pair b) {
+  // Converts the sixteen lanes of a, and then those of b, to bf16.
+  static __m512i convert_pairs(lane_pair a, lane_pair b) {
     constexpr auto upper_indices = [] {
       std::array<uint16_t, 32> upper{};
       for (size_t i = 0; i < upper.size(); ++i) upper[i] = static_cast<uint16_t>(2 * i + 1);
@@ -202,8 +207,9 @@ struct b16 : sixteen_bits<b16, bf16> {
       x = restore_nan(a, x), y = restore_nan(b, y);
     return _mm512_permutex2var_epi16(x, _mm512_loadu_si512(upper_indices.data()), y);
   }
-  // Rounds to nearest even: adds 0x7fff, plus 1 if the upper half is odd. This subtracts the negative of that number
-  // instead, which a single ternary operation computes: -0x8000 if the upper half is odd, and -0x7fff if it is even.
+  // Rounds to nearest even: adds 0x7fff, plus 1 if the upper half is odd. The code subtracts the negative of this
+  // addend instead, because a single ternary operation computes it: -0x8000 if the upper half is odd, and -0x7fff if it
+  // is even.
   static __m512i round_pair_bits(lane_pair x) {
     constexpr int not_a_where_c_else_b = 0x4e;
     const __m512i bits = _mm512_castps_si512(x.v), upper = _mm512_srli_epi32(bits, 16);
@@ -220,16 +226,17 @@ struct b16 : sixteen_bits<b16, bf16> {
 #endif
 };
 
-// Rounds intermediate results to fp16, except finite values that would round to infinity. For other types, returns x.
-template <class E> inline lanes round_finite(lanes x) {
+// Rounds an intermediate result to fp16, but keeps finite values that would round to infinity. Returns x unchanged for
+// other element types.
+template <class E> inline lanes round_unless_overflow(lanes x) {
   if constexpr (!std::is_same_v<E, f16>) return x;
   const lanes limit(65520.0f), magnitude = and_not(lanes(-0.0f), x);
   const lanes overflows = (magnitude >= limit) & (magnitude < lanes(std::numeric_limits<float>::infinity()));
   return select(overflows, x, E::round(x));
 }
 
-// Extends the first eight integers of a register to 32 bits.
-template <class T> int_lanes extend(__m128i raw) {
+// Extends the first eight integers of a register to 32 bits each.
+template <class T> int_lanes extend_to_32_bits(__m128i raw) {
 #ifdef __AVX2__
   if constexpr (std::is_same_v<T, int8_t>) return _mm256_cvtepi8_epi32(raw);
   else if constexpr (std::is_same_v<T, uint8_t>) return _mm256_cvtepu8_epi32(raw);
@@ -244,15 +251,15 @@ template <class T> int_lanes extend(__m128i raw) {
 #endif
 }
 
-// The policy of integers. Integers below 64 bits are extended to 32 bits when they are loaded, and truncated when they
-// are stored. 64-bit integers aren't converted.
+// Policy for integers. Integers below 64 bits are extended to 32 bits when they are loaded, and truncated when they are
+// stored. 64-bit integers are loaded without conversion.
 template <class T> struct integers {
   using type = T;
   static int_lanes load(const T* p) {
     const __m128i* const block = reinterpret_cast<const __m128i*>(p);
     if constexpr (sizeof(T) == 4) return int_lanes::load(reinterpret_cast<const int32_t*>(p));
-    else if constexpr (sizeof(T) == 1) return extend<T>(_mm_loadl_epi64(block));
-    else return extend<T>(_mm_loadu_si128(block));
+    else if constexpr (sizeof(T) == 1) return extend_to_32_bits<T>(_mm_loadl_epi64(block));
+    else return extend_to_32_bits<T>(_mm_loadu_si128(block));
   }
   static void store(T* p, int_lanes x) {
     __m128i* const block = reinterpret_cast<__m128i*>(p);
@@ -263,7 +270,7 @@ template <class T> struct integers {
       if constexpr (sizeof(T) == 1) _mm_storel_epi64(block, _mm256_cvtepi32_epi8(x.v));
       else _mm_storeu_si128(block, _mm256_cvtepi32_epi16(x.v));
 #else
-      const words pairs = to_words(x & int_lanes(sizeof(T) == 1 ? 0xff : 0xffff));
+      const word_lanes pairs = to_words(x & int_lanes(sizeof(T) == 1 ? 0xff : 0xffff));
       if constexpr (sizeof(T) == 1) _mm_storel_epi64(block, _mm_packus_epi16(pairs.v, pairs.v));
       else _mm_storeu_si128(block, pairs.v);
 #endif
@@ -278,8 +285,8 @@ template <class T> requires(sizeof(T) == 8) struct integers<T> {
 
 using i32 = integers<int32_t>;
 
-// The policy of integers of up to 32 bits that are converted to floats when they are loaded.
-template <class T> struct integers_as_lanes {
+// Policy that loads integers of up to 32 bits as floats.
+template <class T> struct integers_as_floats {
   using type = T;
   static lanes load(const T* p) { return to_lanes(integers<T>::load(p)); }
 #ifdef __AVX512F__
@@ -296,32 +303,32 @@ template <class T> struct integers_as_lanes {
 #endif
 };
 
-// Bytes that are copied or masked, each in a 16-bit lane.
+// Policy for bytes that are only copied or masked. Each byte is in a 16-bit lane.
 struct b8 {
   using type = uint8_t;
-  using raw = words;
-  static words load_raw(const uint8_t* p) {
+  using raw = word_lanes;
+  static word_lanes load_raw(const uint8_t* p) {
     return {_mm_cvtepu8_epi16(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(p)))};
   }
-  static void store(uint8_t* p, words x) {
+  static void store(uint8_t* p, word_lanes x) {
     _mm_storel_epi64(reinterpret_cast<__m128i*>(p), _mm_packus_epi16(x.v, x.v));
   }
 };
 
-// The policy that loads and stores the elements of E without conversion.
+// Policy that loads and stores the elements of policy E without conversion.
 template <class E> struct raw {
   using type = typename E::type;
   static auto load(const type* p) { return E::load_raw(p); }
   static void store(type* p, typename E::raw x) { E::store(p, x); }
 };
 
-// Booleans: any nonzero byte is true. `mask_of<E>` loads them as masks of E's raw elements. `bool_mask` loads them as
-// masks of lanes, and stores masks as 0 and 1.
+// Policies for booleans. Any byte except 0 is true. `mask_of<E>` loads booleans as masks with the lanes of E::raw.
+// `bool_mask` loads booleans as masks with 32-bit lanes, and stores masks as 0 and 1.
 template <class E> struct mask_of {
   using type = boolean;
   static auto load(const boolean* p) {
     const __m128i mask = _mm_cmpgt_epi16(b8::load_raw(&p->value).v, _mm_setzero_si128());
-    if constexpr (std::is_same_v<typename E::raw, words>) return words{mask};
+    if constexpr (std::is_same_v<typename E::raw, word_lanes>) return word_lanes{mask};
     else return from_bits({_mm_cvtepi16_epi32(mask), _mm_cvtepi16_epi32(_mm_srli_si128(mask, 8))});
   }
 };
@@ -331,13 +338,13 @@ struct bool_mask {
     return integers<uint8_t>::load(&p->value) > int_lanes(0);
   }
   static void store(boolean* p, int_lanes mask) {
-    const __m128i bits = mask_of_words(mask).v;
+    const __m128i bits = to_word_mask(mask).v;
     _mm_storel_epi64(reinterpret_cast<__m128i*>(p), _mm_and_si128(_mm_packs_epi16(bits, bits), _mm_set1_epi8(1)));
   }
   static void store(boolean* p, lanes mask) { store(p, bits_of(mask)); }
 };
 
-// The policy of an element type.
+// policy<T> is the policy for elements of type T.
 template <class T> struct policy_of { using type = integers<T>; };
 template <> struct policy_of<float> { using type = f32; };
 template <> struct policy_of<half> { using type = f16; };

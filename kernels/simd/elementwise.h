@@ -1,4 +1,5 @@
-// Loops of elementwise kernels, which compute out[i] = f(in[i]...) for one or several vectors at a time.
+// Loops of elementwise kernels, which compute out[i] = f(in[i]...) for i < n. The loops differ in the number of vectors
+// that they process at a time.
 #pragma once
 
 #include "kernels/simd/element_lanes.h"
@@ -6,25 +7,25 @@
 
 namespace velt::VELT_ISA {
 
-// Readers load the elements of an operand, whatever its layout is. load(i) returns the eight elements from i on.
-// load(i, n) returns the last n elements of the operand, from i on, for n below 8.
+// Readers load the elements of an operand, so that f is independent of the operand's layout. load(i) returns the eight
+// elements from i on. load(i, n) returns the last n elements of the operand, from i on, where n is less than 8.
 template <class Element> struct contiguous {
   const typename Element::type* data;
   auto load(size_t i) const { return Element::load(data + i); }
-  auto load(size_t i, size_t n) const { return Element::load(partial(data + i, n).raw); }
+  auto load(size_t i, size_t n) const { return Element::load(partial_block(data + i, n).raw); }
   auto load_pair(size_t i) const requires requires { Element::load_pair(data); } {
     return Element::load_pair(data + i);
   }
 };
 
-template <class Element> struct broadcast {      // one element for all i, loaded before the first store
+template <class Element> struct broadcast {      // one element for all i; it is loaded before the first store
   decltype(Element::load(nullptr)) value;
   explicit broadcast(const typename Element::type* data) {
-    // Broadcasts from a register: a vector load of elements that were just stored would stall, since store forwarding
-    // fails.
+    // Broadcasts from a register. Copying the element to memory and loading eight copies would stall, since store
+    // forwarding fails.
     if constexpr (std::is_same_v<decltype(value), lanes> && !std::is_same_v<typename Element::type, boolean>) {
       value = lanes(to_float(*data));
-    } else if constexpr (std::is_same_v<decltype(value), words> && sizeof(*data) == sizeof(short)) {
+    } else if constexpr (std::is_same_v<decltype(value), word_lanes> && sizeof(*data) == sizeof(short)) {
       value = {_mm_set1_epi16(std::bit_cast<short>(*data))};
     } else {
       typename Element::type raw[8];
@@ -36,19 +37,19 @@ template <class Element> struct broadcast {      // one element for all i, loade
   auto load(size_t, size_t) const { return value; }
 };
 
-struct zeros {                                   // a missing operand, which counts as 0
+struct zeros {                                   // reader for a missing operand, which counts as 0
   lanes load(size_t) const { return lanes(0.0f); }
   lanes load(size_t, size_t) const { return lanes(0.0f); }
 };
 
-// Computes out[i] = f(in[i]...) for i < n, in blocks of eight elements. `out` may be one of the inputs, since a block
-// is read before it is written. n may be 0. Operands needn't be aligned, and the alignment doesn't change the result.
+// Computes out[i] = f(in[i]...) for i < n, in blocks of eight elements. n may be 0. `out` may be one of the inputs,
+// since each block is read before it is written. Operands need no alignment, and results don't depend on it.
 template <class Out, class F, class... In>
 void transform_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
   const size_t tail = n % 8, full_size = n - tail;
   for (size_t i = 0; i < full_size; i += 8) Out::store(out + i, f(in.load(i)...));
   if (tail != 0) {
-    partial<typename Out::type> last;
+    partial_block<typename Out::type> last;
     Out::store(last.raw, f(in.load(full_size, tail)...));
     last.copy_to(out + full_size, tail);
   }
@@ -78,7 +79,8 @@ template <class Out, class V> [[gnu::always_inline]] inline void store_blocks(ty
   }
 }
 
-// The last n elements of an operand, from element i on. Contiguous elements are copied and padded with zeros.
+// Reader for the last n elements of an operand, from element i on. Contiguous elements are copied to a buffer that is
+// padded with zeros.
 template <class In> struct padded_tail {
   const In& reader;
   padded_tail(const In& in, size_t, size_t) : reader(in) {}
@@ -90,7 +92,7 @@ template <class Element> struct padded_tail<contiguous<Element>> {
   padded_tail(const padded_tail&) = delete;
 };
 
-// Prefetches the elements 2 KB ahead, because the hardware prefetcher stops at the end of each page.
+// Prefetches elements 2 KB ahead, because the hardware prefetcher stops at the end of each page.
 template <size_t n, class In> void prefetch_blocks(const In& in, size_t i) {
   if constexpr (requires { in.data; })
     for (size_t k = 0; k < n; k += 64 / sizeof(*in.data)) __builtin_prefetch(in.data + i + 2048 / sizeof(*in.data) + k);
@@ -104,7 +106,7 @@ template <class V, class Out, class F, class... In>
   }
 }
 
-// A reader whose element 0 is element `first` of another reader.
+// Reader that skips the first `first` elements of another reader.
 template <class In> struct offset_reader {
   const In& in;
   size_t first;
@@ -112,8 +114,8 @@ template <class In> struct offset_reader {
   auto load(size_t i, size_t n) const { return in.load(first + i, n); }
 };
 
-// Processes two blocks at a time, which may share one register. This is for functions of one or two steps. Functors of
-// arithmetic kernels are derived from `few_steps` to select it. f must accept single `lanes`, too.
+// Processes two blocks at a time, which share a register with AVX-512. For functions of one or two steps: arithmetic
+// functors that are derived from `few_steps` use this loop. f must accept both `twice<lanes>` and `lanes`.
 struct few_steps {};
 template <class Out, class F, class... In>
 void transform_two_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
@@ -133,8 +135,8 @@ void transform_unrolled_blocks(typename Out::type* out, size_t n, F f, const In&
   std::memcpy(out + full_size, last, tail * sizeof(last[0]));
 }
 
-// Processes twice as many blocks at a time as `transform_unrolled_blocks`: see `twice_unrolled_lanes`. Functors that
-// are faster this way are derived from `few_registers`.
+// Processes twice as many blocks at a time as `transform_unrolled_blocks` (see `twice_unrolled_lanes`). For functions
+// that need few registers: arithmetic functors that are derived from `few_registers` use this loop.
 struct few_registers {};
 template <class Out, class F, class Element>
 void transform_twice_unrolled_blocks(typename Out::type* out, size_t n, F f, const contiguous<Element>& in) {

@@ -1,4 +1,4 @@
-// Separates the even and odd elements of a row, or interleaves two rows.
+// Separates even and odd elements, and interleaves two vectors.
 #pragma once
 
 #include "kernels/simd/shuffle.h"
@@ -6,7 +6,7 @@
 
 namespace velt::VELT_ISA {
 
-// Separates the even floats, a0 a2 a4 a6 b0 b2 b4 b6, from the odd ones.
+// Collects the even elements of a and b (a0 a2 a4 a6 b0 b2 b4 b6) in `even`, and the odd ones in `odd`.
 #ifdef __AVX__
 inline void deinterleave(lanes a, lanes b, lanes& even, lanes& odd) {
   const lanes low = lower_halves(a, b), high = upper_halves(a, b);
@@ -33,7 +33,7 @@ inline void deinterleave(lane_pair a, lane_pair b, lane_pair& even, lane_pair& o
 }
 #endif
 
-// Interleaves the floats of a and b: a0 b0 a1 b1 and so on.
+// Interleaves the elements of a and b: a0 b0 a1 b1 and so on.
 #ifdef __AVX512F__
 inline void interleave(lane_pair a, lane_pair b, lane_pair& first, lane_pair& second) {
   const __m512i indices = _mm512_set_epi32(23, 7, 22, 6, 21, 5, 20, 4, 19, 3, 18, 2, 17, 1, 16, 0);

@@ -1,5 +1,5 @@
-// Includes the intrinsics of the instruction set for which a source is compiled. Including the intrinsics of all
-// instruction sets would add a third of a second to the compilation of each source.
+// Includes the intrinsics of the instruction set for which the file is compiled. Headers with the intrinsics of all
+// instruction sets would add a third of a second to each compilation.
 #pragma once
 
 #ifdef __AVX__

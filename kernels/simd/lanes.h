@@ -1,6 +1,7 @@
-// Vectors of eight floats (`lanes`): two SSE registers, or one AVX register. Kernels are written once over `lanes` and
-// compiled for each instruction set. All builds give the same bits, because every operation here rounds in one way.
-// Everything is in `namespace velt::VELT_ISA` (sse, avx or avx512), so that the builds can be linked together.
+// Vectors of eight floats, called `lanes`: two SSE registers, or one AVX register. Kernels are written once, with
+// `lanes`, and are compiled for each instruction set. All builds return the same bits, because every operation in this
+// file has the same rounding in all builds. Everything is in `namespace velt::VELT_ISA` (sse, avx or avx512), so that
+// the builds can be linked together.
 #pragma once
 
 #include "kernels/simd/intrinsics.h"
@@ -33,13 +34,13 @@ inline lanes operator&(lanes a, lanes b) { return _mm256_and_ps(a.v, b.v); }
 inline lanes operator|(lanes a, lanes b) { return _mm256_or_ps(a.v, b.v); }
 inline lanes operator^(lanes a, lanes b) { return _mm256_xor_ps(a.v, b.v); }
 inline lanes and_not(lanes mask, lanes a) { return _mm256_andnot_ps(mask.v, a.v); }
-// Return exactly a < b ? a : b, and a > b ? a : b: if a or b is a NaN, the result is b.
+// `min` returns a < b ? a : b, and `max` returns a > b ? a : b. So the result is b if a or b is NaN.
 inline lanes min(lanes a, lanes b) { return _mm256_min_ps(a.v, b.v); }
 inline lanes max(lanes a, lanes b) { return _mm256_max_ps(a.v, b.v); }
 inline lanes sqrt(lanes a) { return _mm256_sqrt_ps(a.v); }
 inline lanes floor(lanes a) { return _mm256_floor_ps(a.v); }
 inline lanes ceil(lanes a) { return _mm256_ceil_ps(a.v); }
-inline lanes nearest(lanes a) { return _mm256_round_ps(a.v, _MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC); }
+inline lanes round_to_nearest(lanes a) { return _mm256_round_ps(a.v, _MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC); }
 inline lanes truncate(lanes a) { return _mm256_round_ps(a.v, _MM_FROUND_TO_ZERO | _MM_FROUND_NO_EXC); }
 inline lanes operator<(lanes a, lanes b) { return _mm256_cmp_ps(a.v, b.v, _CMP_LT_OS); }
 inline lanes operator<=(lanes a, lanes b) { return _mm256_cmp_ps(a.v, b.v, _CMP_LE_OS); }
@@ -69,13 +70,13 @@ inline lanes operator&(lanes a, lanes b) { return {_mm_and_ps(a.lo, b.lo), _mm_a
 inline lanes operator|(lanes a, lanes b) { return {_mm_or_ps(a.lo, b.lo), _mm_or_ps(a.hi, b.hi)}; }
 inline lanes operator^(lanes a, lanes b) { return {_mm_xor_ps(a.lo, b.lo), _mm_xor_ps(a.hi, b.hi)}; }
 inline lanes and_not(lanes m, lanes a) { return {_mm_andnot_ps(m.lo, a.lo), _mm_andnot_ps(m.hi, a.hi)}; }
-// Return exactly a < b ? a : b, and a > b ? a : b: if a or b is a NaN, the result is b.
+// `min` returns a < b ? a : b, and `max` returns a > b ? a : b. So the result is b if a or b is NaN.
 inline lanes min(lanes a, lanes b) { return {_mm_min_ps(a.lo, b.lo), _mm_min_ps(a.hi, b.hi)}; }
 inline lanes max(lanes a, lanes b) { return {_mm_max_ps(a.lo, b.lo), _mm_max_ps(a.hi, b.hi)}; }
 inline lanes sqrt(lanes a) { return {_mm_sqrt_ps(a.lo), _mm_sqrt_ps(a.hi)}; }
 inline lanes floor(lanes a) { return {_mm_floor_ps(a.lo), _mm_floor_ps(a.hi)}; }
 inline lanes ceil(lanes a) { return {_mm_ceil_ps(a.lo), _mm_ceil_ps(a.hi)}; }
-inline lanes nearest(lanes a) {
+inline lanes round_to_nearest(lanes a) {
   constexpr int mode = _MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC;
   return {_mm_round_ps(a.lo, mode), _mm_round_ps(a.hi, mode)};
 }
@@ -96,7 +97,7 @@ inline int mask_bits(lanes a) { return _mm_movemask_ps(a.lo) | _mm_movemask_ps(a
 
 inline lanes operator-(lanes a) { return a ^ lanes(-0.0f); }
 
-// Returns mask ? a : b for each lane. Each lane of a mask is all ones or all zeros. Blend instructions aren't used,
+// Returns mask ? a : b for each lane. The bits of a mask lane must be all 1 or all 0. Doesn't use blend instructions,
 // since GCC splits them into scalar instructions when it compiles for AVX without AVX2.
 inline lanes select(lanes mask, lanes a, lanes b) { return (mask & a) | and_not(mask, b); }
 
@@ -133,7 +134,7 @@ inline int_lanes operator>(int_lanes a, int_lanes b) { return _mm256_cmpgt_epi32
 
 #else
 
-// AVX without AVX2 has no integer arithmetic for 256-bit registers, so integers are in two SSE registers.
+// Eight 32-bit integers in two SSE registers, because AVX without AVX2 has no integer arithmetic for 256-bit registers.
 struct int_lanes {
   __m128i lo, hi;
   int_lanes() = default;
@@ -186,8 +187,8 @@ inline int_lanes operator<=(int_lanes a, int_lanes b) { return ~(a > b); }
 inline int_lanes operator>=(int_lanes a, int_lanes b) { return ~(b > a); }
 inline int_lanes select(int_lanes mask, int_lanes a, int_lanes b) { return (mask & a) | and_not(mask, b); }
 
-// Eight 64-bit integers. They can only be extended, truncated and compared, since SSE has hardly any arithmetic for
-// them.
+// Eight 64-bit integers. SSE has hardly any arithmetic for them, so they can only be extended, truncated and compared
+// with 0.
 struct long_lanes {
   __m128i v[4];
   static long_lanes load(const void* p) {
@@ -199,25 +200,25 @@ struct long_lanes {
   }
 };
 
-inline int_lanes lower_halves_of(const long_lanes& a) {
+inline int_lanes truncate_to_ints(const long_lanes& a) {
   const auto pair = [](__m128i x, __m128i y) {
     return _mm_castps_si128(_mm_shuffle_ps(_mm_castsi128_ps(x), _mm_castsi128_ps(y), _MM_SHUFFLE(2, 0, 2, 0)));
   };
   return {pair(a.v[0], a.v[1]), pair(a.v[2], a.v[3])};
 }
-inline long_lanes extend_zero(int_lanes a) {
+inline long_lanes zero_extend(int_lanes a) {
   return {{_mm_cvtepu32_epi64(a.lower()), _mm_cvtepu32_epi64(_mm_srli_si128(a.lower(), 8)),
            _mm_cvtepu32_epi64(a.upper()), _mm_cvtepu32_epi64(_mm_srli_si128(a.upper(), 8))}};
 }
-inline long_lanes extend_sign(int_lanes a) {
+inline long_lanes sign_extend(int_lanes a) {
   return {{_mm_cvtepi32_epi64(a.lower()), _mm_cvtepi32_epi64(_mm_srli_si128(a.lower(), 8)),
            _mm_cvtepi32_epi64(a.upper()), _mm_cvtepi32_epi64(_mm_srli_si128(a.upper(), 8))}};
 }
-// Returns a mask of 32-bit lanes: whether each integer is 0.
+// Returns a mask with 32-bit lanes, which is set where a is 0.
 inline int_lanes is_zero(const long_lanes& a) {
   long_lanes mask;
   for (int i = 0; i < 4; ++i) mask.v[i] = _mm_cmpeq_epi64(a.v[i], _mm_setzero_si128());
-  return lower_halves_of(mask);
+  return truncate_to_ints(mask);
 }
 
 #ifdef __AVX__
@@ -228,16 +229,17 @@ inline lanes lookup(const float (&table)[8], lanes i) {
   const __m256 high = _mm256_permutevar_ps(_mm256_broadcast_ps(reinterpret_cast<const __m128*>(table + 4)), index);
   return select((i >= lanes(4.0f)) & (i < lanes(8.0f)), lanes(high), lanes(low));
 }
-// `bits_of_value` converts x to an integer, and returns the float with these bits. `value_of_bits` is the inverse
-// function. They allow arithmetic on exponents without integer registers.
-inline lanes bits_of_value(lanes a) { return _mm256_castsi256_ps(_mm256_cvttps_epi32(a.v)); }
-inline lanes value_of_bits(lanes a) { return _mm256_cvtepi32_ps(_mm256_castps_si256(a.v)); }
+// `float_with_bits` truncates x to an integer, and returns the float that has this integer as its bits.
+// `bits_as_integer_value` is the inverse function. The two allow arithmetic on exponents without integer registers.
+inline lanes float_with_bits(lanes a) { return _mm256_castsi256_ps(_mm256_cvttps_epi32(a.v)); }
+inline lanes bits_as_integer_value(lanes a) { return _mm256_cvtepi32_ps(_mm256_castps_si256(a.v)); }
 inline int_lanes bits_of(lanes a) { return _mm256_castps_si256(a.v); }
 inline lanes from_bits(int_lanes a) { return _mm256_castsi256_ps(a.full_register()); }
 inline lanes to_lanes(int_lanes a) { return _mm256_cvtepi32_ps(a.full_register()); }
-// Convert to integers, toward zero or to nearest even. Values out of range and NaN give the most negative integer.
+// Convert to integers. `truncate_to_int` rounds toward zero, and `round_to_int` to nearest even. NaN and values out of
+// range become the most negative integer.
 inline int_lanes truncate_to_int(lanes a) { return _mm256_cvttps_epi32(a.v); }
-inline int_lanes nearest_int(lanes a) { return _mm256_cvtps_epi32(a.v); }
+inline int_lanes round_to_int(lanes a) { return _mm256_cvtps_epi32(a.v); }
 #else
 // Returns table[i & 7] in each lane, for integers i.
 inline lanes lookup(const float (&table)[8], lanes i) {
@@ -250,20 +252,21 @@ inline lanes lookup(const float (&table)[8], lanes i) {
   return select((i >= lanes(4.0f)) & (i < lanes(8.0f)), lanes(look_up_four(high, i.lo), look_up_four(high, i.hi)),
                 lanes(look_up_four(low, i.lo), look_up_four(low, i.hi)));
 }
-// `bits_of_value` converts x to an integer, and returns the float with these bits. `value_of_bits` is the inverse
-// function. They allow arithmetic on exponents without integer registers.
-inline lanes bits_of_value(lanes a) {
+// `float_with_bits` truncates x to an integer, and returns the float that has this integer as its bits.
+// `bits_as_integer_value` is the inverse function. The two allow arithmetic on exponents without integer registers.
+inline lanes float_with_bits(lanes a) {
   return {_mm_castsi128_ps(_mm_cvttps_epi32(a.lo)), _mm_castsi128_ps(_mm_cvttps_epi32(a.hi))};
 }
-inline lanes value_of_bits(lanes a) {
+inline lanes bits_as_integer_value(lanes a) {
   return {_mm_cvtepi32_ps(_mm_castps_si128(a.lo)), _mm_cvtepi32_ps(_mm_castps_si128(a.hi))};
 }
 inline int_lanes bits_of(lanes a) { return {_mm_castps_si128(a.lo), _mm_castps_si128(a.hi)}; }
 inline lanes from_bits(int_lanes a) { return {_mm_castsi128_ps(a.lo), _mm_castsi128_ps(a.hi)}; }
 inline lanes to_lanes(int_lanes a) { return {_mm_cvtepi32_ps(a.lo), _mm_cvtepi32_ps(a.hi)}; }
-// Convert to integers, toward zero or to nearest even. Values out of range and NaN give the most negative integer.
+// Convert to integers. `truncate_to_int` rounds toward zero, and `round_to_int` to nearest even. NaN and values out of
+// range become the most negative integer.
 inline int_lanes truncate_to_int(lanes a) { return {_mm_cvttps_epi32(a.lo), _mm_cvttps_epi32(a.hi)}; }
-inline int_lanes nearest_int(lanes a) { return {_mm_cvtps_epi32(a.lo), _mm_cvtps_epi32(a.hi)}; }
+inline int_lanes round_to_int(lanes a) { return {_mm_cvtps_epi32(a.lo), _mm_cvtps_epi32(a.hi)}; }
 #endif
 
 }  // namespace velt::VELT_ISA

@@ -1,10 +1,9 @@
-// Mathematical functions of vectors. Each function is defined by the order of its operations in single precision, and
-// all builds give the same bits. Comments state the results for special values. All other results follow from the
+// Mathematical functions of vectors. The order of the operations in single precision defines each result, so all builds
+// return the same bits. Comments state the results for special values, such as NaN. All other results follow from the
 // operations.
 //
-// Some functions exist in two variants that round differently, because their callers have always done so: `exp` and
-// `exp_floor`, `tanh` and `tanh_nearest`, `erf` and `erf_odd`. Don't merge the variants: results depend on their last
-// bits.
+// Some functions exist in two variants that round differently: `exp` and `exp_floor`, `tanh` and `tanh_nearest`, `erf`
+// and `erf_odd`. Don't merge the variants, because existing results depend on their last bits.
 #pragma once
 
 #include "kernels/simd/double_lanes.h"
@@ -25,31 +24,33 @@ inline constexpr float quiet_nan = std::numeric_limits<float>::quiet_NaN();
 
 inline lanes from_bit_pattern(uint32_t bits) { return lanes(std::bit_cast<float>(bits)); }
 template <class V> inline V abs(V x) { return and_not(V(-0.0f), x); }
-template <class V> inline V sign_of(V x) { return x & V(-0.0f); }
-template <class V> inline V has_sign(V x) { return (sign_of(x) | V(1.0f)) < V(0.0f); }   // true for -0 and -NaN too
+template <class V> inline V sign_bit(V x) { return x & V(-0.0f); }
+// whether the sign bit is set, also for -0 and NaN
+template <class V> inline V has_sign_bit(V x) { return (sign_bit(x) | V(1.0f)) < V(0.0f); }
 
-// Returns the polynomial ((first * x + second) * x + ...). Every product and every sum is rounded.
+// Returns the polynomial whose coefficients are `first` and `rest`, with the highest power first. Each product and each
+// sum is rounded.
 template <class V, class First, class... Rest> inline V horner(V x, First first, Rest... rest) {
   V p(first);
   ((p = value_barrier(p * x + V(rest))), ...);
   return p;
 }
 
-// Returns 1 / sqrt(x). -0 and +infinity give NaN.
+// Returns 1 / sqrt(x), but NaN for -0 and +infinity.
 template <class V> inline V inverse_sqrt(V x) {
   const V r = V(1.0f) / sqrt(x);
   return r | ((r <= V(0.0f)) & V(quiet_nan));
 }
 
-// Returns 2^(n + offset) for an integer n. The exponent bits are computed as a float.
+// Returns 2^(n + offset) for an integer n. The exponent bits are computed in floating point.
 template <class V> inline V power_of_two(V n, float offset = 0) {
-  return bits_of_value(n * V(0x1p23f) + V((127 + offset) * 0x1p23f));
+  return float_with_bits(n * V(0x1p23f) + V((127 + offset) * 0x1p23f));
 }
 
-// Returns the exponent n of a positive normal number x = m * 2^n, with m from 0.5 to 1.
-template <class V> inline V exponent(V x) { return value_of_bits(x & V(infinity)) * V(0x1p-23f) - V(126.0f); }
+// Returns the exponent n of a positive normal number x = m * 2^n, where m is at least 0.5 and less than 1.
+template <class V> inline V exponent(V x) { return bits_as_integer_value(x & V(infinity)) * V(0x1p-23f) - V(126.0f); }
 
-// ln 2 as a sum. The first term has few significant bits, so that its products with small integers are exact.
+// ln 2 as a sum of two floats. `ln2_high` has few significant bits, so its products with small integers are exact.
 inline constexpr float ln2_high = 0.693359375f, ln2_low = -0.00021219444f;
 inline constexpr float log2_e = 1.442695f;
 
@@ -61,73 +62,73 @@ template <class V> inline V expm1_polynomial(V r) {
 }
 
 // --- Exponential functions ------------------------------------------------------------------------------------------
-// They compute 2^n before the polynomial, so that n doesn't occupy a register during the polynomial. This saves up to a
-// tenth of the time.
+// The functions below compute 2^n before the polynomial, so that n doesn't occupy a register during the polynomial.
+// This saves up to a tenth of the time.
 
-// Results may be subnormal; -infinity and NaN give the smallest subnormal.
+// Returns e^x. Results may be subnormal. -infinity and NaN return the smallest subnormal.
 template <class V> inline V exp(V x) {
   x = min(max(x, V(-103.27893f)), V(88.72284f));
-  const V n = nearest(x * V(log2_e)), r = subtract_ln2(x, n);
-  // 2^n is a product of two factors. Only the multiplication by the second one can give subnormals or infinity, so the
-  // result is rounded once.
+  const V n = round_to_nearest(x * V(log2_e)), r = subtract_ln2(x, n);
+  // 2^n is a product of two factors. Only the multiplication by the second factor can return subnormals or infinity, so
+  // the result is rounded once.
   const V is_positive = x > V(0.0f);
-  const V power = bits_of_value(n * V(0x1p23f) + (V(160 * 0x1p23f) - (is_positive & V(34 * 0x1p23f))));
+  const V power = float_with_bits(n * V(0x1p23f) + (V(160 * 0x1p23f) - (is_positive & V(34 * 0x1p23f))));
   return (expm1_polynomial(r) + V(1.0f)) * power * select(is_positive, V(2.0f), V(0x1p-33f));
 }
 
-// Returns e^x for x <= 0, in fewer steps than `exp`. -infinity gives 0, and a NaN stays a NaN. The result is 0 for x <=
-// -104, but x is only clamped to -110.9, where 2^(n + 33) is 0, too: with a bound of -104, the last product would
-// underflow, which is slow.
+// Returns e^x for x <= 0, in fewer steps than `exp`. Returns 0 for x <= -104, including -infinity, and NaN for NaN. x
+// is clamped to -110.9, where 2^(n + 33) is 0. With a bound of -104, the last product would underflow, which is slow.
 template <class V> inline V exp_nonpositive(V x) {
   x = max(V(-110.9f), x);
-  const V n = nearest(x * V(log2_e)), r = subtract_ln2(x, n), power = power_of_two(n, 33);
+  const V n = round_to_nearest(x * V(log2_e)), r = subtract_ln2(x, n), power = power_of_two(n, 33);
   return (expm1_polynomial(r) + V(1.0f)) * power * V(0x1p-33f);
 }
 
-// Returns `exp_floor` of an x that is already clamped.
+// Returns `exp_floor` for an x that was clamped before.
 template <class V> inline V exp_floor_core(V x) {
-  // The addend changes only negative subnormals, which it raises to 0. Otherwise they would round down to -1.
+  // The addend raises negative subnormals to 0, which would otherwise be rounded down to -1. It doesn't change other
+  // values.
   const V n = floor(x * V(log2_e) + V(0x1.715474p-126f));
   const V p = horner(subtract_ln2(x, n), 0.0017884895f, 0.0080785705f, 0.041731454f, 0.16666095f, 0.50000006f, 1.0f,
                      1.0f);
   return p * power_of_two(n);
 }
 
-// Returns e^x, but 0 instead of subnormal results, and 0 for NaN.
+// Returns e^x. Results that would be subnormal are 0, and so is the result for NaN.
 template <class V> inline V exp_floor(V x) { return exp_floor_core(min(max(x, V(-87.336555f)), V(88.72284f))); }
 
-// Returns e^x - 1 for x <= 0, and also for x up to 65. NaN gives -1.
+// Returns e^x - 1 for x up to 65. Returns -1 for NaN.
 template <class V> inline V expm1(V x) {
   x = max(x, V(-103.27893f));
-  const V n = nearest(x * V(log2_e)), minus_one = (n != V(0.0f)) & V(-1.0f);
+  const V n = round_to_nearest(x * V(log2_e)), minus_one = (n != V(0.0f)) & V(-1.0f);
   const V q = expm1_polynomial(subtract_ln2(x, n));
   return (q - minus_one) * power_of_two(n, 33) * V(0x1p-33f) + minus_one;
 }
 
-// Returns e^x - 1 for x >= 0, including infinity. NaN gives -1.
+// Returns e^x - 1 for x >= 0, including infinity. Returns -1 for NaN.
 template <class V> inline V expm1_positive(V x) {
   x = min(max(x, V(-80.0f)), V(88.72284f));
-  const V n = nearest(x * V(log2_e)), minus_one = (n != V(0.0f)) & V(-1.0f);
+  const V n = round_to_nearest(x * V(log2_e)), minus_one = (n != V(0.0f)) & V(-1.0f);
   const V q = expm1_polynomial(subtract_ln2(x, n));
   return (q - minus_one) * power_of_two(n, -1) * V(2.0f) + minus_one;
 }
 
-// NaN gives 0.
+// Returns 2^x, but 0 for NaN.
 template <class V> inline V exp2(V x) {
   x = min(max(x, V(-150.0f)), V(128.0f));
-  const V n = nearest(x), half_n = floor(n * V(0.5f));
+  const V n = round_to_nearest(x), half_n = floor(n * V(0.5f));
   const V p = horner(x - n, 0.00015469737f, 0.001339087f, 0.009618031f, 0.05550357f, 0.2402265f, 0.6931472f, 1.0f);
   return p * power_of_two(half_n) * power_of_two(n - half_n);
 }
 
-// Returns 1 / (1 + e^-x). NaN gives 0.
+// Returns 1 / (1 + e^-x), but 0 for NaN.
 template <class V> inline V sigmoid(V x) {
   x = min(max(x, V(-104.0f)), V(18.0f));
-  // The steps of `exp` for -x, with reversed signs: e^-x = 2^n * (1 + q).
-  const V n = nearest(x * V(-log2_e)), r = (n * V(ln2_high) + x) + n * V(ln2_low);
-  // Numerator and denominator are multiplied by 2^(25 - n), so that neither overflows and small results are rounded
+  // Computes e^-x like `exp`, with reversed signs: e^-x = 2^n * (1 + q).
+  const V n = round_to_nearest(x * V(-log2_e)), r = (n * V(ln2_high) + x) + n * V(ln2_low);
+  // Multiplies numerator and denominator by 2^(25 - n), so that neither overflows, and small results are rounded only
   // once.
-  const V numerator = bits_of_value(V(152 * 0x1p23f) - n * V(0x1p23f)), scale(0x1p25f);
+  const V numerator = float_with_bits(V(152 * 0x1p23f) - n * V(0x1p23f)), scale(0x1p25f);
   V p = V(0.0013981999f) - r * V(0.00019875691f);
   for (const float c : {0.008333452f, 0.041665796f, 0.16666666f, 0.5f}) p = value_barrier(V(c) - p * r);
   const V q = r * r * p - r;
@@ -136,8 +137,8 @@ template <class V> inline V sigmoid(V x) {
 
 // --- Logarithms -----------------------------------------------------------------------------------------------------
 
-// Returns ln(x) of a positive normal number. Callers have to handle all other arguments: 0 gives -88.03, and infinity
-// gives 88.72.
+// Returns ln(x) for positive normal numbers. Callers must handle all other arguments. For example, the result is -88.03
+// for 0, and 88.72 for infinity.
 template <class V> inline V log_core(V x) {
   const V m = and_not(V(-infinity), x) | V(0.5f), is_small = m < V(0.70710677f);
   const V e = exponent(x) - (is_small & V(1.0f));
@@ -148,7 +149,8 @@ template <class V> inline V log_core(V x) {
   return (f2 * V(-0.5f) + low + f) + e * V(ln2_high);
 }
 
-// Subnormals count as zeros and give -infinity. Negative values and NaN give the NaN with the bits 0x7fc00033.
+// Returns ln(x). Subnormals are treated as 0, so the result for them is -infinity. For negative values and NaN, the
+// result is the NaN with the bits 0x7fc00033.
 template <class V> inline V log(V x) {
   V r = select(x == V(infinity), x, log_core(x));
   r = select(x >= V(0.0f), r, V(std::bit_cast<float>(0x7fc00033)));
@@ -164,16 +166,16 @@ inline lane_pair lookup(const float (&table)[8], lane_pair i) {
 }
 #endif
 
-// Powers of two, including subnormal ones, give exact results.
+// Returns log2(x). Powers of two have exact results, including subnormal ones.
 template <class V> inline V log2(V x) {
-  // The significand is near one of the nine centers 1, 1.12, ... 2. The last center is replaced by the first one of the
-  // next octave.
+  // Divides the significand by the nearest of nine centers from 1 to 2. Center 2 is replaced by center 1 with the next
+  // exponent.
   static constexpr float centers[8] = {1,          1.1218983f, 1.2475212f, 1.3722541f,
                                        1.4986429f, 1.6259121f, 1.7441536f, 1.8801976f};
   static constexpr float inverses[8] = {1,           0.8913464f, 0.8015896f, 0.728728f,
                                         0.66727036f, 0.6150394f, 0.573344f,  0.531859f};
   static constexpr float logarithms[8] = {0,            0.1659419f,   0.3190643f,   0.45654768f,
-                                          // minus 1 from here on
+                                          // minus 1 from here on, because the exponent is increased by 1
                                           -0.41634333f, -0.29875076f, -0.19747289f, -0.08911568f};
   const V is_subnormal = x < V(std::numeric_limits<float>::min());
   const V normal = select(is_subnormal, x * V(0x1p24f), x);
@@ -191,9 +193,9 @@ template <class V> inline V log2(V x) {
 
 // --- Trigonometric functions ----------------------------------------------------------------------------------------
 
-// Returns x / pi + shift minus the nearest integer, with reversed sign if that integer is odd: the argument of
-// `sin_pi`.
-inline lanes reduce_half_period(lanes x, double shift) {
+// Reduces x to the argument of `sin_pi`: returns x / pi + shift minus the nearest integer. The sign is reversed if this
+// integer is odd.
+inline lanes reduce_to_half_periods(lanes x, double shift) {
   double_lanes hi(inverse_pi_table[0].hi), lo(inverse_pi_table[0].lo);
   if (mask_bits(abs(x) >= lanes(0x1p25f))) {
     int32_t bits[8];
@@ -208,7 +210,7 @@ inline lanes reduce_half_period(lanes x, double shift) {
     lo = double_lanes::load(lo_values);
   }
   const double_lanes x64 = to_double(x), periods = hi * x64 + double_lanes(shift);
-  // its lowest bit is set if the nearest integer is odd
+  // the lowest bit of `rounded` is set if the nearest integer is odd
   const double_lanes rounding_constant(0x1.8p52), rounded = periods + rounding_constant;
   const lanes reduced = to_lanes((periods - (rounded - rounding_constant)) + lo * x64);
   return reduced ^ from_bits(lower_bits(rounded) << 31);
@@ -219,12 +221,12 @@ inline lanes sin_pi(lanes w) {
   return horner(w * w, 0.077659406f, -0.5982922f, 2.5500777f, -5.1677103f, 3.1415927f) * w;
 }
 
-// Range reduction is accurate for every finite argument. -0 gives +0.
-inline lanes sin(lanes x) { return sin_pi(reduce_half_period(x, 0)); }
-inline lanes cos(lanes x) { return sin_pi(reduce_half_period(x, 0.5)); }
+// The range reduction is accurate for every finite x. sin(-0) is +0.
+inline lanes sin(lanes x) { return sin_pi(reduce_to_half_periods(x, 0)); }
+inline lanes cos(lanes x) { return sin_pi(reduce_to_half_periods(x, 0.5)); }
 inline lanes tan(lanes x) { return sin(x) / cos(x); }
 
-// Returns asin(u) for |u| up to 0.5. `z` is u * u, or 0 for tiny u.
+// Returns asin(u) for |u| up to 0.5. Callers pass z = u * u, or 0 if u is tiny.
 inline lanes asin_polynomial(lanes z, lanes u) {
   return horner(z, 0.0421632f, 0.024181312f, 0.045470025f, 0.074953005f, 0.16666752f) * z * u + u;
 }
@@ -235,8 +237,8 @@ inline lanes asin(lanes x) {
   const lanes a = abs(x), half_distance = a * lanes(-0.5f) + lanes(0.5f), is_large = a > lanes(0.5f);
   const lanes c = (a >= lanes(0.0001f)) & a;
   const lanes r = asin_polynomial(select(is_large, half_distance, c * c), select(is_large, sqrt(half_distance), a));
-  const lanes inside = select(is_large, lanes(half_pi) - (r + r), r) | sign_of(x);
-  const lanes edge = select(a == lanes(1.0f), lanes(half_pi) | sign_of(x), lanes(quiet_nan));
+  const lanes inside = select(is_large, lanes(half_pi) - (r + r), r) | sign_bit(x);
+  const lanes edge = select(a == lanes(1.0f), lanes(half_pi) | sign_bit(x), lanes(quiet_nan));
   return select(a < lanes(1.0f), inside, edge);
 }
 
@@ -246,7 +248,7 @@ inline lanes acos(lanes x) {
   const lanes factor = select(is_outer, lanes(2.0f) | (is_low & lanes(-0.0f)), lanes(-1.0f));
   const lanes offset = select(is_outer, is_low & lanes(pi), lanes(half_pi));
   const lanes u = abs(t), v = (u >= lanes(0.0001f)) & u;
-  const lanes magnitude = asin_polynomial(v * v, u) | sign_of(t);
+  const lanes magnitude = asin_polynomial(v * v, u) | sign_bit(t);
   return select(u <= lanes(0.5f), magnitude, lanes(quiet_nan)) * factor + offset;
 }
 
@@ -257,25 +259,25 @@ inline lanes atan(lanes x) {
   const lanes offset = (is_far & lanes(half_pi)) | (is_middle & lanes(quarter_pi));
   const lanes z = (t >= lanes(0x1p-63f)) & (t <= lanes(0x1p63f)) & (w * w);
   const lanes p = horner(z, 0.080537446f, -0.13877685f, 0.19977711f, -0.3333295f);
-  return (offset + (p * (w * z) + w)) | sign_of(x);
+  return (offset + (p * (w * z) + w)) | sign_bit(x);
 }
 
 // --- Hyperbolic functions -------------------------------------------------------------------------------------------
 
-// From this |x| on, e^|x| would overflow although half of it doesn't. There the functions compute e^(|x| / 2), and
-// multiply it by half of itself.
+// For |x| above this limit, e^|x| would overflow. The functions below compute h = e^(|x| / 2) instead, and return h *
+// (h / 2).
 inline constexpr float max_exp_argument = 88.72283f;
 
-// NaN gives -infinity.
+// Returns -infinity for NaN.
 template <class V> inline V sinh(V x) {
   const V a = abs(x), is_large = a > V(max_exp_argument);
   const V t = expm1_positive(a * select(is_large, V(0.5f), V(1.0f)));
   V u = t / (t + V(1.0f));
   u = and_not(is_nan(u), u);
-  return (select(is_large, t, V(1.0f)) * ((u + t) * V(0.5f))) | sign_of(x);
+  return (select(is_large, t, V(1.0f)) * ((u + t) * V(0.5f))) | sign_bit(x);
 }
 
-// NaN gives +infinity.
+// Returns +infinity for NaN.
 template <class V> inline V cosh(V x) {
   const V a = abs(x), is_large = a > V(max_exp_argument);
   const V e = exp_floor(a * select(is_large, V(0.5f), V(1.0f)));
@@ -283,21 +285,22 @@ template <class V> inline V cosh(V x) {
   return select(is_large, e, V(1.0f)) * h;
 }
 
-// Computes (e^2|x| - 1) / (e^2|x| + 1). NaN gives 1, and all results have the sign of x.
+// Returns (e^2|x| - 1) / (e^2|x| + 1) with the sign of x. Returns 1 with the sign of x for NaN.
 template <bool to_nearest, class V> inline V tanh_with_rounding(V x) {
   const V a = abs(x), t = min(a + a, V(max_exp_argument)), exponent_value = t * V(log2_e);
-  const V n = to_nearest ? nearest(exponent_value) : truncate(exponent_value), r = subtract_ln2(t, n);
+  const V n = to_nearest ? round_to_nearest(exponent_value) : truncate(exponent_value), r = subtract_ln2(t, n);
   const V minus_one = (n != V(0.0f)) & V(-1.0f), power = power_of_two(n, -1);
   const V h = (expm1_polynomial(r) - minus_one) * power;
   const V e = (h + h) + minus_one;
-  return (e / (e + V(2.0f))) | sign_of(x);
+  return (e / (e + V(2.0f))) | sign_bit(x);
 }
-// for activations and forward arithmetic
+// used by activation functions and forward arithmetic
 template <class V> inline V tanh(V x) { return tanh_with_rounding<false>(x); }
-template <class V> inline V tanh_nearest(V x) { return tanh_with_rounding<true>(x); }  // for gradients of arithmetic
+// used by gradients of arithmetic functions
+template <class V> inline V tanh_nearest(V x) { return tanh_with_rounding<true>(x); }
 
-// Returns ln(u) for positive u up to infinity, plus ln 2 if `adds_ln2`. Callers add ln 2 from 1500 on, where the root
-// of u * u + 1 is u itself, so that ln(u + u) is needed.
+// Returns ln(u) for positive u up to infinity, or ln(u) + ln 2 = ln(2 u) in lanes where `adds_ln2` is set. For u of
+// 1500 or more, sqrt(u * u + 1) rounds to u, so asinh and acosh are ln(2 u).
 template <class V> inline V log_with_ln2(V u, V adds_ln2) {
   const V r = select(u == V(infinity), u, log_core(u));
   return select(adds_ln2, r + V(0.6931472f), r);
@@ -310,7 +313,7 @@ template <class V> inline V asinh(V x) {
   const V small = (s + V(1.0f)) * a;
   const V large =
       log_with_ln2(select(is_moderate, sqrt(q + V(1.0f)) + a, a), and_not(is_moderate, V(std::bit_cast<float>(~0u))));
-  return select(a >= V(0.5f), large, small) | sign_of(x);
+  return select(a >= V(0.5f), large, small) | sign_bit(x);
 }
 
 template <class V> inline V acosh(V x) {
@@ -329,12 +332,12 @@ template <class V> inline V atanh(V x) {
   const V small = horner(q, 0.18174008f, 0.08243703f, 0.14669143f, 0.19978216f, 0.3333373f, 1.0f) * a;
   const V g = (V(1.0f) + a) / (V(1.0f) - a);
   const V large = select(g == V(infinity), g, log_core(g) * V(0.5f));
-  return select(a >= V(0.5f), large, small) | sign_of(x);
+  return select(a >= V(0.5f), large, small) | sign_bit(x);
 }
 
 // --- Error function -------------------------------------------------------------------------------------------------
 
-// Returns 1 - erf(a) for a >= 0 and e = e^(-a * a).
+// Returns 1 - erf(a) for a >= 0. Callers pass e = e^(-a * a).
 template <class V> inline V erfc_positive(V a, V e) {
   const V t = V(1.0f) / (V(0.3275911f) * a + V(1.0f));
   return horner(t, 1.0614054f, -1.4531521f, 1.4214138f, -0.28449672f, 0.2548296f) * t * e;
@@ -342,21 +345,21 @@ template <class V> inline V erfc_positive(V a, V e) {
 
 template <class V> inline V erfc(V x) {
   const V q = erfc_positive(abs(x), exp_nonpositive(-(x * x)));
-  return abs(((x < V(0.0f)) & V(2.0f)) - q);            // 2 - q for negative x, otherwise q
+  return abs(((x < V(0.0f)) & V(2.0f)) - q);            // 2 - q if x is negative, otherwise q
 }
 
-// -0 gives +0.
+// erf(-0) is +0.
 template <class V> inline V erf(V x) { return V(1.0f) - erfc(x); }
 
-// Like `erf`, but exactly odd: erf_odd(-x) has the bits of -erf_odd(x).
+// Like `erf`, but erf_odd(-x) always has the same bits as -erf_odd(x).
 template <class V> inline V erf_odd(V x) {
-  return (V(1.0f) - erfc_positive(abs(x), exp_floor_core(max(-(x * x), V(-87.336555f))))) | sign_of(x);
+  return (V(1.0f) - erfc_positive(abs(x), exp_floor_core(max(-(x * x), V(-87.336555f))))) | sign_bit(x);
 }
 
 // --- Powers ---------------------------------------------------------------------------------------------------------
 
-// The polynomials of `pow`: log2(1 + r) / r and (2^f - 1) / f, with the coefficient of the highest power first.
-struct fp32_power {            // results are correctly rounded, except for rare ties
+// Polynomials that `pow` uses to compute log2(1 + r) / r and (2^f - 1) / f. Coefficients begin with the highest power.
+struct fp32_pow_polynomials {  // results are correctly rounded, except in rare cases near a tie
   static double_lanes log2(double_lanes r) {
     return horner(r, 0.16902872259348353, -0.18586749337981706, 0.20592782976314505, -0.24037938876678633,
                   0.28854026973875874, -0.36067408570022913, 0.48089834390300185, -0.72134752003462,
@@ -367,7 +370,7 @@ struct fp32_power {            // results are correctly rounded, except for rare
                   0.055504108839096185, 0.24022650922288757, 0.6931471805599453);
   }
 };
-struct sixteen_bit_power {     // has a relative error of 2.5e-7, which is sufficient for fp16 and bf16
+struct sixteen_bit_pow_polynomials {  // the relative error of 2.5e-7 suffices for fp16 and bf16
   static double_lanes log2(double_lanes r) {
     return horner(r, 0.21191904440830683, -0.2454648686118047, 0.2884723038724994, -0.36063433136807815,
                   0.4808985997370833, -0.7213475977253401, 1.4426950407303731);
@@ -378,7 +381,7 @@ struct sixteen_bit_power {     // has a relative error of 2.5e-7, which is suffi
   }
 };
 
-// Returns log2 |x| for finite x except 0.
+// Returns log2(|x|) for finite x except 0, in double precision.
 template <class Polynomials> inline double_lanes log2_double(lanes x) {
   const lanes a = abs(x), is_subnormal = a < lanes(std::numeric_limits<float>::min());
   const lanes normal = select(is_subnormal, a * lanes(0x1p126f), a);
@@ -386,7 +389,7 @@ template <class Polynomials> inline double_lanes log2_double(lanes x) {
   const lanes is_upper = m >= lanes(1.75f);
   m = m - (is_upper & (m * lanes(0.5f)));
   const lanes k = exponent(normal) - lanes(1.0f) - (is_subnormal & lanes(126.0f)) + (is_upper & lanes(1.0f));
-  // Multiplications by up to two constants bring the significand close to 1.
+  // Multiplies the significand by up to two constants, which bring it close to 1.
   double_lanes r = to_double(m);
   const double_lanes takes_first = r >= double_lanes(1.1666666666666667);
   r = r * select(takes_first, double_lanes(0.744186045601964), double_lanes(1.0));
@@ -413,7 +416,7 @@ template <class Polynomials> inline lanes pow(lanes x, lanes y) {
   const lanes is_ordinary = (x > zero) & (x < inf) & (abs(y) < inf);
   if (mask_bits(is_ordinary) == 0xff) return r;
 
-  // Special cases in ascending precedence: later assignments override earlier ones.
+  // Handles special cases. If several cases apply, the last one determines the result.
   const lanes is_integer = floor(y) == y, is_positive = y > zero, is_negative = y < zero;
   const int_lanes odd_sign = truncate_to_int(min(abs(y), lanes(0x1p24f))) << 31;
   r = and_not((x == zero) & is_positive, r);
@@ -427,10 +430,10 @@ template <class Polynomials> inline lanes pow(lanes x, lanes y) {
   return select((y == zero) | (x == one), one, r);
 }
 
-// Returns ln(x) like the C library: subnormals aren't treated as zeros, and all results are correctly rounded except
-// for rare ties.
+// Returns ln(x) with the special values of the C library. In contrast to `log`, subnormals aren't treated as 0, and
+// results are correctly rounded, except in rare cases near a tie.
 inline lanes log_ieee(lanes x) {
-  lanes r = to_lanes(log2_double<fp32_power>(x) * double_lanes(0.6931471805599453));
+  lanes r = to_lanes(log2_double<fp32_pow_polynomials>(x) * double_lanes(0.6931471805599453));
   r = select(x == lanes(infinity), x, r);
   r = select(x >= lanes(0.0f), r, lanes(quiet_nan));
   return select(x == lanes(0.0f), lanes(-infinity), r);

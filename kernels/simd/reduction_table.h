@@ -1,14 +1,15 @@
-// The table for the range reduction of sin, cos and tan: 1 / pi minus multiples that don't change the result for
-// arguments of a given magnitude.
+// Table for the range reduction of sin, cos and tan. Each row is 1 / pi without the leading bits that only add whole
+// periods for arguments of a given magnitude.
 #pragma once
 
 namespace velt {
 
-// The sum hi + lo is the value. hi has at most 29 significant bits, so that its product with a float is exact in double
-// precision.
+// An entry of the table. The value is hi + lo. `hi` has at most 29 significant bits, so that its product with a float
+// is exact in double precision.
 //
-// Row 0 is 1 / pi, for arguments below 2^25. Row i is for arguments from 2^(23 + 2i) to 2^(25 + 2i). It is 1 / pi minus
-// the nearest multiple of 2^(1 - 2i): the product of that multiple with such an argument is a whole number of periods.
+// The first row is 1 / pi, for arguments below 2^25. Row i is for arguments from 2^(23 + 2i) to 2^(25 + 2i). It is 1 /
+// pi minus the nearest multiple of 2^(1 - 2i), because the product of this multiple and such an argument is a whole
+// number of periods.
 struct inverse_pi { double hi, lo; };
 inline constexpr inverse_pi inverse_pi_table[] = {
     {0x1.45f306e000000p-2, -0x1.b1bbead603d8bp-33},

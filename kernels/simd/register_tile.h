@@ -1,4 +1,4 @@
-// The micro-kernel of matrix products and convolutions, which accumulates a tile of sums in registers.
+// The micro-kernel of matrix products and convolutions. It accumulates a tile of sums in registers.
 #pragma once
 
 #include "kernels/simd/twice.h"
@@ -8,8 +8,9 @@
 
 namespace velt::VELT_ISA {
 
-// The largest tile that fits into the registers of each build. `tile_rows` is a vector of adjacent rows, and a tile has
-// one for each of `tile_columns` columns. `half_rows` is the vector for tiles with at most 16 of 32 rows.
+// The largest tile that fits into the registers of each instruction set. A tile has `tile_columns` columns. Each column
+// is a vector of adjacent rows, of type `tile_rows`. With AVX-512, tiles with at most 16 of the 32 rows use the type
+// `half_rows`.
 #ifdef __AVX512F__
 using tile_rows = twice<twice<lanes>>;
 using half_rows = twice<lanes>;
@@ -24,32 +25,33 @@ using half_rows = tile_rows;
 inline constexpr size_t tile_columns = 6;
 #endif
 
-// Prefetches adjacent rows that are needed soon. Always inlined, since GCC drops calls of functions that only prefetch.
+// Prefetches a vector of adjacent rows. Always inlined, since GCC drops calls of functions that only prefetch.
 template <class Rows> [[gnu::always_inline]] inline void prefetch_rows(const float* rows) {
   for (size_t offset = 0; offset < sizeof(Rows) / sizeof(float); offset += 16) __builtin_prefetch(rows + offset);
 }
 
-// Adds rows * column_value(n) to sums[n] in `steps` steps (at least one), in order. Products and sums are rounded
-// separately.
-// `Operands` supplies the operands:
-//   Rows rows() const;                    returns the adjacent rows of this step
-//   float column_value(size_t n) const;   returns the value of column n
-//   void advance();                       proceeds to the next step
+// Adds rows() * column_value(n) to sums[n], for each column n and for `steps` steps in order. `steps` must be at least
+// 1. Products and sums are rounded separately. `Operands` supplies the operands:
+//   Rows rows() const;                       returns the adjacent rows of this step
+//   float column_value(size_t n) const;      returns the value of column n in this step
+//   void next();                             proceeds to the next step
 template <class Rows, size_t Columns, class Operands>
 [[gnu::always_inline]] inline void multiply_accumulate(Rows (&sums)[Columns], size_t steps, Operands operands) {
-  if (steps == 0) __builtin_unreachable();           // otherwise the sums would also be written to memory
-  // Unrolled by two only: so the branch at the end of the loop is predicted more often, and no sum is spilled.
+  if (steps == 0) __builtin_unreachable();           // otherwise, the compiler would also write the sums to memory
+  // Unrolled only twice. With more unrolling, the branch at the end of the loop would be mispredicted more often, and
+  // sums would be spilled.
 #pragma GCC unroll 2
   for (size_t p = 0; p < steps; ++p, operands.advance()) {
     const Rows rows = operands.rows();
-    // All products of a step are computed before their sums, so that multipliers and adders are busy in every cycle.
+    // The barrier makes the compiler compute all products of a step before the sums, which keeps multipliers and adders
+    // busy.
     for (size_t n = 0; n < Columns; ++n) sums[n] = sums[n] + value_barrier(rows * Rows(operands.column_value(n)));
   }
 }
 
-// Splits columns into tiles, and calls f(count, first) for each tile: for `count` adjacent columns from `first` on.
-// Tiles are as wide as possible, except that the last two have about the same width. `count` is a
-// std::integral_constant.
+// Splits columns into tiles, and calls f(count, first) for each tile of `count` adjacent columns from `first` on.
+// `count` is a std::integral_constant. All tiles have `MaxColumns` columns except the last two, which are about equally
+// wide.
 template <size_t MaxColumns = tile_columns, class F> inline void for_each_tile(size_t columns, F f) {
   const auto call = [&]<size_t... N>(size_t count, size_t first, std::index_sequence<N...>) {
     ((count == N + 1 && (f(std::integral_constant<size_t, N + 1>{}, first), true)) || ...);

@@ -1,4 +1,4 @@
-// Rounding for sums that are kept in a narrower type than the one in which they are computed.
+// Rounds fp32 values to a 16-bit type and back, for sums that are kept in the 16-bit type.
 #pragma once
 
 #include "kernels/simd/element_lanes.h"
@@ -7,15 +7,16 @@
 
 namespace velt::VELT_ISA {
 
-// Returns E::to_fp32(E::from_fp32(x)), for any number of vectors.
+// Returns E::to_fp32(E::from_fp32(x)). Supports `lanes` and all types twice<V>.
 template <class E> inline lanes rounded(lanes x) {
 #ifndef __F16C__
-  // Rounding without a conversion to fp16 is faster. Adding a number that is 2^13 times as large, and subtracting it
-  // again, leaves the bits that fp16 has.
+  // Rounds without a conversion to fp16, which is faster without F16C. Adding a number 2^13 times as large, and then
+  // subtracting it, leaves just the bits that fp16 can represent.
   if constexpr (std::is_same_v<E, f16>) {
-    const lanes size = and_not(lanes(-0.0f), x), infinity(std::numeric_limits<float>::infinity());
-    const lanes large = from_bits(bits_of(max(size & infinity, lanes(0x1p-14f))) + int_lanes(13 << 23));
-    return select(size >= lanes(65520.0f), infinity, (size + large) - large) | (x & lanes(-0.0f));
+    const lanes magnitude = and_not(lanes(-0.0f), x), infinity(std::numeric_limits<float>::infinity());
+    const lanes rounding_addend = from_bits(bits_of(max(magnitude & infinity, lanes(0x1p-14f))) + int_lanes(13 << 23));
+    return select(magnitude >= lanes(65520.0f), infinity, (magnitude + rounding_addend) - rounding_addend) |
+           (x & lanes(-0.0f));
   }
 #endif
   return E::round(x);

@@ -1,4 +1,4 @@
-// Sums over rows. All builds add the elements in the same order, and so do classic layers and graphs.
+// Sums the elements of rows. The order of the additions is the same in all builds, and in classic layers and graphs.
 #pragma once
 
 #include "kernels/simd/double_lanes.h"
@@ -8,15 +8,15 @@
 
 namespace velt::VELT_ISA {
 
-// Longer rows are summed in double precision, because small terms would be lost when they are added to a large fp32
-// sum.
+// Longer rows are summed in double precision, because a large fp32 sum would lose small terms.
 constexpr size_t max_fp32_row_length = 4096;
 
-// Adds up a row. `partial_sums` has the sums of all elements before i, which is a multiple of 16.
+// Returns the sum of a row. `partial_sums` contains the elements before i, which is a multiple of 16. The remaining
+// elements are added here.
 template <class F, class... In>
-float finish_row_sum(twice<lanes> partial_sums, size_t i, size_t n, F f, const In&... in) {
+float add_remaining_elements(twice<lanes> partial_sums, size_t i, size_t n, F f, const In&... in) {
   const lanes a = partial_sums.lower(), b = partial_sums.upper(), eight_sums = lower_halves(a, b) + upper_halves(a, b);
-  // From here on both halves hold the same four sums.
+  // From here on, the lower and the upper half contain the same four sums.
   lanes four_sums = lower_halves(eight_sums, eight_sums) + upper_halves(eight_sums, eight_sums);
   if (n - i >= 8) {
     const lanes x = f(in.load(i)...);
@@ -41,18 +41,18 @@ float finish_row_sum(twice<lanes> partial_sums, size_t i, size_t n, F f, const I
   return sum;
 }
 
-// The accumulators of row sums. add(x) adds the next `blocks` vectors of sixteen elements. finish(i, n, f, in...) adds
-// the remaining elements from i on, and returns the sum.
+// Accumulators of `row_sum`. add(x) adds the next `blocks` vectors of sixteen elements. finish(i, n, f, in...) adds the
+// remaining elements from i on, and returns the sum.
 struct fp32_sum {
   static constexpr size_t blocks = 1;
   void add(const twice<lanes> (&x)[blocks]) { sums = sums + x[0]; }
   template <class F, class... In> float finish(size_t i, size_t n, F f, const In&... in) const {
-    return finish_row_sum(sums, i, n, f, in...);
+    return add_remaining_elements(sums, i, n, f, in...);
   }
   twice<lanes> sums{0.0f};
 };
 
-template <class Sum, class F, class... In> float sum_from_element(size_t i, size_t n, F f, const In&... in) {
+template <class Sum, class F, class... In> float sum_elements_from(size_t i, size_t n, F f, const In&... in) {
   Sum sum;
   for (; n - i >= 16 * Sum::blocks; i += 16 * Sum::blocks) {
     twice<lanes> x[Sum::blocks];
@@ -62,8 +62,8 @@ template <class Sum, class F, class... In> float sum_from_element(size_t i, size
   return sum.finish(i, n, f, in...);
 }
 
-// Sums a long row in double precision. Adjacent vectors are first added in pairs in fp32, which is exact if their
-// elements are equal.
+// Accumulates the sum of a long row in double precision. Adjacent vectors are first added in pairs in fp32, which is
+// exact if their elements are equal.
 struct double_sum {
   static constexpr size_t blocks = 4;
   void add(const twice<lanes> (&x)[blocks]) {
@@ -74,34 +74,39 @@ struct double_sum {
     double s[8];
     store(s, sums);
     return static_cast<float>((((s[0] + s[4]) + (s[2] + s[6])) + ((s[1] + s[5]) + (s[3] + s[7]))) +
-                              static_cast<double>(sum_from_element<fp32_sum>(i, n, f, in...)));
+                              static_cast<double>(sum_elements_from<fp32_sum>(i, n, f, in...)));
   }
   double_lanes sums{0.0};
 };
 
-// Returns f(in[0]...) + ... + f(in[n - 1]...) in fp32, or 0 for n = 0. `f` takes and returns `lanes` or `twice<lanes>`,
-// and `in` are readers (see elementwise.h):
+// Returns the sum of f(in[i]...) for i < n in fp32, or 0 if n is 0. `f` takes and returns `lanes` or `twice<lanes>`.
+// `in` are readers (see elementwise.h):
 //
 //   const float sum = row_sum(n, [](auto x) { return x; }, contiguous<f16>{row});
 //   const float squares = row_sum(n, [](auto x) { return x * x; }, contiguous<f16>{row});
 //
-// There are sixteen partial sums, and element i is added to sum i mod 16. These sums are reduced to four: (0 + 4) + (8
-// + 12) and so on. The remaining elements are added to the four sums, four at a time, and the four sums are reduced as
-// (0 + 2) + (1 + 3). The last n mod 4 elements are added one by one. Long rows are summed by `double_sum`, except their
-// last n mod 64 elements, which are summed in fp32 as described.
+// Order of the additions:
+// - Element i is added to partial sum i % 16.
+// - The sixteen partial sums are reduced to four: (0 + 4) + (8 + 12) and so on.
+// - The remaining elements are added to the four sums, four at a time.
+// - The four sums are reduced as (0 + 2) + (1 + 3), and the last n % 4 elements are added one by one.
+//
+// Rows with more than `max_fp32_row_length` elements are summed by `double_sum`. Only their last n % 64 elements are
+// summed in fp32, in the order above.
 template <class F, class... In> float row_sum(size_t n, F f, const In&... in) {
-  return n <= max_fp32_row_length ? sum_from_element<fp32_sum>(0, n, f, in...)
-                                  : sum_from_element<double_sum>(0, n, f, in...);
+  return n <= max_fp32_row_length ? sum_elements_from<fp32_sum>(0, n, f, in...)
+                                  : sum_elements_from<double_sum>(0, n, f, in...);
 }
 
 // --- Sums of many rows, in the same order ---------------------------------------------------------------------------
 
-// For longer rows, summing eight rows together isn't faster than one row after another.
+// Up to this length, summing eight rows at a time is faster than summing them one after another.
 constexpr size_t max_eight_rows_length = 47;
 
-// Adds the sums of eight rows of 4 elements or more. Each register has four partial sums of two rows.
+// Adds the sums of eight rows to `sums`. Rows must have at least 4 elements. Each register contains four partial sums
+// of two rows.
 template <class F>
-void add_eight_rows(float* sums, const float* x, size_t n, ptrdiff_t stride, const float* means, F f) {
+void add_eight_row_sums(float* sums, const float* x, size_t n, ptrdiff_t stride, const float* means, F f) {
   lanes row_sums[8];
   for (ptrdiff_t k = 0; k < 4; ++k) {
     const float *const a = x + k * stride, *const b = x + (k + 4) * stride;
@@ -123,32 +128,32 @@ void add_eight_rows(float* sums, const float* x, size_t n, ptrdiff_t stride, con
   (lanes::load(sums) + sum).store(sums);
 }
 
-// Adds the sums of rows that are short enough to be summed several at a time, and returns the number of these rows. Not
-// inlined, so that the loop over all other rows stays small and `row_sum` is inlined there.
+// Adds the sums of short rows, several rows at a time, and returns the number of rows that were processed. Not inlined,
+// so that the caller's loop over the remaining rows stays small and `row_sum` is inlined there.
 template <class F>
-[[gnu::noinline]] size_t add_short_rows(float* sums, const float* x, size_t n, size_t rows, ptrdiff_t stride,
-                                        const float* means, F f) {
+[[gnu::noinline]] size_t add_short_row_sums(float* sums, const float* x, size_t n, size_t rows, ptrdiff_t stride,
+                                            const float* means, F f) {
   size_t r = 0;
   if (n <= max_short_row_length && stride == static_cast<ptrdiff_t>(n))
     with_static_length(n, [&](auto length) {
       for_each_sixteen_rows<length>(x, r = rows / 16 * 16, [=](size_t first, auto& columns, size_t) {
         for (sixteen_rows& column : columns) column = f(column, sixteen_rows::load(means + first));
-        add_rows_to(sixteen_rows::load(sums + first), columns).store(sums + first);
+        add_elements_per_row(sixteen_rows::load(sums + first), columns).store(sums + first);
       });
     });
   for (; n >= 4 && rows - r >= 8; r += 8)
-    add_eight_rows(sums + r, x + static_cast<ptrdiff_t>(r) * stride, n, stride, means + r, f);
+    add_eight_row_sums(sums + r, x + static_cast<ptrdiff_t>(r) * stride, n, stride, means + r, f);
   return r;
 }
 
-// Adds f(x[0], means[r]) + ... + f(x[n - 1], means[r]) to sums[r] for each row r. `stride` is the distance between
-// rows. `means` must be given even if f ignores them.
+// Adds the sum of f(x[i], means[r]) over all elements i < n of row r to sums[r], for each row r. `stride` is the
+// distance between rows in elements. `means` must not be null, even if f ignores it.
 template <class E, class F>
 void add_row_sums(float* sums, const typename E::type* x, size_t n, size_t rows, ptrdiff_t stride, const float* means,
                   F f) {
   size_t r = 0;
   if constexpr (std::is_same_v<E, f32>)
-    if (n <= max_eight_rows_length && rows >= 8) r = add_short_rows(sums, x, n, rows, stride, means, f);
+    if (n <= max_eight_rows_length && rows >= 8) r = add_short_row_sums(sums, x, n, rows, stride, means, f);
   for (; r < rows; ++r)
     sums[r] += row_sum(n, [=, mean = means[r]]<class V>(V v) { return f(v, V(mean)); },
                        contiguous<E>{x + static_cast<ptrdiff_t>(r) * stride});

@@ -1,5 +1,5 @@
-// Functions for contiguous rows of a few elements, such as the coordinates of points. Sixteen rows are transposed, so
-// that each lane belongs to a row:
+// Functions for contiguous rows of a few elements, such as the coordinates of points. Sixteen rows are transposed at a
+// time, so that each row is a lane:
 //
 //   for_each_sixteen_rows<3>(points, count, [&](size_t first, sixteen_rows (&xyz)[3], size_t n) { ... });
 #pragma once
@@ -16,12 +16,12 @@ inline constexpr size_t max_short_row_length = 8;
 
 #ifdef __AVX512F__
 
-// The indices for a transposition of n registers: each element of a result comes from register 2 * pair or 2 * pair +
-// 1, for the pair whose mask has its bit, and `index` is its index in that pair.
-template <size_t n> struct element_indices {
+// Permutation indices that transpose the elements of n registers. Source registers are permuted in pairs: `index`
+// selects an element from a pair, and `pair_mask` tells which pair the element comes from.
+template <size_t n> struct transposition_indices {
   alignas(64) int32_t index[n][16];
   __mmask16 pair_mask[n][(n + 1) / 2];
-  constexpr explicit element_indices(bool is_inverse) : index(), pair_mask() {
+  constexpr explicit transposition_indices(bool is_inverse) : index(), pair_mask() {
     for (size_t r = 0; r < n; ++r)
       for (size_t i = 0; i < 16; ++i) {
         const size_t element = 16 * r + i, source = is_inverse ? element % n * 16 + element / n : i * n + r;
@@ -31,7 +31,7 @@ template <size_t n> struct element_indices {
   }
 };
 template <size_t n>
-void permute_registers(sixteen_rows (&out)[n], const sixteen_rows (&in)[n], const element_indices<n>& indices) {
+void permute_registers(sixteen_rows (&out)[n], const sixteen_rows (&in)[n], const transposition_indices<n>& indices) {
   const auto second_of_pair = [&](size_t pair) { return in[std::min(2 * pair + 1, n - 1)].v; };
   for (size_t r = 0; r < n; ++r) {
     const __m512i index = _mm512_load_si512(indices.index[r]);
@@ -43,15 +43,15 @@ void permute_registers(sixteen_rows (&out)[n], const sixteen_rows (&in)[n], cons
   }
 }
 
-// Transposes sixteen rows: columns[k] has element k of each row. `store_rows` is the inverse function.
+// Transposes sixteen rows, so that columns[k] contains element k of each row. `store_rows` is the inverse function.
 template <size_t n> void transpose_rows(sixteen_rows (&columns)[n], const float* x) {
-  static constexpr element_indices<n> indices(false);
+  static constexpr transposition_indices<n> indices(false);
   sixteen_rows in[n];
   for (size_t r = 0; r < n; ++r) in[r] = sixteen_rows::load(x + 16 * r);
   permute_registers(columns, in, indices);
 }
 template <size_t n> void store_rows(float* out, const sixteen_rows (&columns)[n]) {
-  static constexpr element_indices<n> indices(true);
+  static constexpr transposition_indices<n> indices(true);
   sixteen_rows rows[n];
   permute_registers(rows, columns, indices);
   for (size_t r = 0; r < n; ++r) rows[r].store(out + 16 * r);
@@ -74,7 +74,7 @@ template <size_t n> void store_rows(float* __restrict out, const sixteen_rows (&
 
 #endif
 
-// Stores only the first `count` rows.
+// Stores only the first `count` of sixteen rows.
 template <size_t n> void store_rows(float* out, const sixteen_rows (&columns)[n], size_t count) {
   if (count == 16) return store_rows(out, columns);
   float rows[16 * n];
@@ -82,7 +82,8 @@ template <size_t n> void store_rows(float* out, const sixteen_rows (&columns)[n]
   std::copy_n(rows, count * n, out);
 }
 
-// Calls f(first, columns, count) for sixteen rows at a time, and for the last `count` rows. Missing rows are zeros.
+// Calls f(first, columns, count) for sixteen rows at a time. `first` is the index of the first row, and `count` the
+// number of rows. In the last call, missing rows are filled with zeros.
 template <size_t n, class F> void for_each_sixteen_rows(const float* x, size_t rows, F f) {
   sixteen_rows columns[n];
   size_t i = 0;
@@ -97,8 +98,8 @@ template <size_t n, class F> void for_each_sixteen_rows(const float* x, size_t r
   f(i, columns, rows - i);
 }
 
-// Returns `sums` plus the sum of each row. Elements are added in the order of `row_sum`.
-template <size_t n> sixteen_rows add_rows_to(sixteen_rows sums, const sixteen_rows (&x)[n]) {
+// Returns `sums` plus the sum of each row. The elements of a row are added in the order of `row_sum`.
+template <size_t n> sixteen_rows add_elements_per_row(sixteen_rows sums, const sixteen_rows (&x)[n]) {
   constexpr size_t grouped_count = n / 4 * 4;
   sixteen_rows sum = x[0];
   if constexpr (grouped_count == 4) sum = (x[0] + x[2]) + (x[1] + x[3]);
@@ -107,7 +108,8 @@ template <size_t n> sixteen_rows add_rows_to(sixteen_rows sums, const sixteen_ro
   return sums + sum;
 }
 
-// Calls f with the length as a compile-time constant, if the length is from 1 to `max_short_row_length`.
+// Calls f(length), where `length` is a std::integral_constant. Does nothing unless the length is from 1 to
+// `max_short_row_length`.
 template <class F> void with_static_length(size_t length, F&& f) {
   const auto call = [&]<size_t... less>(std::index_sequence<less...>) {
     ((length == less + 1 ? f(std::integral_constant<size_t, less + 1>{}) : void()), ...);

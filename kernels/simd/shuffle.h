@@ -1,4 +1,4 @@
-// Shuffles and sums across lanes, for matrix products and transpositions.
+// Shuffles, and sums of adjacent lanes, for matrix products and transpositions.
 #pragma once
 
 #include "kernels/simd/twice.h"
@@ -7,22 +7,24 @@ namespace velt::VELT_ISA {
 
 #ifdef __AVX__
 
-// Loads the same four floats into both halves.
-inline lanes load_twice(const float* p) { return _mm256_broadcast_ps(reinterpret_cast<const __m128*>(p)); }
+// Loads four floats, and copies them to both halves.
+inline lanes broadcast_to_halves(const float* p) { return _mm256_broadcast_ps(reinterpret_cast<const __m128*>(p)); }
 
-// Loads four floats from a into the lower half, and four from b into the upper half.
+// Loads four floats from a into the lower half, and four floats from b into the upper half.
 inline lanes load_halves(const float* a, const float* b) {
   return _mm256_insertf128_ps(_mm256_castps128_ps256(_mm_loadu_ps(a)), _mm_loadu_ps(b), 1);
 }
 
-// Return the lower halves, or the upper halves, of a and b.
+// `lower_halves` returns the lower half of a, followed by the lower half of b. `upper_halves` does so with the upper
+// halves.
 inline lanes lower_halves(lanes a, lanes b) { return _mm256_permute2f128_ps(a.v, b.v, 0x20); }
 inline lanes upper_halves(lanes a, lanes b) { return _mm256_permute2f128_ps(a.v, b.v, 0x31); }
 
-// Adds adjacent lanes within each half: a01 a23 b01 b23.
+// Adds adjacent lanes, and returns a0 + a1, a2 + a3, b0 + b1, b2 + b3 in the lower half, and likewise for the upper
+// halves.
 inline lanes add_adjacent(lanes a, lanes b) { return _mm256_hadd_ps(a.v, b.v); }
 
-// Swaps the two lanes of each pair.
+// Swaps lanes 0 and 1, 2 and 3, and so on.
 inline lanes swap_adjacent(lanes a) { return _mm256_permute_ps(a.v, 0xb1); }
 
 // Transposes an 8 x 8 matrix.
@@ -45,20 +47,22 @@ inline void transpose(lanes (&r)[8]) {
 
 #else
 
-// Loads the same four floats into both halves.
-inline lanes load_twice(const float* p) { return {_mm_loadu_ps(p), _mm_loadu_ps(p)}; }
+// Loads four floats, and copies them to both halves.
+inline lanes broadcast_to_halves(const float* p) { return {_mm_loadu_ps(p), _mm_loadu_ps(p)}; }
 
-// Loads four floats from a into the lower half, and four from b into the upper half.
+// Loads four floats from a into the lower half, and four floats from b into the upper half.
 inline lanes load_halves(const float* a, const float* b) { return {_mm_loadu_ps(a), _mm_loadu_ps(b)}; }
 
-// Return the lower halves, or the upper halves, of a and b.
+// `lower_halves` returns the lower half of a, followed by the lower half of b. `upper_halves` does so with the upper
+// halves.
 inline lanes lower_halves(lanes a, lanes b) { return {a.lo, b.lo}; }
 inline lanes upper_halves(lanes a, lanes b) { return {a.hi, b.hi}; }
 
-// Adds adjacent lanes within each half: a01 a23 b01 b23.
+// Adds adjacent lanes, and returns a0 + a1, a2 + a3, b0 + b1, b2 + b3 in the lower half, and likewise for the upper
+// halves.
 inline lanes add_adjacent(lanes a, lanes b) { return {_mm_hadd_ps(a.lo, b.lo), _mm_hadd_ps(a.hi, b.hi)}; }
 
-// Swaps the two lanes of each pair.
+// Swaps lanes 0 and 1, 2 and 3, and so on.
 inline lanes swap_adjacent(lanes a) {
   return {_mm_shuffle_ps(a.lo, a.lo, 0xb1), _mm_shuffle_ps(a.hi, a.hi, 0xb1)};
 }
@@ -78,14 +82,14 @@ inline void transpose(lanes (&r)[8]) {
 
 #endif
 
-// `load_four_times` loads the same four floats into all quarters. The other two functions return the even, or odd,
-// quarters of a, followed by those of b.
+// `broadcast_to_quarters` loads four floats, and copies them to all quarters. `even_quarters` returns quarters 0 and 2
+// of a, followed by those of b. `odd_quarters` returns quarters 1 and 3.
 #ifdef __AVX512F__
-inline twice<lanes> load_four_times(const float* p) { return _mm512_broadcast_f32x4(_mm_loadu_ps(p)); }
+inline twice<lanes> broadcast_to_quarters(const float* p) { return _mm512_broadcast_f32x4(_mm_loadu_ps(p)); }
 inline twice<lanes> even_quarters(twice<lanes> a, twice<lanes> b) { return _mm512_shuffle_f32x4(a.v, b.v, 0x88); }
 inline twice<lanes> odd_quarters(twice<lanes> a, twice<lanes> b) { return _mm512_shuffle_f32x4(a.v, b.v, 0xdd); }
 #else
-inline twice<lanes> load_four_times(const float* p) { return {load_twice(p), load_twice(p)}; }
+inline twice<lanes> broadcast_to_quarters(const float* p) { return {broadcast_to_halves(p), broadcast_to_halves(p)}; }
 inline twice<lanes> even_quarters(twice<lanes> a, twice<lanes> b) {
   return {lower_halves(a.a, a.b), lower_halves(b.a, b.b)};
 }

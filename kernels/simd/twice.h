@@ -1,10 +1,10 @@
-// Several vectors that are processed together. Mathematical functions are long chains of dependent instructions, in
-// which a processor waits for results. Several independent chains use this time: most functions take a third less time.
-// Functions that are written for any V, with constants as V(0.5f), accept `lanes`, `twice<lanes>` and
-// `twice<twice<lanes>>`.
+// `twice<V>` combines two vectors of type V that are processed together. Mathematical functions are long chains of
+// dependent instructions, in which the processor waits for each result. Several independent chains hide this latency:
+// most functions take a third less time. Functions that are written for any type V, with constants like V(0.5f), accept
+// `lanes`, `twice<lanes>`, `twice<twice<lanes>>` and so on.
 //
-// With AVX-512, `twice<lanes>` is a single register of 16 floats, and code for it takes one instruction instead of two.
-// So use lower() and upper() for its halves, never its members.
+// With AVX-512, `twice<lanes>` is a single register of 16 floats, so each operation takes one instruction instead of
+// two. Use lower() and upper() to get the two halves, because this type has other members.
 #pragma once
 
 #include "kernels/simd/lanes.h"
@@ -42,11 +42,15 @@ template <class V> inline twice<V> min(twice<V> x, twice<V> y) { return {min(x.a
 template <class V> inline twice<V> max(twice<V> x, twice<V> y) { return {max(x.a, y.a), max(x.b, y.b)}; }
 template <class V> inline twice<V> sqrt(twice<V> x) { return {sqrt(x.a), sqrt(x.b)}; }
 template <class V> inline twice<V> floor(twice<V> x) { return {floor(x.a), floor(x.b)}; }
-template <class V> inline twice<V> nearest(twice<V> x) { return {nearest(x.a), nearest(x.b)}; }
+template <class V> inline twice<V> round_to_nearest(twice<V> x) {
+  return {round_to_nearest(x.a), round_to_nearest(x.b)};
+}
 template <class V> inline twice<V> truncate(twice<V> x) { return {truncate(x.a), truncate(x.b)}; }
 template <class V> inline twice<V> is_nan(twice<V> x) { return {is_nan(x.a), is_nan(x.b)}; }
-template <class V> inline twice<V> bits_of_value(twice<V> x) { return {bits_of_value(x.a), bits_of_value(x.b)}; }
-template <class V> inline twice<V> value_of_bits(twice<V> x) { return {value_of_bits(x.a), value_of_bits(x.b)}; }
+template <class V> inline twice<V> float_with_bits(twice<V> x) { return {float_with_bits(x.a), float_with_bits(x.b)}; }
+template <class V> inline twice<V> bits_as_integer_value(twice<V> x) {
+  return {bits_as_integer_value(x.a), bits_as_integer_value(x.b)};
+}
 template <class V> inline twice<V> select(twice<V> mask, twice<V> x, twice<V> y) {
   return {select(mask.a, x.a, y.a), select(mask.b, x.b, y.b)};
 }
@@ -67,7 +71,7 @@ template <> struct twice<lanes> {
 };
 using lane_pair = twice<lanes>;
 
-// Comparisons return masks, whose lanes are all ones or all zeros.
+// Returns the mask that comparisons return: the bits of each lane are all 1 or all 0.
 inline lane_pair expand_mask(__mmask16 m) { return _mm512_castsi512_ps(_mm512_movm_epi32(m)); }
 
 inline lane_pair operator+(lane_pair x, lane_pair y) { return _mm512_add_ps(x.v, y.v); }
@@ -97,13 +101,13 @@ inline lane_pair min(lane_pair x, lane_pair y) { return _mm512_min_ps(x.v, y.v);
 inline lane_pair max(lane_pair x, lane_pair y) { return _mm512_max_ps(x.v, y.v); }
 inline lane_pair sqrt(lane_pair x) { return _mm512_sqrt_ps(x.v); }
 inline lane_pair floor(lane_pair x) { return _mm512_roundscale_ps(x.v, _MM_FROUND_TO_NEG_INF | _MM_FROUND_NO_EXC); }
-inline lane_pair nearest(lane_pair x) {
+inline lane_pair round_to_nearest(lane_pair x) {
   return _mm512_roundscale_ps(x.v, _MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC);
 }
 inline lane_pair truncate(lane_pair x) { return _mm512_roundscale_ps(x.v, _MM_FROUND_TO_ZERO | _MM_FROUND_NO_EXC); }
 inline lane_pair is_nan(lane_pair x) { return expand_mask(_mm512_cmp_ps_mask(x.v, x.v, _CMP_UNORD_Q)); }
-inline lane_pair bits_of_value(lane_pair x) { return _mm512_castsi512_ps(_mm512_cvttps_epi32(x.v)); }
-inline lane_pair value_of_bits(lane_pair x) { return _mm512_cvtepi32_ps(_mm512_castps_si512(x.v)); }
+inline lane_pair float_with_bits(lane_pair x) { return _mm512_castsi512_ps(_mm512_cvttps_epi32(x.v)); }
+inline lane_pair bits_as_integer_value(lane_pair x) { return _mm512_cvtepi32_ps(_mm512_castps_si512(x.v)); }
 inline lane_pair select(lane_pair mask, lane_pair x, lane_pair y) { return (mask & x) | and_not(mask, y); }
 
 #endif
@@ -117,12 +121,12 @@ using unrolled_lanes = twice<twice<lanes>>;
 using unrolled_lanes = twice<lanes>;
 #endif
 
-// More vectors than fit into the registers, for functions that need few registers for each vector. The compiler spills
-// the remaining ones to memory.
+// Twice as many vectors as `unrolled_lanes`, for functions that need few registers for each vector. The compiler spills
+// the vectors that don't fit into the registers.
 using twice_unrolled_lanes = twice<unrolled_lanes>;
 
-// Returns x. The compiler can't move the computation of x across this point, so that it interleaves the chains of
-// several vectors instead of finishing one chain before it begins the next. This costs no instruction.
+// Returns x, without any instruction. The compiler can't move the computation of x across this point. So it interleaves
+// the instructions of several vectors, instead of finishing one vector before it begins the next.
 template <class V> inline V value_barrier(V x) { return x; }
 #ifdef __AVX512F__
 inline twice<lanes> value_barrier(twice<lanes> x) {

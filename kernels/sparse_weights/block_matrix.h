@@ -1,4 +1,4 @@
-// Multiplies a matrix of small fp16 blocks, most of which are zero and not stored, by an fp32 vector.
+// Multiplies a block-sparse fp16 matrix by an fp32 vector. Only blocks with nonzero values are stored.
 #pragma once
 
 #include "foundation/element.h"
@@ -9,11 +9,11 @@
 
 namespace velt {
 
-// A block has 4 x 4 values, column by column, or 16 x 1 values.
+// values of a block: 4 x 4, column by column, or 16 x 1
 inline constexpr size_t values_per_block = 16;
 
-// A matrix in block compressed sparse row (BSR) format. Block row i has the blocks row_offsets[i] to row_offsets[i + 1]
-// - 1, and block k is in block column column_indices[k].
+// A matrix in block compressed sparse row (BSR) format. Block row i consists of the blocks row_offsets[i] up to
+// row_offsets[i + 1] - 1. Block k is in block column column_indices[k].
 struct block_rows {
   const uint32_t* row_offsets;
   const uint16_t* column_indices;
@@ -21,8 +21,8 @@ struct block_rows {
 };
 
 struct block_matrix_kernels {
-  // Multiplies `row_count` block rows by x, and stores all elements of the product in y. Even and odd blocks are added
-  // to two sums. If the number of blocks is odd, the last block is added to the total of both.
+  // Multiplies `row_count` block rows by x, and stores the products in y. Even and odd blocks are accumulated in
+  // separate sums, which are then added. If the number of blocks is odd, the last block is added after that.
   using multiply_function = void(const block_rows& matrix, size_t row_count, const float* x, float* y);
   multiply_function *multiply_4x4_blocks, *multiply_16x1_blocks;
 };

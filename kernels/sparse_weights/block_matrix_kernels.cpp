@@ -8,11 +8,11 @@ namespace {
 
 using lanes_16 = twice<lanes>;
 
-// `broadcast_inputs` returns the factors of a block's 16 values: for each value, the input of its column.
+// `broadcast_inputs` returns the elements of x that the 16 values of a block are multiplied by.
 struct block_4x4 {
   static constexpr size_t rows = 4;
   static lanes_16 broadcast_inputs(const float* x, size_t column) {
-    const lanes four_inputs = load_twice(x + 4 * column);
+    const lanes four_inputs = broadcast_to_halves(x + 4 * column);
 #ifdef __AVX__
     return {_mm256_permutevar_ps(four_inputs.v, _mm256_setr_epi32(0, 0, 0, 0, 1, 1, 1, 1)),
             _mm256_permutevar_ps(four_inputs.v, _mm256_setr_epi32(2, 2, 2, 2, 3, 3, 3, 3))};
@@ -22,7 +22,7 @@ struct block_4x4 {
             {_mm_shuffle_ps(v, v, 0xaa), _mm_shuffle_ps(v, v, 0xff)}};
 #endif
   }
-  // Adds columns 0 and 2, and columns 1 and 3, and then both sums.
+  // Adds the four columns of a block as (0 + 2) + (1 + 3).
   static void store_sums(lanes_16 sums, float* y) {
     const lanes folded = sums.lower() + sums.upper();
     float folded_twice[8];
@@ -36,15 +36,16 @@ struct block_16x1 {
   static void store_sums(lanes_16 sums, float* y) { sums.store(y); }
 };
 
-template <class Block> void multiply_blocks(const block_rows& of, size_t count, const float* x, float* y) {
+template <class Block>
+void multiply_blocks(const block_rows& matrix, size_t block_row_count, const float* x, float* y) {
   const auto multiply_block = [&](size_t k) {
-    const half* const values = of.values + k * values_per_block;
-    return lanes_16(f16::load(values), f16::load(values + 8)) * Block::broadcast_inputs(x, of.column_indices[k]);
+    const half* const values = matrix.values + k * values_per_block;
+    return lanes_16(f16::load(values), f16::load(values + 8)) * Block::broadcast_inputs(x, matrix.column_indices[k]);
   };
-  for (size_t i = 0; i < count; ++i, y += Block::rows) {
+  for (size_t i = 0; i < block_row_count; ++i, y += Block::rows) {
     lanes_16 even(0.0f), odd(0.0f);
-    size_t k = of.row_offsets[i];
-    const size_t end = of.row_offsets[i + 1];
+    size_t k = matrix.row_offsets[i];
+    const size_t end = matrix.row_offsets[i + 1];
     for (; k + 2 <= end; k += 2) {
       even = even + multiply_block(k);
       odd = odd + multiply_block(k + 1);

@@ -16,18 +16,18 @@ buffer_reader::buffer_reader(std::span<const std::byte> bytes, size_t header_siz
 std::optional<size_t> bit_reader::skip_until_sum(uint64_t sum, unsigned width, size_t max_count) {
   size_t count = 0;
   if (width > 0 && width <= 8) {
-    // Adds many values at once. Within a 64-bit word, adjacent values are added until each partial sum has 16 bits or
-    // more. These partial sums are accumulated over several words.
+    // Sums many values with few operations. Adjacent values in a 64-bit word are added in pairs until each partial sum
+    // has at least 16 bits. These partial sums are accumulated over several words.
     const size_t values_per_load = 57 / width;
     const uint64_t value_bits = ~uint64_t{0} >> (64 - values_per_load * width),
                    max_load_sum = values_per_load * ((1u << width) - 1);
-    uint64_t even_masks[4];                          // mask k selects every other partial sum of 2^k values
+    uint64_t even_masks[4];                          // even_masks[k] selects every other partial sum of 2^k values
     unsigned sum_width = width, fold_count = 0;
     for (; sum_width < 16; sum_width *= 2) {
       uint64_t& mask = even_masks[fold_count++] = 0;
       for (unsigned bit = 0; bit < 64; bit += 2 * sum_width) mask |= ((uint64_t{1} << sum_width) - 1) << bit;
     }
-    constexpr uint64_t max_loads = 128;              // more could overflow 16 bits
+    constexpr uint64_t max_loads = 128;              // more words could overflow the 16-bit partial sums
     while (const uint64_t load_count =
                std::min({(sum - (sum > 0)) / max_load_sum, (max_count - count) / values_per_load, max_loads})) {
       uint64_t sums = 0;
@@ -43,21 +43,21 @@ std::optional<size_t> bit_reader::skip_until_sum(uint64_t sum, unsigned width, s
   }
   while (sum > 0) {
     if (count++ == max_count) return std::nullopt;
-    const uint32_t value = read(width);
+    const uint32_t value = read_bits(width);
     if (value > sum) return std::nullopt;
     sum -= value;
   }
   return count;
 }
 
-uint64_t buffer_writer::add(std::span<const std::byte> section, size_t alignment) {
-  pad(alignment);
+uint64_t buffer_writer::add_section(std::span<const std::byte> section, size_t alignment) {
+  add_padding(alignment);
   sections_.push_back({size_, section});
   size_ += section.size();
   return sections_.back().offset;
 }
 
-void buffer_writer::pad(size_t alignment) { size_ = align_up<uint64_t>(size_, alignment); }
+void buffer_writer::add_padding(size_t alignment) { size_ = align_up<uint64_t>(size_, alignment); }
 
 void* buffer_writer::write(void* memory, const filter_parameters* parameters, size_t alignment,
                            const char* no_memory_message) const {

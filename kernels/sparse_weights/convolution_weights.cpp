@@ -10,7 +10,8 @@
 namespace velt {
 namespace {
 
-// Byte offsets in the header. All encodings have the count, the others are for those with lists.
+// Byte offsets of fields in the header. `count_offset` is valid for all encodings, the other offsets only for encodings
+// with weight lists.
 constexpr size_t count_offset = 4, values_offset = 16, list_sizes_offset = 128, deltas_offset = 152;
 constexpr uint64_t max_list_size = std::numeric_limits<uint16_t>::max();
 
@@ -28,7 +29,7 @@ bool is_fp32_layer(const sparse_convolution_traits& layer) {
   return (layer.weight_type == VELTDataTypeFloat32 || layer.weight_type == VELTDataTypeFloat16) &&
          layer.input_type == VELTDataTypeFloat32 && layer.output_type == VELTDataTypeFloat32 && has_fp32_bias(layer);
 }
-// Whether a row and a column of the window fit into four bits each.
+// Whether row and column of a weight fit into four bits each.
 bool has_small_window(const sparse_convolution_traits& layer) {
   return layer.rows.window <= 15 && layer.columns.window <= 15;
 }
@@ -47,7 +48,7 @@ constexpr auto has_only_fp32 = [](const sparse_convolution_traits& layer) {
          layer.output_type == VELTDataTypeFloat32;
 };
 
-// In the order in which they are tried.
+// All encodings. Weights are encoded with the first one that supports them.
 constexpr convolution_encoding convolution_encodings[] = {
     {.id = 5, .is_fp16 = true, .needs_vxa = true,
      .supports = is_fp16_layer, .encode = encode_shared_rows, .decode = decode_shared_rows},
@@ -64,33 +65,33 @@ constexpr convolution_encoding convolution_encodings[] = {
 
 // --- Lists ------------------------------------------------------------------------------------------
 
-// Collects 16-bit codes and their weights, output channel by output channel.
-struct entry_writer {
+// Collects the nonzero weights of all output channels, and a 16-bit code for the position of each weight.
+struct weight_list_writer {
   std::vector<uint16_t> list_sizes{0}, codes;
   std::vector<float> values;
 
-  void add(uint64_t code, float value) {
+  void add_weight(uint64_t code, float value) {
     codes.push_back(static_cast<uint16_t>(code));
     values.push_back(value);
   }
-  // Ends the list of an output channel. Returns false if it is too long.
+  // Ends the list of the current output channel. Returns false if the list is too long for its 16-bit size.
   bool finish_list() {
     const size_t count = codes.size() - ended_;
     ended_ = codes.size();
     list_sizes.push_back(static_cast<uint16_t>(count));
     return count <= max_list_size;
   }
-  // Writes the buffer. Coordinates directly follow the weights, deltas are the last section.
-  bool write(const convolution_encoding& encoding, const sparse_convolution_traits& layer, bool are_deltas,
-             const sparsify_request& request) const {
+  // Writes the buffer. Coordinates follow directly after the weights. Deltas are the last section.
+  bool write_buffer(const convolution_encoding& encoding, const sparse_convolution_traits& layer, bool are_deltas,
+                    const convolution_encode_request& request) const {
     const VELTDataType type = encoding.value_type(layer);
     std::vector<std::byte> converted(values.size() * element_bytes(type));
     convert_elements(values.size(), VELTDataTypeFloat32, values.data(), type, converted.data());
     buffer_writer buffer(convolution_header_size);
-    buffer.set_field(values_offset, buffer.add(converted));
-    if (!are_deltas) buffer.add(codes);
-    buffer.set_field(list_sizes_offset, buffer.add(list_sizes));
-    if (are_deltas) buffer.set_field(deltas_offset, buffer.add(codes));
+    buffer.set_field(values_offset, buffer.add_section(converted));
+    if (!are_deltas) buffer.add_section(codes);
+    buffer.set_field(list_sizes_offset, buffer.add_section(list_sizes));
+    if (are_deltas) buffer.set_field(deltas_offset, buffer.add_section(codes));
     return write_encoded_convolution(buffer, encoding, layer, codes.size(), 64, request);
   }
 
@@ -98,19 +99,19 @@ struct entry_writer {
   size_t ended_ = 0;
 };
 
-// Reads the lists of all output channels. Calls decode(code, is_first_of_list, weight) to get the position of each
-// weight. Returns false if `decode` does, or if the buffer is invalid.
+// Reads the weight lists of all output channels. Calls decode(code, is_first_of_list, weight), which sets the position
+// of the weight. Returns false if `decode` returns false, or if the buffer is invalid.
 template <class Decode>
 bool read_lists(const buffer_reader& buffer, const sparse_convolution_traits& layer, VELTDataType type,
                 uint64_t codes_offset, weight_lists& lists, Decode decode) {
   const std::byte* const list_sizes =
-      buffer.section(buffer.read_uint64(list_sizes_offset), (layer.outputs + 1) * sizeof(uint16_t));
+      buffer.section_ptr(buffer.read_uint64(list_sizes_offset), (layer.outputs + 1) * sizeof(uint16_t));
   if (!list_sizes) return false;
   size_t total = 0;
   for (size_t o = 0; o < layer.outputs; ++o)
     lists.output_ends.push_back(total += load_unaligned<uint16_t>(list_sizes, o + 1));
-  const std::byte *const codes = buffer.section(codes_offset, total * sizeof(uint16_t)),
-                  *const values = buffer.section(buffer.read_uint64(values_offset), total * element_bytes(type));
+  const std::byte *const codes = buffer.section_ptr(codes_offset, total * sizeof(uint16_t)),
+                  *const values = buffer.section_ptr(buffer.read_uint64(values_offset), total * element_bytes(type));
   if (!codes || !values) return false;
   lists.weights.reserve(total);
   for (size_t i = 0, o = 0; i < total; ++i) {
@@ -129,13 +130,14 @@ bool read_lists(const buffer_reader& buffer, const sparse_convolution_traits& la
 }  // namespace
 
 // --- Distances between input elements ---------------------------------------------------------------
-// Distances are counted in elements of the padded planes, so encoded weights fit only one image size.
+// Codes are the distances between the input elements of successive weights. Distances are counted in elements of the
+// padded input, so the encoded weights are only valid for one image size.
 
 bool encode_deltas(const convolution_encoding& encoding, const sparse_convolution_traits& layer,
-                   const weight_lists& weights, const sparsify_request& request) {
+                   const weight_lists& weights, const convolution_encode_request& request) {
   const auto row_dilation = static_cast<uint64_t>(layer.rows.dilation),
              column_dilation = static_cast<uint64_t>(layer.columns.dilation);
-  entry_writer entries;
+  weight_list_writer entries;
   size_t i = 0;
   for (const size_t end : weights.output_ends) {
     for (uint64_t previous = 0, position; i < end; ++i, previous = position) {
@@ -143,11 +145,11 @@ bool encode_deltas(const convolution_encoding& encoding, const sparse_convolutio
       position =
           (w.input_channel * layer.padded_height + w.row * row_dilation) * layer.padded_width + w.column * column_dilation;
       if (position < previous || position - previous > std::numeric_limits<uint16_t>::max()) return false;
-      entries.add(position - previous, w.value);
+      entries.add_weight(position - previous, w.value);
     }
     if (!entries.finish_list()) return false;
   }
-  return entries.write(encoding, layer, true, request);
+  return entries.write_buffer(encoding, layer, true, request);
 }
 
 bool decode_deltas(const convolution_encoding& encoding, const sparse_convolution_traits& layer,
@@ -156,7 +158,7 @@ bool decode_deltas(const convolution_encoding& encoding, const sparse_convolutio
   const auto row_dilation = static_cast<uint64_t>(layer.rows.dilation),
              column_dilation = static_cast<uint64_t>(layer.columns.dilation);
   if (plane_size == 0 || plane_size > std::numeric_limits<uint32_t>::max()) return false;
-  uint64_t input = 0, position = 0;                  // position in the plane of channel `input`
+  uint64_t input = 0, position = 0;                  // `position` is an offset in the plane of channel `input`
   return read_lists(buffer, layer, encoding.value_type(layer), buffer.read_uint64(deltas_offset), lists,
                     [&](uint16_t delta, bool is_first_of_list, sparse_weight& weight) {
                       if (is_first_of_list) input = position = 0;
@@ -171,28 +173,28 @@ bool decode_deltas(const convolution_encoding& encoding, const sparse_convolutio
 }
 
 // --- Input channel, row and column ------------------------------------------------------------------
-// A code has 8 bits for the distance from the previous input channel, and four bits each for row and column. Zero
-// weights are inserted if the distance is larger.
+// A code consists of the distance from the previous input channel (8 bits), the row (4 bits) and the column (4 bits).
+// If the distance is too large, zero weights are inserted in between.
 
 bool encode_coordinates(const convolution_encoding& encoding, const sparse_convolution_traits& layer,
-                        const weight_lists& weights, const sparsify_request& request) {
+                        const weight_lists& weights, const convolution_encode_request& request) {
   const size_t entry_bytes = 2 * element_bytes(encoding.value_type(layer)) + 4;
   if (!check_workspace(request, weights.weights.size() * entry_bytes + 2 * weights.output_ends.size() + 2))
     return false;
   constexpr uint32_t max_input_delta = 255;
-  entry_writer entries;
+  weight_list_writer entries;
   size_t i = 0;
   for (const size_t end : weights.output_ends) {
     for (uint32_t previous_input = 0; i < end; ++i) {
       const sparse_weight& w = weights.weights[i];
       for (; w.input_channel - previous_input > max_input_delta; previous_input += max_input_delta)
-        entries.add(max_input_delta << 8, 0);
-      entries.add((w.input_channel - previous_input) << 8 | w.row << 4 | w.column, w.value);
+        entries.add_weight(max_input_delta << 8, 0);
+      entries.add_weight((w.input_channel - previous_input) << 8 | w.row << 4 | w.column, w.value);
       previous_input = w.input_channel;
     }
     if (!entries.finish_list()) return false;
   }
-  return entries.write(encoding, layer, false, request);
+  return entries.write_buffer(encoding, layer, false, request);
 }
 
 bool decode_coordinates(const convolution_encoding& encoding, const sparse_convolution_traits& layer,
@@ -217,7 +219,7 @@ const convolution_encoding* find_convolution_encoding(uint32_t id) {
 }
 
 bool encode_convolution(const sparse_convolution_traits& layer, const weight_lists& weights, bool fp16_sums,
-                        bool has_dynamic_size, const sparsify_request& request) {
+                        bool has_dynamic_size, const convolution_encode_request& request) {
   return std::ranges::any_of(convolution_encodings, [&](const convolution_encoding& encoding) {
     const bool needs_static_size = encoding.encode == encode_deltas;
     return !encoding.needs_vxa && (fp16_sums || !encoding.has_fp16_sums) && !(has_dynamic_size && needs_static_size) &&
@@ -233,12 +235,13 @@ std::span<const std::byte> encoded_convolution_span(const void* data) {
 
 decoded_convolution decode_convolution(std::span<const std::byte> buffer, const sparse_convolution_traits& layer) {
   const buffer_reader reader(buffer, convolution_header_size, convolution_size_offset);
-  const convolution_encoding* const encoding = reader ? find_convolution_encoding(reader.id()) : nullptr;
+  const convolution_encoding* const encoding = reader ? find_convolution_encoding(reader.encoding_id()) : nullptr;
   decoded_convolution result{encoding, {}};
   return encoding && encoding->decode(*encoding, layer, reader, result.weights) ? result : decoded_convolution{};
 }
 
-bool check_workspace(const sparsify_request& request, std::optional<uint64_t> required_size, size_t alignment) {
+bool check_workspace(const convolution_encode_request& request, std::optional<uint64_t> required_size,
+                     size_t alignment) {
   if (!request.workspace) return true;
   const uint64_t padding = -reinterpret_cast<uintptr_t>(request.workspace) % alignment;
   return (required_size && request.workspace_size >= padding && *required_size <= request.workspace_size - padding) ||
@@ -247,7 +250,7 @@ bool check_workspace(const sparsify_request& request, std::optional<uint64_t> re
 
 bool write_encoded_convolution(buffer_writer& buffer, const convolution_encoding& encoding,
                                const sparse_convolution_traits& layer, size_t entry_count, size_t alignment,
-                               const sparsify_request& request) {
+                               const convolution_encode_request& request) {
   if (buffer.size() >= layer.dense_bytes) return false;
   buffer.set_field(0, encoding.id);
   buffer.set_field(count_offset, static_cast<uint32_t>(entry_count));

@@ -1,4 +1,4 @@
-// Sparse weights of convolutions: the nonzero weights are encoded in a buffer, in one of eight encodings.
+// Encodes the nonzero weights of a convolution in a buffer, and decodes such buffers. There are eight encodings.
 #pragma once
 
 #include "foundation/window.h"
@@ -13,99 +13,102 @@
 
 namespace velt {
 
-// Properties of a layer that its encoding depends on.
+// The properties of a convolution that are needed to encode or decode its weights.
 struct sparse_convolution_traits {
   VELTDataType weight_type = 0, input_type = 0, output_type = 0;
-  VELTDataType bias_type = 0;                        // 0 without a bias
+  VELTDataType bias_type = 0;                        // 0 if there is no bias
   size_t inputs = 0, outputs = 0;
   window_axis rows, columns;
-  size_t padded_height = 0, padded_width = 0;        // of the input, in elements
-  uint64_t dense_bytes = 0;                          // size of the dense weights; encoded weights must be smaller
+  size_t padded_height = 0, padded_width = 0;        // size of the input with padding, in elements
+  uint64_t dense_bytes = 0;                          // size of the dense weights; the encoded weights must be smaller
 };
 
 struct weight_lists {
   std::vector<sparse_weight> weights;
-  std::vector<size_t> output_ends;                   // for each output channel, the end of its weights
+  std::vector<size_t> output_ends;                   // output_ends[i]: end of the weights of output channel i
 
   sparse_weight_list view() const { return {weights.data(), output_ends.data()}; }
 };
 
-// Arguments of an encoder besides the weights. Pointers may be null.
-struct sparsify_request {
-  VELTNDArrayDescriptor* out = nullptr;              // `data` is the memory for the buffer, or null to allocate it;
-                                                     // data and stride[0], the size, are set
-  const void* options = nullptr;                     // bit 0 of the first byte: the size of images may change
-  const void* workspace = nullptr;                   // only its size is used, as a limit: encoders allocate their
-                                                     // memory
+// Arguments of the encoders besides the weights. Pointers may be null.
+struct convolution_encode_request {
+  VELTNDArrayDescriptor* out = nullptr;              // receives the buffer in `data` and its size in stride[0]. If
+                                                     // `data` is null, the buffer is allocated
+  const void* options = nullptr;                     // bit 0 of the first byte is set if the image size may change
+  const void* workspace = nullptr;                   // only limits the size: encoders allocate their own memory
   uint64_t workspace_size = 0;
   const filter_parameters* parameters = nullptr;
-  bool is_trial = false;                             // don't log an error if weights aren't sparse: the caller can use
-                                                     // them as they are
+  bool is_trial = false;                             // if the weights aren't sparse enough, logs no error, because the
+                                                     // caller can use the dense weights
 };
 
 inline constexpr size_t convolution_header_size = 256;
 
 struct convolution_encoding {
-  uint32_t id;                                       // the first word of a buffer
-  bool is_fp16 = false;                              // input, bias, activation and output are fp16, otherwise fp32
+  uint32_t id;                                       // first word of the buffer
+  bool is_fp16 = false;                              // whether input, bias, activation and output are fp16 instead of
+                                                     // fp32
   bool has_fp16_sums = false;
-  bool needs_vxa = false;                            // a matrix accelerator, which no processor that runs this library
-                                                     // has
+  bool needs_vxa = false;                            // whether the encoding needs a matrix accelerator, which no
+                                                     // processor that runs this library has
   bool (*supports)(const sparse_convolution_traits&);
-  // Returns false if the encoding can't represent the weights or doesn't make them smaller, and after logging an error.
+  // Returns false if the encoding doesn't support the weights or wouldn't make them smaller. Also returns false after
+  // logging an error.
   bool (*encode)(const convolution_encoding&, const sparse_convolution_traits&, const weight_lists&,
-                 const sparsify_request&);
-  // Returns false for an invalid buffer, and for one that was encoded for another layer. May throw std::bad_alloc.
+                 const convolution_encode_request&);
+  // Returns false if the buffer is invalid, or was encoded for another layer. May throw std::bad_alloc.
   bool (*decode)(const convolution_encoding&, const sparse_convolution_traits&, const buffer_reader&, weight_lists&);
 
-  // Returns the type of encoded weights.
+  // Returns the type of the weights in the buffer.
   VELTDataType value_type(const sparse_convolution_traits& layer) const {
     return is_fp16 || layer.weight_type == VELTDataTypeFloat16 ? VELTDataTypeFloat16 : VELTDataTypeFloat32;
   }
 };
 
-// Returns null for an unknown id.
+// Returns null if the id is unknown.
 const convolution_encoding* find_convolution_encoding(uint32_t id);
 
-// Returns the buffer that begins at `data`, with the size that its header states. Returns an empty span for null, and
-// if the first word is no known encoding.
+// Returns the buffer that begins at `data`. Its size is read from the header. Returns an empty span if `data` is null,
+// or if the first word isn't the id of an encoding.
 std::span<const std::byte> encoded_convolution_span(const void* data);
 
 struct decoded_convolution {
-  const convolution_encoding* encoding = nullptr;    // null if the buffer is invalid
+  const convolution_encoding* encoding = nullptr;    // null if the buffer was invalid
   weight_lists weights;
 };
-// May throw std::bad_alloc.
+// Decodes all weights of a buffer. May throw std::bad_alloc.
 decoded_convolution decode_convolution(std::span<const std::byte> buffer, const sparse_convolution_traits& layer);
 
-// Encodes weights with the first encoding that supports them. Encodings with fp16 sums are only tried if `fp16_sums` is
-// set, and those that depend on the size of the images only if the size is static.
+// Encodes the weights with the first encoding that supports them. Encodings with fp16 sums are only tried if
+// `fp16_sums` is true. Encodings that are valid for only one image size are skipped if `has_dynamic_size` is true.
 bool encode_convolution(const sparse_convolution_traits& layer, const weight_lists& weights, bool fp16_sums,
-                        bool has_dynamic_size, const sparsify_request& request);
+                        bool has_dynamic_size, const convolution_encode_request& request);
 
 // --- The two families of encodings ------------------------------------------------------------------
 
-// Each output channel has a list of weights. `deltas` store the distance of each weight's input element from the
-// previous one, `coordinates` the input channel, row and column.
+// Encodings with a list of weights for each output channel. `deltas` store the distance between the input elements of
+// successive weights. `coordinates` store input channel, row and column of each weight.
 bool encode_deltas(const convolution_encoding&, const sparse_convolution_traits&, const weight_lists&,
-                   const sparsify_request&);
+                   const convolution_encode_request&);
 bool encode_coordinates(const convolution_encoding&, const sparse_convolution_traits&, const weight_lists&,
-                        const sparsify_request&);
+                        const convolution_encode_request&);
 bool decode_deltas(const convolution_encoding&, const sparse_convolution_traits&, const buffer_reader&, weight_lists&);
 bool decode_coordinates(const convolution_encoding&, const sparse_convolution_traits&, const buffer_reader&,
                         weight_lists&);
 
-// Groups of output channels share rows of weights, and masks state the position of each channel's weight in them
-// (shared_rows.cpp).
+// Encodings in which groups of output channels share rows of weights. Masks select the weight of each channel from a
+// row (see shared_rows.cpp).
 bool encode_shared_rows(const convolution_encoding&, const sparse_convolution_traits&, const weight_lists&,
-                        const sparsify_request&);
+                        const convolution_encode_request&);
 bool decode_shared_rows(const convolution_encoding&, const sparse_convolution_traits&, const buffer_reader&,
                         weight_lists&);
 
-// Writes the buffer if it is smaller than the dense weights, and describes it in the request.
+// Writes the buffer and describes it in request.out, but only if it is smaller than the dense weights. Returns false
+// otherwise.
 bool write_encoded_convolution(buffer_writer& buffer, const convolution_encoding&, const sparse_convolution_traits&,
-                               size_t entry_count, size_t alignment, const sparsify_request&);
-// Whether the caller's workspace is large enough, or there is none. Logs an error if it is too small.
-bool check_workspace(const sparsify_request&, std::optional<uint64_t> required_size, size_t alignment = 1);
+                               size_t entry_count, size_t alignment, const convolution_encode_request&);
+// Returns true if the request has no workspace, or a workspace that is large enough. Otherwise, logs an error and
+// returns false.
+bool check_workspace(const convolution_encode_request&, std::optional<uint64_t> required_size, size_t alignment = 1);
 
 }  // namespace velt

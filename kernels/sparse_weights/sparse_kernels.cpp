@@ -10,7 +10,7 @@ namespace {
 
 // --- Lists of taps ----------------------------------------------------------------------------------
 
-// Accumulates the sums of one vector. E is the type that sums are rounded to. `TapsPerRounding` products are added to
+// Adds products to one vector of sums. Sums are rounded to type E after `TapsPerRounding` products, which are added to
 // each other first.
 template <class E, size_t TapsPerRounding, class Block>
 void sum_taps_of_block(const tap* taps, size_t tap_count, const float* x, float* sums) {
@@ -47,13 +47,12 @@ lanes combine_halves(__m128 lower, __m128 upper) {
 #endif
 }
 
-// Selects an input of the window for each of 16 lanes, or for the first eight of them if V has eight. Lanes without an
-// input get 0.
+// Selects one input of a window for each lane. V has 16 or 8 lanes. Lanes without an input get 0.
 #ifdef __AVX512F__
 struct input_selection {
   __m512i index;
   __mmask16 mask;
-  // Loads only 32 bytes for a window of 8 inputs, since 64 bytes would cross cache lines more often.
+  // For a window of 8 inputs, only 32 bytes are loaded, since 64 bytes would cross cache lines more often.
   template <size_t Window, class V> V select(const float* x) const {
     const __m512 window = Window == 8 ? _mm512_castps256_ps512(_mm256_loadu_ps(x)) : _mm512_loadu_ps(x);
     const lanes_16 selected = _mm512_maskz_permutexvar_ps(mask, index, window);
@@ -67,8 +66,8 @@ template <int Shift> input_selection select_inputs(__m128i codes) {
 }
 #else
 struct input_selection {
-  __m128i byte_offsets[4];                           // in the window; each vector has those of four lanes, repeated
-                                                     // four times
+  __m128i byte_offsets[4];                           // offset in the window for each of 16 lanes, four lanes per
+                                                     // vector; each offset is repeated in all four bytes of its lane
   template <size_t Window, class V> V select(const float* x) const {
     const lanes lower =
         combine_halves(select_four<Window>(x, byte_offsets[0]), select_four<Window>(x, byte_offsets[1]));
@@ -78,8 +77,8 @@ struct input_selection {
   }
 
  private:
-  // A byte shuffle returns bytes 0 to 15 of four inputs, and 0 for indices from 128 on. A saturating addition of 112
-  // keeps the lower four bits of indices 0 to 15, and makes all others 128 or more.
+  // Selects from four inputs at a time with a byte shuffle. A shuffle returns 0 for indices from 128 on. Adding 112
+  // with saturation keeps the lower four bits of indices 0 to 15, and turns all other indices into 128 or more.
   template <size_t Window> static __m128 select_four(const float* x, __m128i byte_offset) {
     __m128i selected = _mm_setzero_si128();
     for (size_t i = 0; i < Window; i += 4) {
@@ -119,7 +118,8 @@ template <int Shift> struct nibble_selectors {
   }
 };
 
-// Loads the weights of 16 lanes, or, if V has eight lanes, as many as 16 bytes hold. Reads nothing after them.
+// Loads the weights of 16 lanes. If V has eight lanes, loads only 16 bytes of weights, so that no memory after them is
+// accessed.
 template <class E, class V> V load_weights(const std::byte* weights, size_t lane) {
   const auto* const data = reinterpret_cast<const typename E::type*>(weights) + lane;
   if constexpr (std::is_same_v<E, f32> && std::is_same_v<V, lanes>)
@@ -127,21 +127,21 @@ template <class E, class V> V load_weights(const std::byte* weights, size_t lane
   else return load_blocks<V>(contiguous<E>{data}, 0);
 }
 
-// Computes the sums of `VectorCount` vectors V from `lane` on, for `Rows` rows of input. Rounds them to E after each
+// Computes `VectorCount` vectors of sums, from `lane` on, for `Rows` input rows. Sums are rounded to type E after each
 // step.
 template <class Codes, class E, size_t Rows, class V, size_t VectorCount>
-void sum_lane_range(const interleaved_weights& s, size_t lane, const float* x, size_t x_row_stride, float* sums,
+void sum_lane_range(const interleaved_weights& steps, size_t lane, const float* x, size_t x_row_stride, float* sums,
                     size_t sums_row_stride) {
   V sums_of_row[Rows][VectorCount];
   for (auto& row : sums_of_row)
     for (V& sum : row) sum = V(0.0f);
-  const std::byte *codes = s.codes, *weights = s.weights;
-  // The hardware prefetcher doesn't keep up with two streams at once.
-  const size_t prefetch_steps = 8192 / s.weight_stride;
-  for (const uint32_t* start = s.window_starts; start < s.window_starts + s.step_count; ++start) {
-    __builtin_prefetch(codes + prefetch_steps * s.code_stride + lane);
+  const std::byte *codes = steps.codes, *weights = steps.weights;
+  // Codes and weights are prefetched, because the hardware prefetcher doesn't keep up with two streams.
+  const size_t prefetch_steps = 8192 / steps.weight_stride;
+  for (const uint32_t* start = steps.window_starts; start < steps.window_starts + steps.step_count; ++start) {
+    __builtin_prefetch(codes + prefetch_steps * steps.code_stride + lane);
     for (size_t b = 0; b < VectorCount; ++b) {
-      __builtin_prefetch(weights + prefetch_steps * s.weight_stride +
+      __builtin_prefetch(weights + prefetch_steps * steps.weight_stride +
                          (lane + 16 * b) * sizeof(typename Codes::weight::type));
       const input_selection selection = Codes::template load<V>(codes, lane + 16 * b);
       const V w = load_weights<typename Codes::weight, V>(weights, lane + 16 * b);
@@ -149,34 +149,35 @@ void sum_lane_range(const interleaved_weights& s, size_t lane, const float* x, s
         sums_of_row[r][b] = rounded<E>(sums_of_row[r][b] +
                                        w * selection.template select<Codes::window, V>(x + r * x_row_stride + *start));
     }
-    codes += s.code_stride;
-    weights += s.weight_stride;
+    codes += steps.code_stride;
+    weights += steps.weight_stride;
   }
   for (size_t r = 0; r < Rows; ++r)
     for (size_t b = 0; b < VectorCount; ++b) sums_of_row[r][b].store(sums + r * sums_row_stride + lane + 16 * b);
 }
 
-// Computes the sums of `Rows` rows, for as many lanes at a time as there are registers for.
+// Computes the sums of all lanes for `Rows` input rows. Processes as many lanes at a time as fit into the registers.
 template <class Codes, class E, size_t Rows>
-void sum_rows(const interleaved_weights& s, const float* x, size_t x_row_stride, float* sums, size_t sums_row_stride) {
+void sum_rows(const interleaved_weights& steps, const float* x, size_t x_row_stride, float* sums,
+              size_t sums_row_stride) {
   using smallest_vector = std::conditional_t<Codes::min_lanes < 16, lanes, lanes_16>;
   if constexpr (Codes::min_lanes < 32)
-    if (s.lane_count < 32)
-      return sum_lane_range<Codes, E, Rows, smallest_vector, 1>(s, 0, x, x_row_stride, sums, sums_row_stride);
+    if (steps.lane_count < 32)
+      return sum_lane_range<Codes, E, Rows, smallest_vector, 1>(steps, 0, x, x_row_stride, sums, sums_row_stride);
   size_t lane = 0;
   if constexpr (Rows <= 2)
-    for (; lane + 64 <= s.lane_count; lane += 64)
-      sum_lane_range<Codes, E, Rows, lanes_16, 4>(s, lane, x, x_row_stride, sums, sums_row_stride);
-  for (; lane < s.lane_count; lane += 32)
-    sum_lane_range<Codes, E, Rows, lanes_16, 2>(s, lane, x, x_row_stride, sums, sums_row_stride);
+    for (; lane + 64 <= steps.lane_count; lane += 64)
+      sum_lane_range<Codes, E, Rows, lanes_16, 4>(steps, lane, x, x_row_stride, sums, sums_row_stride);
+  for (; lane < steps.lane_count; lane += 32)
+    sum_lane_range<Codes, E, Rows, lanes_16, 2>(steps, lane, x, x_row_stride, sums, sums_row_stride);
 }
 
 template <class Codes, class E>
-void sum_steps(const interleaved_weights& s, const float* x, size_t x_row_stride, size_t rows, float* sums,
-               size_t sums_row_stride) {
+void multiply_few_rows(const interleaved_weights& steps, const float* x, size_t x_row_stride, size_t rows, float* sums,
+                       size_t sums_row_stride) {
   const auto sum_row_groups = [&]<size_t Rows>(std::integral_constant<size_t, Rows>) {
     for (; rows >= Rows; rows -= Rows, x += Rows * x_row_stride, sums += Rows * sums_row_stride)
-      sum_rows<Codes, E, Rows>(s, x, x_row_stride, sums, sums_row_stride);
+      sum_rows<Codes, E, Rows>(steps, x, x_row_stride, sums, sums_row_stride);
   };
 #ifdef __AVX512F__
   sum_row_groups(std::integral_constant<size_t, 8>{});
@@ -189,15 +190,16 @@ void sum_steps(const interleaved_weights& s, const float* x, size_t x_row_stride
 
 // --- Interleaved weights, for many rows -------------------------------------------------------------
 
-// Calls f(step * lane_count + lane, weight, index of the input in the window) for all lanes that have an input.
+// Calls f(i, weight, input) for each lane of each step that uses an input. i is step * lane_count + lane, and `input`
+// is an index in the window of the step.
 template <int Shift, class Weight, class F>
-void for_each_product(byte_selectors<Shift, Weight>, const interleaved_weights& s, F f) {
-  // Steps are contiguous, so 64 codes at a time can be tested. Most of them may be unused.
-  const auto* const weights = reinterpret_cast<const typename Weight::type*>(s.weights);
-  const size_t entries = s.step_count * s.lane_count;
+void for_each_product(byte_selectors<Shift, Weight>, const interleaved_weights& steps, F f) {
+  // The codes of all steps are contiguous, so 64 codes are tested at a time. Most of them may be unused.
+  const auto* const weights = reinterpret_cast<const typename Weight::type*>(steps.weights);
+  const size_t entries = steps.step_count * steps.lane_count;
   for (size_t first = 0; first < entries; first += 64) {
     std::byte padded_codes[64];
-    const std::byte* codes = s.codes + first;
+    const std::byte* codes = steps.codes + first;
     if (entries - first < 64) {
       for (size_t i = 0; i < 64; ++i) padded_codes[i] = i < entries - first ? codes[i] : std::byte{32};
       codes = padded_codes;
@@ -214,29 +216,30 @@ void for_each_product(byte_selectors<Shift, Weight>, const interleaved_weights& 
     }
   }
 }
-template <int Shift, class F> void for_each_product(nibble_selectors<Shift>, const interleaved_weights& s, F f) {
-  const std::byte *codes = s.codes, *weights = s.weights;
+template <int Shift, class F> void for_each_product(nibble_selectors<Shift>, const interleaved_weights& steps, F f) {
+  const std::byte *codes = steps.codes, *weights = steps.weights;
   const auto for_each_lane = [&]<size_t Lanes>(std::integral_constant<size_t, Lanes>) {
-    for (size_t i = 0; i < s.step_count; ++i, codes += s.code_stride, weights += s.weight_stride)
+    for (size_t i = 0; i < steps.step_count; ++i, codes += steps.code_stride, weights += steps.weight_stride)
       for (size_t lane = 0; lane < Lanes; ++lane)
         f(i * Lanes + lane, to_float(reinterpret_cast<const half*>(weights)[lane]),
           (static_cast<size_t>(codes[nibble_byte(lane)]) >> nibble_shift(lane) & 15) >> Shift);
   };
-  if (s.lane_count == 32) for_each_lane(std::integral_constant<size_t, 32>{});
+  if (steps.lane_count == 32) for_each_lane(std::integral_constant<size_t, 32>{});
   else for_each_lane(std::integral_constant<size_t, 16>{});
 }
 
-// Without F16C, rounding to fp16 takes many instructions, and GCC would call a function for every eight sums.
+// Inlines everything: without F16C, rounding to fp16 takes many instructions, and GCC would call a function for every
+// eight sums.
 template <class Block> [[gnu::flatten]] void accumulate_fp16(float* sum, float weight, const float* x) {
   rounded<f16>(Block::load(sum) + Block(weight) * Block::load(x)).store(sum);
 }
 
 template <class Codes, class E, class Block>
-void accumulate_rows(const interleaved_weights& s, const float* x, size_t rows, float* sums) {
-  const int lane_count_log2 = __builtin_ctzll(s.lane_count);
-  const size_t lane_mask = s.lane_count - 1;
-  const uint32_t* const starts = s.window_starts;
-  for_each_product(Codes{}, s, [=](size_t i, float weight, size_t input) {
+void accumulate_rows(const interleaved_weights& steps, const float* x, size_t rows, float* sums) {
+  const int lane_count_log2 = __builtin_ctzll(steps.lane_count);
+  const size_t lane_mask = steps.lane_count - 1;
+  const uint32_t* const starts = steps.window_starts;
+  for_each_product(Codes{}, steps, [=](size_t i, float weight, size_t input) {
     const float* const inputs = x + (starts[i >> lane_count_log2] + input) * rows;
     float* const sum = sums + (i & lane_mask) * rows;
     if constexpr (std::is_same_v<E, f16>) accumulate_fp16<Block>(sum, weight, inputs);
@@ -245,23 +248,23 @@ void accumulate_rows(const interleaved_weights& s, const float* x, size_t rows, 
 }
 
 template <class Codes, class E>
-void accumulate_steps(const interleaved_weights& s, const float* x, size_t rows, float* sums) {
+void multiply_many_rows(const interleaved_weights& steps, const float* x, size_t rows, float* sums) {
   using lanes_32 = twice<twice<lanes>>;
-  if (rows == 64) return accumulate_rows<Codes, E, twice<lanes_32>>(s, x, 64, sums);
-  if (rows == 32) return accumulate_rows<Codes, E, lanes_32>(s, x, 32, sums);
-  if (rows == 16) return accumulate_rows<Codes, E, twice<lanes>>(s, x, 16, sums);
-  accumulate_rows<Codes, E, lanes>(s, x, 8, sums);
+  if (rows == 64) return accumulate_rows<Codes, E, twice<lanes_32>>(steps, x, 64, sums);
+  if (rows == 32) return accumulate_rows<Codes, E, lanes_32>(steps, x, 32, sums);
+  if (rows == 16) return accumulate_rows<Codes, E, twice<lanes>>(steps, x, 16, sums);
+  accumulate_rows<Codes, E, lanes>(steps, x, 8, sums);
 }
 
 // --- Blocks of 4 x 4 weights ------------------------------------------------------------------------
 
 template <class E>
-void sum_4x4_blocks(const interleaved_weights& s, const float* x, size_t x_row_stride, size_t rows, float* sums,
+void sum_4x4_blocks(const interleaved_weights& steps, const float* x, size_t x_row_stride, size_t rows, float* sums,
                     size_t sums_row_stride) {
   for (size_t r = 0; r < rows; ++r, x += x_row_stride, sums += sums_row_stride) {
     lanes column_sums[4] = {0.0f, 0.0f, 0.0f, 0.0f};
-    const auto* weights = reinterpret_cast<const half*>(s.weights);
-    for (const uint32_t* start = s.window_starts; start < s.window_starts + 2 * s.step_count; start += 2)
+    const auto* weights = reinterpret_cast<const half*>(steps.weights);
+    for (const uint32_t* start = steps.window_starts; start < steps.window_starts + 2 * steps.step_count; start += 2)
       for (size_t c = 0; c < 4; ++c, weights += 8)
         column_sums[c] = rounded<E>(column_sums[c] + f16::load(weights) * combine_halves(_mm_set1_ps(x[start[0] + c]),
                                                                                          _mm_set1_ps(x[start[1] + c])));
@@ -270,7 +273,8 @@ void sum_4x4_blocks(const interleaved_weights& s, const float* x, size_t x_row_s
   }
 }
 
-// AVX-512 selects the inputs of a window with one instruction, other instruction sets need several.
+// AVX-512 selects the inputs of a window with one instruction. Other instruction sets need several, so the kernel for
+// many rows is faster from 5 rows on.
 #ifdef __AVX512F__
 constexpr size_t max_few_rows = 16;
 #else
@@ -288,14 +292,16 @@ constinit const sparse_kernels sparse_table = {
     .sum_tap_pairs = sum_taps<f32, 2>,
     .sum_tap_quads = sum_taps<f32, 4>,
     .max_few_rows = max_few_rows,
-    .sum_steps = {sum_steps<fp32_selectors, f32>, sum_steps<fp16_selectors, f32>, sum_steps<nibble_selectors<1>, f32>,
-                  sum_steps<nibble_selectors<0>, f32>},
-    .sum_steps_fp16 = {sum_steps<fp32_selectors, f16>, sum_steps<fp16_selectors, f16>,
-                       sum_steps<nibble_selectors<1>, f16>, sum_steps<nibble_selectors<0>, f16>},
-    .accumulate_steps = {accumulate_steps<fp32_selectors, f32>, accumulate_steps<fp16_selectors, f32>,
-                         accumulate_steps<nibble_selectors<1>, f32>, accumulate_steps<nibble_selectors<0>, f32>},
-    .accumulate_steps_fp16 = {accumulate_steps<fp32_selectors, f16>, accumulate_steps<fp16_selectors, f16>,
-                              accumulate_steps<nibble_selectors<1>, f16>, accumulate_steps<nibble_selectors<0>, f16>},
+    .multiply_few_rows = {multiply_few_rows<fp32_selectors, f32>, multiply_few_rows<fp16_selectors, f32>,
+                          multiply_few_rows<nibble_selectors<1>, f32>, multiply_few_rows<nibble_selectors<0>, f32>},
+    .multiply_few_rows_fp16 = {multiply_few_rows<fp32_selectors, f16>, multiply_few_rows<fp16_selectors, f16>,
+                               multiply_few_rows<nibble_selectors<1>, f16>,
+                               multiply_few_rows<nibble_selectors<0>, f16>},
+    .multiply_many_rows = {multiply_many_rows<fp32_selectors, f32>, multiply_many_rows<fp16_selectors, f32>,
+                           multiply_many_rows<nibble_selectors<1>, f32>, multiply_many_rows<nibble_selectors<0>, f32>},
+    .multiply_many_rows_fp16 = {multiply_many_rows<fp32_selectors, f16>, multiply_many_rows<fp16_selectors, f16>,
+                                multiply_many_rows<nibble_selectors<1>, f16>,
+                                multiply_many_rows<nibble_selectors<0>, f16>},
     .sum_4x4_blocks = sum_4x4_blocks<f32>,
     .sum_4x4_blocks_fp16 = sum_4x4_blocks<f16>};
 

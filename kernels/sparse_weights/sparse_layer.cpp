@@ -1,5 +1,6 @@
-// Computes fully connected layers with encoded weights. One thread first finds all panels, the weights of some adjacent
-// outputs, since most encodings pack the data that locates them. Then several threads decode and multiply the panels.
+// Computes fully connected layers with encoded weights. The weights are split into panels of adjacent outputs. One
+// thread first finds the positions of all panels, because in most encodings, they depend on the panels before. Several
+// threads then decode the panels and multiply them by the input.
 #include "foundation/config.h"
 #include "foundation/message.h"
 #include "kernels/activation/activation.h"
@@ -18,7 +19,8 @@
 namespace velt {
 namespace {
 
-constexpr size_t max_panel_rows = 64;                // input rows for which the taps are read once
+constexpr size_t max_panel_rows = 64;                // maximum number of input rows that are multiplied by a list of
+                                                     // taps at a time
 
 void round_to_fp16(float* values, size_t n) {
   half rounded[512];
@@ -34,9 +36,9 @@ struct layer_call {
   const VELTActivation& activation;
   const sparse_encoding& encoding;
   const weights_reader& reader;
-  bool uses_fp16 = false;                            // inputs and sums are rounded to fp16
+  bool uses_fp16 = false;                            // rounds inputs and sums to fp16
   bool has_fp16_bias = false;
-  std::vector<float> bias;                           // one value for each output, or empty
+  std::vector<float> bias;                           // one value for each output; empty without a bias
 
   bool starts_from_bias() const { return !bias.empty() && encoding.order >= sum_order::bias_first; }
   sparse_kernels::sum_taps_function* select_tap_kernel() const {
@@ -57,7 +59,7 @@ void write_values(const view& y, size_t output, size_t row, size_t n, const floa
                    {y.data_scale, y.data_bias});
 }
 
-// Aligned to cache lines, because vector loads are slower if they cross them.
+// A buffer aligned to cache lines, because vector loads that cross cache lines are slower.
 class aligned_buffer {
  public:
   float* reserve(size_t n) {
@@ -70,24 +72,27 @@ class aligned_buffer {
   std::vector<float> memory_;
 };
 
-// Some rows of input as fp32, in the layouts that the two kinds of kernels read.
+// Input rows, converted to fp32. There are two layouts, for the two kinds of kernels.
 struct input_rows {
   range rows;
-  std::vector<float> row_major;                      // for interleaved weights: one row after another
+  std::vector<float> row_major;                      // for interleaved weights: contiguous rows
   size_t row_stride = 0;
-  aligned_buffer panels;                             // for taps: [panel][input][row]
+  aligned_buffer panels;                             // for taps: panels of `panel_rows` interleaved rows, indexed as
+                                                     // [panel][input][row]
   const float* panel_data = nullptr;
-  size_t panel_rows = 0;                             // 8, 16, 32 or 64
+  size_t panel_rows = 0;                             // rows in a panel: 8, 16, 32 or 64
 
   size_t count() const { return rows.end - rows.begin; }
-  const float* panel(size_t row) const { return panel_data + row * row_stride; }
+  const float* input_panel(size_t row) const { return panel_data + row * row_stride; }
 
   input_rows(const layer_call& call, range row_range, bool needs_row_major, bool needs_panels, size_t threads)
       : rows(row_range) {
     const size_t k = call.x.size[0];
-    row_stride = k + max_window_size;                // zeros follow each row, since windows can extend past its end
+    row_stride = k + max_window_size;                // each row is followed by zeros, since windows can extend past its
+                                                     // end
     if (needs_row_major) row_major.resize(count() * row_stride);
-    for (size_t r = 0; needs_row_major && r < count(); ++r) read(call, rows.begin + r, 1, &row_major[r * row_stride]);
+    for (size_t r = 0; needs_row_major && r < count(); ++r)
+      read_as_fp32(call, rows.begin + r, 1, &row_major[r * row_stride]);
     panel_rows = std::min(max_panel_rows, std::bit_ceil(std::max<size_t>(count(), 8)));
     if (!needs_panels) return;
     float* const panel_out = panels.reserve(round_up(count(), panel_rows) * row_stride);
@@ -95,7 +100,7 @@ struct input_rows {
     const auto pack_eight_rows = [&](size_t task, size_t) {
       const size_t row = task * 8, n = std::min<size_t>(8, count() - row), panel_row = row % panel_rows;
       float* const unpacked = static_cast<float*>(thread_scratch(k * n * sizeof(float)));
-      read(call, rows.begin + row, n, unpacked);
+      read_as_fp32(call, rows.begin + row, n, unpacked);
       transpose_2d(sizeof(float), k, n, unpacked, k, panel_out + (row - panel_row) * row_stride + panel_row,
                    panel_rows);
     };
@@ -103,18 +108,18 @@ struct input_rows {
   }
 
  private:
-  static void read(const layer_call& call, size_t row, size_t n, float* out) {
+  static void read_as_fp32(const layer_call& call, size_t row, size_t n, float* out) {
     read_columns(call.x, {row, row + n}, out);
     if (call.uses_fp16 && call.x.data_type != VELTDataTypeFloat16) round_to_fp16(out, n * call.x.size[0]);
   }
 };
 
-// Computes the outputs of a panel of weights for all given rows of input.
+// Computes the outputs of a panel of weights for all input rows.
 class panel_worker {
  public:
   panel_worker(const layer_call& call, const input_rows& inputs) : call_(call), inputs_(inputs) {}
 
-  bool compute(const panel_position& position) {
+  bool compute_panel(const panel_position& position) {
     panel_.outputs = position.outputs;
     if (!call_.reader.read_panel(position, panel_, inputs_.panel_rows)) return false;
     if (!inputs_.row_major.empty() && panel_.supports_few_rows()) sum_interleaved();
@@ -123,11 +128,11 @@ class panel_worker {
   }
 
  private:
-  size_t outputs() const { return panel_.outputs.end - panel_.outputs.begin; }
+  size_t output_count() const { return panel_.outputs.end - panel_.outputs.begin; }
 
   void sum_interleaved() {
     const sparse_kernels& kernels = for_this_processor(sparse_table);
-    const auto& kernels_by_format = call_.uses_fp16 ? kernels.sum_steps_fp16 : kernels.sum_steps;
+    const auto& kernels_by_format = call_.uses_fp16 ? kernels.multiply_few_rows_fp16 : kernels.multiply_few_rows;
     const auto kernel = panel_.format == weight_panel::as_blocks
                             ? (call_.uses_fp16 ? kernels.sum_4x4_blocks_fp16 : kernels.sum_4x4_blocks)
                             : kernels_by_format[panel_.interleaved.codes_format];
@@ -140,9 +145,9 @@ class panel_worker {
     }
   }
 
-  // Multiplies a panel of weights by all panels of input.
+  // Multiplies a panel of weights by all panels of input rows.
   void sum_input_panels() {
-    const size_t panel_rows = inputs_.panel_rows, n = outputs();
+    const size_t panel_rows = inputs_.panel_rows, n = output_count();
     if (panel_.format == weight_panel::as_blocks) convert_blocks_to_taps(panel_, panel_rows);
     const size_t lists_per_sum = panel_.is_interleaved() ? 1 : panel_.lists_per_output,
                  sum_count = panel_.is_interleaved() ? panel_.interleaved.lane_count : n * lists_per_sum;
@@ -151,10 +156,11 @@ class panel_worker {
     for (size_t row = 0; row < inputs_.count(); row += panel_rows) {
       const size_t rows = std::min(panel_rows, inputs_.count() - row);
       if (!call_.starts_from_bias()) std::fill_n(sums, sum_count * panel_rows, 0.0f);
-      else                                           // encodings that start from the bias have one list for each output
+      else                                           // Encodings whose sums start with the bias have one list for each
+                                                     // output.
         for (size_t o = 0; o < n; ++o)
           std::fill_n(sums + o * panel_rows, panel_rows, call_.bias[panel_.outputs.begin + o]);
-      multiply_accumulate(inputs_.panel(row), sum_count, sums);
+      multiply_accumulate(inputs_.input_panel(row), sum_count, sums);
       if (lists_per_sum > 1) add_lists_of_outputs(sums);
       else if (panel_.lists_per_output > 1) add_upper_half(sums, sum_count * panel_rows / 2);
       transpose_2d(sizeof(float), rows, n, sums, lists_per_sum * panel_rows, transposed_sums_.data(), n);
@@ -166,9 +172,9 @@ class panel_worker {
     const size_t panel_rows = inputs_.panel_rows;
     const sparse_kernels& kernels = for_this_processor(sparse_table);
     if (panel_.is_interleaved())
-      return (call_.uses_fp16
-                  ? kernels.accumulate_steps_fp16
-                  : kernels.accumulate_steps)[panel_.interleaved.codes_format](panel_.interleaved, x, panel_rows, sums);
+      return (call_.uses_fp16 ? kernels.multiply_many_rows_fp16
+                              : kernels.multiply_many_rows)[panel_.interleaved.codes_format](panel_.interleaved, x,
+                                                                                             panel_rows, sums);
     sparse_kernels::sum_taps_function* const kernel = call_.select_tap_kernel();
     for (size_t list = 0; list < sum_count; ++list) {
       const std::span<const tap> taps = panel_.taps[list];
@@ -180,24 +186,24 @@ class panel_worker {
     for (size_t i = 0; i < half_size; ++i) sums[i] += sums[half_size + i];
     if (call_.uses_fp16) round_to_fp16(sums, half_size);
   }
-  // Adds the two or four sums of each output, the latter as (0 + 2) + (1 + 3).
+  // Adds the sums of the two or four lists of each output. Four sums are added as (0 + 2) + (1 + 3).
   void add_lists_of_outputs(float* sums) const {
     const size_t panel_rows = inputs_.panel_rows;
-    for (size_t o = 0; o < outputs(); ++o, sums += panel_.lists_per_output * panel_rows)
+    for (size_t o = 0; o < output_count(); ++o, sums += panel_.lists_per_output * panel_rows)
       for (size_t half_size = panel_.lists_per_output * panel_rows / 2; half_size >= panel_rows; half_size /= 2)
         add_upper_half(sums, half_size);
   }
 
   void store_results(size_t row, float* sums) const {
     if (!call_.starts_from_bias()) {
-      // Adds 0 without a bias: whether a sum is -0 or 0 here depends on the kernel, and 0 makes them equal.
+      // Without a bias, adds 0: the kernels differ in whether a zero sum is -0 or +0, and adding 0 makes it +0.
       const float* const bias = call_.bias.empty() ? nullptr : &call_.bias[panel_.outputs.begin];
-      for (size_t o = 0; o < outputs(); ++o) sums[o] += bias ? bias[o] : 0.0f;
-      if (call_.uses_fp16 && call_.has_fp16_bias) round_to_fp16(sums, outputs());
+      for (size_t o = 0; o < output_count(); ++o) sums[o] += bias ? bias[o] : 0.0f;
+      if (call_.uses_fp16 && call_.has_fp16_bias) round_to_fp16(sums, output_count());
     }
     if (!is_softmax(call_.activation.function))
-      apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, call_.activation, outputs(), 0);
-    write_values(call_.y, panel_.outputs.begin, inputs_.rows.begin + row, outputs(), sums);
+      apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, call_.activation, output_count(), 0);
+    write_values(call_.y, panel_.outputs.begin, inputs_.rows.begin + row, output_count(), sums);
   }
 
   const layer_call& call_;
@@ -207,7 +213,7 @@ class panel_worker {
   std::vector<float> transposed_sums_;
 };
 
-// Returns false if the buffer is invalid.
+// Computes the outputs of a range of rows. Returns false if the buffer is invalid.
 bool compute_rows(const layer_call& call, range rows, size_t threads) {
   const size_t outputs = call.y.size[0], count = rows.end - rows.begin;
   const sparse_kernels& kernels = for_this_processor(sparse_table);
@@ -217,20 +223,20 @@ bool compute_rows(const layer_call& call, range rows, size_t threads) {
   std::vector<panel_position> positions;
   for (panel_position position; position.outputs.end < outputs; positions.push_back(position))
     if (!call.reader.find_next_panel(position)) return false;
-  // Each task computes several panels, for which it reuses its buffers.
+  // Each task computes several panels, so that the panels can reuse the buffers of the worker.
   const size_t chunk_count = std::min(positions.size(), threads == 1 ? 1 : 4 * threads);
   std::atomic<bool> is_valid = true;
   const auto compute_chunk = [&](size_t chunk, size_t) {
     panel_worker worker(call, inputs);
     const range positions_of_chunk = even_chunk(positions.size(), chunk, chunk_count);
     for (size_t i = positions_of_chunk.begin; i < positions_of_chunk.end; ++i)
-      if (!worker.compute(positions[i])) is_valid = false;
+      if (!worker.compute_panel(positions[i])) is_valid = false;
   };
   parallel_apply(chunk_count, threads, compute_chunk);
   return is_valid;
 }
 
-// Computes all outputs of a row before the activation, which softmax needs.
+// Computes softmax layers. The softmax needs all outputs of a row, so these are computed first, without an activation.
 bool compute_softmax_rows(const layer_call& call, range rows, size_t threads) {
   const size_t outputs = call.y.size[0], count = rows.end - rows.begin;
   std::vector<float> results(outputs * count);
@@ -254,13 +260,13 @@ int sparse_fully_connected(const view& x, std::span<const std::byte> w, const vi
   const size_t k = x.size[0], outputs = y.size[0];
   if (element_bytes(y.data_type) == 0 || !find_element_info(y.data_type) || !check_float_activation(activation))
     return -1;
-  // Offsets of taps have 32 bits.
+  // The offset of a tap has 32 bits, which limits the number of inputs.
   if (k > std::numeric_limits<uint32_t>::max() / max_panel_rows - max_window_size) return -1;
   try {
     const buffer_reader buffer(w);
     const std::unique_ptr<weights_reader> reader = read_weights(buffer, k, outputs);
     if (!reader) return -1;
-    const sparse_encoding& encoding = *find_sparse_encoding(buffer.id());
+    const sparse_encoding& encoding = *find_sparse_encoding(buffer.encoding_id());
     const size_t rows = y.size[1] == 0 && encoding.vxa_generation == 0 ? 1 : y.size[1];
     if (outputs == 0 || rows == 0) return 0;
     if (rows >= 5 && encoding.vxa_generation == 0 && get_global_config().parameter_dumps)
@@ -282,7 +288,7 @@ int sparse_fully_connected(const view& x, std::span<const std::byte> w, const vi
         call.has_fp16_bias = true;
       }
     }
-    constexpr size_t max_packed_inputs = 1 << 22;    // elements of x that are copied at a time
+    constexpr size_t max_packed_inputs = 1 << 22;    // number of input elements that are converted at a time
     const size_t rows_per_pass =
         std::max(max_panel_rows, max_packed_inputs / (k + 1) / max_panel_rows * max_panel_rows);
     const auto compute_pass = is_softmax(activation.function) ? compute_softmax_rows : compute_rows;

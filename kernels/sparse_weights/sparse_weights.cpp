@@ -13,14 +13,15 @@
 namespace velt {
 namespace {
 
-// The encodings of fp16 weights, in the order in which they are tried. Other weights are encoded by fp32_windows.
+// Encodings for fp16 weights. The first encoding that supports the weights is used. Other types are always encoded by
+// `fp32_windows`.
 constexpr const sparse_encoding* matrix_encodings[] = {
     &vxa_fp16_slices, &vxa_fp32_slices, &vxa_fp32_slices_and_singles, &vxa3_14_16, &vxa3_12_16, &vxa2_14_16,
     &vxa2_12_16, &vxa2_streams, &structured_14_16, &structured_13_16, &structured_6_8, &structured_5_8, &blocks_4x4,
     &fp16_windows, &fp32_windows};
 
-// Returns a view of K x N weights. Returns nullopt if the size overflows or there is no data, and after logging an
-// error if a stride is too small.
+// Returns a view of the weights. Returns nullopt if there is no data, or if the size overflows. If a stride is too
+// small, logs an error and returns nullopt.
 std::optional<dense_weights> describe_dense_weights(const VELTNDArrayDescriptor& d) {
   const bool is_column_major = d.layout == VELTDataLayoutColumnMajorMatrix;
   dense_weights weights{.w = {}, .inputs = d.size[is_column_major], .outputs = d.size[!is_column_major]};
@@ -46,13 +47,13 @@ std::optional<dense_weights> describe_dense_weights(const VELTNDArrayDescriptor&
 bool has_no_zeros(const dense_weights& w) {
   std::vector<float> row(w.inputs);
   for (size_t output = 0; output < w.outputs; ++output) {
-    w.read({output, output + 1}, row.data());
+    w.copy_weights({output, output + 1}, row.data());
     if (!std::ranges::all_of(row, [](float weight) { return is_nonzero(weight); })) return false;
   }
   return true;
 }
 
-bool encode(const dense_weights& w, const encode_request& request) {
+bool encode_weights(const dense_weights& w, const encode_request& request) {
   const bool use_fp16 =
       request.parameters && accumulates_in_16_bits(*request.parameters) && w.w.data_type == VELTDataTypeFloat16;
   if (!use_fp16) return fp32_windows.encode(w, request);
@@ -82,9 +83,9 @@ void read_columns(const view& matrix, range columns, float* out) {
   }
 }
 
-void dense_weights::read(range output_range, float* out) const { read_columns(w, output_range, out); }
+void dense_weights::copy_weights(range output_range, float* out) const { read_columns(w, output_range, out); }
 
-void dense_weights::read(range output_range, uint16_t* out) const {
+void dense_weights::copy_weights(range output_range, uint16_t* out) const {
   const auto* const bits = static_cast<const uint16_t*>(w.data);
   for (size_t o = output_range.begin; o < output_range.end; ++o)
     for (size_t i = 0; i < inputs; ++i)
@@ -124,7 +125,7 @@ const sparse_encoding* find_sparse_encoding(uint32_t id) {
   return found == std::end(matrix_encodings) ? nullptr : *found;
 }
 
-int sparsify_weights(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out, const sparse_request& request) {
+int sparsify_weights(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out, const sparsify_settings& request) {
   if (!in) return report_failure("VELT Fully Connected Sparsify: in descriptor can't be NULL");
   if (!out) return report_failure("VELT Fully Connected Sparsify: out descriptor can't be NULL");
   const auto weights = describe_dense_weights(*in);
@@ -134,7 +135,7 @@ int sparsify_weights(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out
   constexpr size_t large_batch = 5;
   try {
     if (request.batch_size >= large_batch && has_no_zeros(*weights)) return -1;
-    return encode(*weights, {request, *out}) ? 0 : -1;
+    return encode_weights(*weights, {request, *out}) ? 0 : -1;
   } catch (const std::bad_alloc&) {
     return report_failure("VELT Fully Connected Sparsify: failed to allocate workspace\n");
   }
@@ -147,7 +148,7 @@ std::span<const std::byte> encoded_weights_span(const void* data) {
 }
 
 std::unique_ptr<weights_reader> read_weights(const buffer_reader& buffer, size_t inputs, size_t outputs) {
-  const sparse_encoding* const encoding = buffer ? find_sparse_encoding(buffer.id()) : nullptr;
+  const sparse_encoding* const encoding = buffer ? find_sparse_encoding(buffer.encoding_id()) : nullptr;
   std::unique_ptr<weights_reader> reader = encoding ? encoding->read(buffer, inputs, outputs) : nullptr;
   return reader && reader->is_valid ? std::move(reader) : nullptr;
 }

@@ -1,5 +1,5 @@
-// Fully connected layers with sparse weights. The nonzero weights are encoded in a buffer, in one of fifteen encodings
-// (encodings/encodings.h), and the layer is computed from this buffer.
+// Fully connected layers with sparse weights. The nonzero weights are encoded in a buffer, and the layer is computed
+// from this buffer. There are fifteen encodings (see encodings/encodings.h).
 #pragma once
 
 #include "foundation/view.h"
@@ -13,47 +13,50 @@ namespace velt {
 
 // --- Encoded weights --------------------------------------------------------------------------------
 
-struct sparse_request {
+struct sparsify_settings {
   const sparsity_options* options = nullptr;
   size_t batch_size = 0;                             // typical number of input rows of the layer
   void* workspace = nullptr;                         // limits the size of the buffer; may be overwritten
   uint64_t workspace_size = 0;
   const filter_parameters* parameters = nullptr;
-  bool is_trial = false;                             // don't log an error if weights are too small to encode: the
-                                                     // caller can use them as they are
+  bool is_trial = false;                             // if the weights are too small to encode, logs no error, because
+                                                     // the caller can use the dense weights
 };
 
-// Encodes dense weights with the first encoding that supports them, and describes the result in `out`. The buffer is
-// written to out->data, which must be large enough, or allocated by the parameters if that is null. Returns 0, or -1 if
-// no encoding supports the weights. Most failures log an error.
-int sparsify_weights(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out, const sparse_request& request);
+// Encodes dense weights with the first encoding that supports them. Returns 0, or -1 if no encoding supports the
+// weights. Most failures log an error. The buffer is written to out->data, which must be large enough. If out->data is
+// null, the buffer is allocated with `parameters`.
+int sparsify_weights(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out, const sparsify_settings& request);
 
-// Encode the nonzero values of a matrix: `sparsify_coo` with their coordinates (COO), `sparsify_csr` in compressed
-// sparse row format (CSR).
+// Encode the nonzero values of a matrix. `sparsify_coo` gets the coordinates of each value (COO format), and
+// `sparsify_csr` a matrix in compressed sparse row (CSR) format.
 int sparsify_coo(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescriptor* indices,
-                 const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out, const sparse_request& request);
+                 const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out, const sparsify_settings& request);
 int sparsify_csr(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescriptor* columns,
                  const VELTNDArrayDescriptor* row_ends, const VELTNDArrayDescriptor* values,
-                 VELTNDArrayDescriptor* out, const sparse_request& request);
+                 VELTNDArrayDescriptor* out, const sparsify_settings& request);
 
-// Returns the buffer that begins at `data`, with the size that its header states. Returns an empty span for null, and
-// if the first word is no known encoding.
+// Returns the buffer that begins at `data`. Its size is read from the header. Returns an empty span if `data` is null,
+// or if the first word isn't the id of an encoding.
 std::span<const std::byte> encoded_weights_span(const void* data);
 
-// Whether the buffer holds valid weights for this number of inputs and outputs. Checks all data that locates weights.
+// Whether the buffer contains valid weights for this number of inputs and outputs. Checks everything that determines
+// the positions of the weights.
 bool are_valid_encoded_weights(std::span<const std::byte> buffer, size_t inputs, size_t outputs);
 
 // --- The layer --------------------------------------------------------------------------------------
 
-// Computes y = activation(w * x + bias), like `fully_connected` in kernels/fully_connected, but with encoded weights.
-// - x and bias may have any type, y any type of at least 8 bits.
-// - No memory outside of the arguments is accessed, even if the buffer is invalid.
-// - If y.size[1] is 0, one row is computed, but none for encodings that were made for matrix hardware.
+// Computes y = activation(w * x + bias) with encoded weights w, like `fully_connected` in kernels/fully_connected.
+// - x and bias may have any type, and y any type with at least 8 bits.
+// - Only memory of the arguments is accessed, even if the buffer is invalid.
+// - If y.size[1] is 0, one row is computed. Encodings that were made for matrix hardware compute none.
 // - With `fp16_sums`, most encodings of fp16 weights convert inputs to fp16, and round sums to fp16 after each product.
 //   Otherwise, sums are fp32 and rounded once.
 //
-// Returns 0, or -1 for types and activations that the dense layer doesn't support either, if memory is exhausted, and
-// for an invalid buffer. In the last case, parts of y may have been written.
+// Returns 0, or -1 in these cases:
+// - The dense layer doesn't support the type or the activation either.
+// - Memory is exhausted.
+// - The buffer is invalid. Parts of y may have been written.
 int sparse_fully_connected(const view& x, std::span<const std::byte> w, const view& bias, const view& y,
                            const VELTActivation& activation, bool fp16_sums, size_t threads = 0);
 

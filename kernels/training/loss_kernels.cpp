@@ -48,7 +48,7 @@ struct huber {
   // Treats a NaN like a large number. The number is positive in forward calls, and has the sign of the NaN in backward
   // calls.
   lanes derivative(lanes x, lanes t) const {
-    const lanes d = x - t, sign = sign_of(d);
+    const lanes d = x - t, sign = sign_bit(d);
     return min(abs(d), threshold) | (is_forward ? and_not(is_nan(d), sign) : sign);
   }
 };
@@ -103,7 +103,7 @@ template <class E, class V> V load_elements(const void* data, size_t i, size_t n
 template <class E> void store_elements(void* data, size_t i, size_t n, lanes x) {
   auto* const out = static_cast<typename E::type*>(data) + i;
   if (n >= 8) return E::store(out, x);
-  partial<typename E::type> last;
+  partial_block<typename E::type> last;
   E::store(last.raw, x);
   last.copy_to(out, n);
 }
@@ -239,7 +239,7 @@ template <class E, bool has_few_classes, bool has_many_classes>
     if constexpr (std::is_same_v<V, lanes>)
       x = select(lanes::load(lane_numbers) < lanes(static_cast<float>(std::min<size_t>(n - i, 8))), x,
                  lanes(fill_value));
-    for_each_lanes(x, f);
+    for_each_eight_lanes(x, f);
   };
   lanes lane_maxima(lowest);
   for_each_wide_block<max_width>({0, n}, [&]<class V>(V, size_t i) {
@@ -332,7 +332,7 @@ template <class E, bool has_many_classes>
       }
     });
     if (item.losses) store_elements<E>(item.losses, i, remaining, loss);
-    for_each_lanes(loss, [&, left_lanes = remaining](lanes eight_losses) mutable {
+    for_each_eight_lanes(loss, [&, left_lanes = remaining](lanes eight_losses) mutable {
       sum = add_sequentially(sum, eight_losses, left_lanes);
       left_lanes -= 8;
     });

@@ -162,7 +162,7 @@ void rmsprop_step(const optimizer_rmsprop_fields& f, size_t n, const float* grad
   with_static_length(n, [&](auto length) {
     for_each_sixteen_rows<length>(x, rows, [&](size_t first, auto& elements, size_t count) {
       for (sixteen_rows& element : elements) element = square(element);
-      const sixteen_rows row_sums = add_rows_to(sixteen_rows(0.0f), elements);
+      const sixteen_rows row_sums = add_elements_per_row(sixteen_rows(0.0f), elements);
       if (count == 16) return row_sums.store(sums + first);
       float last[16];
       row_sums.store(last);
@@ -180,7 +180,7 @@ void add_squares(double* sums, const float* x, size_t columns, size_t rows, ptrd
       double_lanes total = double_lanes::load(sums + c);
       const float* row = x + c;
       for (size_t k = 0; k < count; ++k, row += row_stride) {
-        const lanes v = columns - c >= 8 ? lanes::load(row) : f32::load(partial(row, columns - c).raw);
+        const lanes v = columns - c >= 8 ? lanes::load(row) : f32::load(partial_block(row, columns - c).raw);
         total = total + to_double(v * v);
       }
       store(sums + c, total);

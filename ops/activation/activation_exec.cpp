@@ -11,7 +11,7 @@ namespace velt {
 
 VELTActivation load_activation(const OpCall& call, const velt_graph_activation_params& record) {
   VELTActivation activation{record.function, record.alpha, record.beta, {}};
-  const size_t parameter_count = find_activation_function(record.function)->parameters;
+  const size_t parameter_count = find_activation_function(record.function)->parameter_count;
   const auto load_parameter = [&](size_t input, float& value) {
     if (input <= parameter_count && input < call.input_count())
       value = get_tensor_scalar_as_float(call.context, call.input(input)).value_or(value);

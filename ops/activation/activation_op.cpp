@@ -42,8 +42,8 @@ std::string elementwise_activation::to_string() const {
   const activation_function& function_info = *find_activation_function(function);
   std::string text = format_call(function_info.graph_name.empty() ? "undefined" : function_info.graph_name);
   std::string parameters;
-  if (function_info.parameters >= 1) parameters += ", alpha=" + format_decimal(alpha);
-  if (function_info.parameters >= 2) parameters += ", beta=" + format_decimal(beta);
+  if (function_info.parameter_count >= 1) parameters += ", alpha=" + format_decimal(alpha);
+  if (function_info.parameter_count >= 2) parameters += ", beta=" + format_decimal(beta);
   return text.insert(text.size() - 1, parameters);
 }
 
@@ -58,7 +58,7 @@ int elementwise_activation::validate() {
 bool elementwise_activation::has_same_attributes(const Operation& other) const {
   const auto& other_op = static_cast<const elementwise_activation&>(other);
   if (kind != other.kind || function != other_op.function) return false;
-  const uint8_t parameter_count = find_activation_function(function)->parameters;
+  const uint8_t parameter_count = find_activation_function(function)->parameter_count;
   return !has_parameter_inputs() && (parameter_count < 1 || alpha == other_op.alpha) &&
          (parameter_count < 2 || beta == other_op.beta);
 }

@@ -13,7 +13,7 @@
 
 namespace velt {
 
-inline bool is_transcendental(VELTActivationFunction function) { return !find_activation_function(function)->cheap; }
+inline bool is_transcendental(VELTActivationFunction function) { return !find_activation_function(function)->is_cheap; }
 
 // Returns the plan for a graph. Only transcendental functions are split into chunks for threads, of about 65536
 // elements.

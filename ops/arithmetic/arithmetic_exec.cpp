@@ -41,7 +41,7 @@ void run_or_cache_kernel(const OpCall& call, const arithmetic_kernel& kernel, co
                          const kernel_operands<N>& operands) {
   const size_t n = plan.elements();
   if (is_single_run(plan) && !exceeds_caches(n * element_bytes(operands.type[0]), 1)) {       // the usual case
-    const auto run = kernel.run[broadcast_mask_of(plan.broadcast)];
+    const auto run = kernel.run_broadcasting[broadcast_mask_of(plan.broadcast)];
     run(operands.data[0], &operands.data[1], n);
     // The constants are on the stack of this function, so the call can't be cached.
     const bool has_constants = N < 4 && operands.data[N];

@@ -120,7 +120,7 @@ bool fold_unary(const ConstantDescriptor& output, std::span<const ConstantDescri
   for_each_element<2>(operands, [&](const auto& offset) {
     const void* x = elements.element_at(1, offset[1]);
     // Kernels compute single elements exactly, but may use approximations for longer runs.
-    kernel->run[1](elements.element_at(0, offset[0]), &x, 1);
+    kernel->run_broadcasting[1](elements.element_at(0, offset[0]), &x, 1);
   });
   return true;
 }

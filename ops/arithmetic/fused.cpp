@@ -74,10 +74,10 @@ class fused_step {
     const unsigned broadcast_mask = plan_.broadcast[1] ? 1u << (1 - input_index_) : 0;
     if (other_input_.data && plan_.nest.rank == 0) {
       inputs[1 - input_index_] = element_ptr(other_input_, plan_.broadcast[1] ? 0 : static_cast<ptrdiff_t>(first));
-      return kernel_->run[broadcast_mask](out, inputs, n);
+      return kernel_->run_broadcasting[broadcast_mask](out, inputs, n);
     }
     if (other_input_.data && has_short_runs()) inputs[1 - input_index_] = packer->packed_elements(first, n);
-    if (!other_input_.data || has_short_runs()) return kernel_->run[0](out, inputs, n);
+    if (!other_input_.data || has_short_runs()) return kernel_->run_broadcasting[0](out, inputs, n);
     const size_t length = plan_.nest.run_length, element_size = element_bytes(out_.data_type);
     size_t done_count = 0;
     for_each_run(plan_.nest, {first / length, (first + n - 1) / length + 1}, [&](const auto& offset, size_t) {
@@ -85,7 +85,7 @@ class fused_step {
       inputs[input_index_] = static_cast<const std::byte*>(in) + done_count * element_size;
       inputs[1 - input_index_] =
           element_ptr(other_input_, offset[1] + (plan_.broadcast[1] ? 0 : static_cast<ptrdiff_t>(column)));
-      kernel_->run[broadcast_mask](static_cast<std::byte*>(out) + done_count * element_size, inputs, count);
+      kernel_->run_broadcasting[broadcast_mask](static_cast<std::byte*>(out) + done_count * element_size, inputs, count);
       done_count += count;
     });
   }
@@ -125,7 +125,7 @@ class fused_step {
     const unary_function function = find_unary_function(call);
     function_ = [=](void* out, const void* in, size_t n) {
       const void* const inputs[] = {in, &function.constants[0], &function.constants[1]};
-      function.kernel->run[0](out, inputs, n);
+      function.kernel->run_broadcasting[0](out, inputs, n);
     };
     return function.kernel && has_equal_shapes(call) && has_long_runs(call);
   }

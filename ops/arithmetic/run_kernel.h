@@ -86,7 +86,7 @@ template <size_t N> class kernel_runner {
 
   void run_in_place() const {
     const unsigned broadcast_mask = broadcast_mask_of(plan_.broadcast);
-    const auto run = kernel_.run[broadcast_mask];
+    const auto run = kernel_.run_broadcasting[broadcast_mask];
     if ((!uses_streaming_stores_ || plan_.nest.run_length * output_element_size_ < min_streamed_bytes) && !activation_)
       return parallel_inner_loops(plan_, [&](const auto& first, const auto& strides, size_t n, size_t run_count) {
         with_element_pointers(first, [&](void* out, const void** in) {
@@ -121,7 +121,7 @@ template <size_t N> class kernel_runner {
       for_each_run(outer, chunk, [&](std::array<ptrdiff_t, N> offset, size_t) {
         for (size_t i = 0; i < N; ++i) offset[i] += static_cast<ptrdiff_t>(first) * strides[i];
         with_element_pointers(offset, [&](void* out, const void* const* in) {
-          kernel_.strided_elements(out, in, count, strides);
+          kernel_.run_strided(out, in, count, strides);
         });
       });
     });
@@ -153,7 +153,7 @@ template <size_t N> class kernel_runner {
         count = length - done_count < max_block_length ? length - done_count : max_block_length / 2;
         for (size_t i = 1; i < N; ++i) in[i - 1] = find_input(i, first + done_count, count);
         void* const block = static_cast<std::byte*>(results) + done_count * output_element_size_;
-        kernel_.run[broadcast_mask](block, in, count);
+        kernel_.run_broadcasting[broadcast_mask](block, in, count);
         if (activation_) apply_bias_and_activation(operands_.type[0], block, block, *activation_, count, 0);
       }
     };
@@ -178,7 +178,8 @@ void run_kernel(const arithmetic_kernel& kernel, const nest_plan<N>& plan, const
   const loop_nest<N>& nest = plan.nest;
   if (is_single_run(plan) && !activation &&
       !exceeds_caches(nest.run_length * element_bytes(operands.type[0]), 1))
-    return kernel.run[broadcast_mask_of(plan.broadcast)](operands.data[0], &operands.data[1], nest.run_length);
+    return kernel.run_broadcasting[broadcast_mask_of(plan.broadcast)](operands.data[0], &operands.data[1],
+                                                                      nest.run_length);
   const kernel_runner<N> runner(kernel, plan, operands, threads, activation);
   // If the only input is broadcast, the kernel fills the run with a single result. tanh computes this result
   // differently from other elements, so runs of one element must use the same kernel.

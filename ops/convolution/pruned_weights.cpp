@@ -36,7 +36,7 @@ std::vector<std::byte> encode_pruned_weights(const conv& op) {
                                     op.output("output")->has_dynamic_shape();
   const filter_parameters parameters = op.settings().to_filter_parameters();
   VELTNDArrayDescriptor out{};
-  const sparsify_request request{
+  const convolution_encode_request request{
       .out = &out, .options = &has_unknown_sizes, .parameters = &parameters, .is_trial = true};
   if (convolution_sparsify(&layer, request) != 0) return {};
   const std::unique_ptr<void, decltype(&std::free)> encoded(out.data, std::free);

@@ -39,9 +39,9 @@ int execute_matmul_with_affine_quantize_weight_op(const OpCall& call) {
     return call.fail(error, "matmul op detected incompatible tensor shapes");
   const auto as_half = [](const view& v) { return static_cast<const half*>(v.data); };
   const auto as_int8 = [](const view& v) { return static_cast<const int8_t*>(v.data); };
-  multiply({rows, n, k, as_half(inputs[x]), as_int8(inputs[weights]), as_int8(inputs[zero_point]),
-            as_half(inputs[scale]), as_half(inputs[bias]), static_cast<half*>(out.data)},
-           op_params<affine_product_params>(call).single_thread ? 1 : 0);
+  compute_quantized_product({rows, n, k, as_half(inputs[x]), as_int8(inputs[weights]), as_int8(inputs[zero_point]),
+                             as_half(inputs[scale]), as_half(inputs[bias]), static_cast<half*>(out.data)},
+                            op_params<affine_product_params>(call).single_thread ? 1 : 0);
   return 0;
 }
 

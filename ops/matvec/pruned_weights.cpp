@@ -40,7 +40,7 @@ std::vector<std::byte> matvec::encode_pruned_weights() const {
   // keep fp16 weights in fp16
   if (compute_type == 0 || is_fp16_or_bf16(compute_type)) parameters.flags = narrow_accumulation_flags;
   const auto rows = static_cast<size_t>(estimate_row_count(weights, *output("output")));
-  const sparse_request request{.batch_size = rows, .parameters = &parameters, .is_trial = true};
+  const sparsify_settings request{.batch_size = rows, .parameters = &parameters, .is_trial = true};
   if (dense_values.empty() || sparsify_weights(&matrix, &encoded_descriptor, request) != 0) return {};
   const auto* const encoded_begin = static_cast<const std::byte*>(encoded_descriptor.data);
   std::vector<std::byte> encoded(encoded_begin, encoded_begin + encoded_descriptor.stride[0]);
@@ -52,7 +52,7 @@ void matvec::replace_pruned_weights() {
   std::vector<std::byte> encoded_weights = encode_pruned_weights();
   if (encoded_weights.empty()) return;
   const auto& dense = static_cast<const TensorConstant&>(*input("matrix"));
-  encoding = buffer_reader(encoded_weights).id();
+  encoding = buffer_reader(encoded_weights).encoding_id();
   set_input("matrix", owner->add_tensor(make_encoded_constant(
                           dense, "velt_fc_sparse_opaque(" + dense.name() + ", for=" + output("output")->name() + ")",
                           std::move(encoded_weights))));

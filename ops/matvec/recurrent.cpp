@@ -68,7 +68,7 @@ matvec::recurrent_fusion matvec::find_recurrent_fusion() const {
   const bool is_supported = last_output->rank() > 1 && last_output->shape[last_output->rank() - 2] == 2 &&
                             chain_fusion.bias->num_elements() == n && chain_fusion.bias->is_contiguous() &&
                             last_output->num_elements() == n &&
-                            choose_wavernn_kernel(sparse_chain, buffer_reader(encode_pruned_weights()).id());
+                            choose_wavernn_kernel(sparse_chain, buffer_reader(encode_pruned_weights()).encoding_id());
   return is_supported ? chain_fusion : recurrent_fusion{};
 }
 

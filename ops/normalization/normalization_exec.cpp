@@ -307,8 +307,8 @@ int execute_spatial_norm_op(const OpCall& call) {
 
 int execute_local_response_norm_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_local_response_norm_params>(call);
-  local_response settings{record.size, record.alpha, record.beta, record.k,
-                          keeps_to_one_thread<velt_graph_local_response_norm_params>(call)};
+  local_response_settings settings{record.size, record.alpha, record.beta, record.k,
+                                   keeps_to_one_thread<velt_graph_local_response_norm_params>(call)};
   std::array<view, 2> operands;
   const auto& [out, x] = operands;
   if (!load_views(call, operands) || !has_valid_output(out, x)) return -1;

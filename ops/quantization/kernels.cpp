@@ -63,7 +63,7 @@ template <class Record> dequantizer make_dequantizer(const OpCall& call) {
   const dequantization_rule decoding = find_dequantization_rule(call.op.kernel_id);
   const view codes = optional_input_view(call, 0);
   dequantizer args{.out = make_tensor_view(call.context, call.output()),
-                   .codes = decoding.has_nibbles ? as_nibbles(codes) : codes,
+                   .codes = decoding.has_nibbles ? view_as_nibbles(codes) : codes,
                    .scale = optional_input_view(call, 1),
                    .zero = optional_input_view(call, 2),
                    .table = {},
@@ -119,7 +119,7 @@ template <bool has_table> int execute_quantize_blocks(const OpCall& call) {
   const view in = optional_input_view(call, 0);
   if (!is_floating(in.data_type)) return call.fail(unsupported, "VELT Quantize: Unsupported data type");
   if (has_table && has_input_without_data(call, 2)) return -1;
-  return quantize_blocks({.codes = as_nibbles(make_tensor_view(call.context, call.output())),
+  return quantize_blocks({.codes = view_as_nibbles(make_tensor_view(call.context, call.output())),
                           .scale = make_tensor_view(call.context, call.output(1)),
                           .zero = has_table ? view{} : make_tensor_view(call.context, call.output(2)), .in = in,
                           .table = has_table ? optional_input_view(call, 1) : view{}, .axis = record.axis,

@@ -93,7 +93,7 @@ int fill_categorical(random_stream& stream, const view& out, const view& probabi
   const size_t bytes = element_bytes(type);
   for_each_run(rows, all_runs(rows), [&](const auto& offset, size_t) {
     to_fp32.convert(count, element_ptr(probabilities, offset[1]), weights);
-    if (are_logits) softmax_all_rows(VELTDataTypeFloat32, softmax_kind::softmax, weights, weights, 1, count, count);
+    if (are_logits) softmax_across_rows(VELTDataTypeFloat32, softmax_kind::softmax, weights, weights, 1, count, count);
     categorical_sampler sampler(weights, count, block_sums);
     auto* result = element_ptr(out, offset[0]);
     for (size_t begin = 0; begin < samples; begin += 16, result += 16 * bytes) {

@@ -59,7 +59,7 @@ void describe_encoded_weights(const VELTNDArrayDescriptor& w, VELTNDArrayDescrip
 }
 
 int encode_nonzero_weights(const conv_layer_parameters& layer, const VELTNDArrayDescriptor& dense,
-                           const sparsify_request& request) {
+                           const convolution_encode_request& request) {
   weight_lists lists;
   if (!list_nonzero_weights(dense, lists)) return request.is_trial ? -1 : report_failure(too_dense_message);
   request.out->stride[1] = lists.weights.size();
@@ -107,7 +107,7 @@ sparse_convolution_traits sparse_convolution_traits_of(const conv_layer_paramete
           .padded_width = layer.i_desc.size[0] + left + right};
 }
 
-int convolution_sparsify(const conv_layer_parameters* layer, const sparsify_request& request) {
+int convolution_sparsify(const conv_layer_parameters* layer, const convolution_encode_request& request) {
   if (!request.out) return report_failure("VELT Convolution Sparsify: out descriptor can't be NULL");
   if (!layer || !layer->w_desc.data) return report_failure("VELT Convolution Sparsify: layer has no weights");
   describe_encoded_weights(layer->w_desc, *request.out);
@@ -120,7 +120,7 @@ int convolution_sparsify(const conv_layer_parameters* layer, const sparsify_requ
 }
 
 int convolution_sparsify_sparse_coo(const conv_layer_parameters* layer, const VELTNDArrayDescriptor* indices,
-                                    const VELTNDArrayDescriptor* values, const sparsify_request& request) {
+                                    const VELTNDArrayDescriptor* values, const convolution_encode_request& request) {
   if (!request.out) return report_failure("VELT Convolution Sparsify: out descriptor can't be NULL");
   const auto is_readable = [](const VELTNDArrayDescriptor* d) { return d && d->data && has_element_access(*d); };
   if (!layer || !is_readable(indices) || !is_readable(values))

@@ -11,10 +11,10 @@ sparse_convolution_traits sparse_convolution_traits_of(const conv_layer_paramete
 
 // Encodes the dense weights of the layer, and describes the result in `request.out`. Returns 0. Returns -1 if the
 // encoded weights wouldn't be smaller, or after logging an error.
-int convolution_sparsify(const conv_layer_parameters* layer, const sparsify_request& request);
+int convolution_sparsify(const conv_layer_parameters* layer, const convolution_encode_request& request);
 // Like `convolution_sparsify`, but for weights in coordinate format (COO): `indices` contains the output channel, input
 // channel, row and column of each value. Only the descriptor of the layer's dense weights is used, not their data.
 int convolution_sparsify_sparse_coo(const conv_layer_parameters* layer, const VELTNDArrayDescriptor* indices,
-                                    const VELTNDArrayDescriptor* values, const sparsify_request& request);
+                                    const VELTNDArrayDescriptor* values, const convolution_encode_request& request);
 
 }  // namespace velt

@@ -43,7 +43,7 @@ void exponential(benchmark::State& state) {
   const void* in[] = {x.data.get()};
   for (auto _ : state) {
     for (const auto& row : kernels::unary_kernels[fp32_kernels])
-      if (row.code == VELTArithmeticExp) row.kernel.run[0](y.data.get(), in, 1000);
+      if (row.code == VELTArithmeticExp) row.kernel.run_broadcasting[0](y.data.get(), in, 1000);
     benchmark::ClobberMemory();
   }
   report_throughput(state, 1000, 2 * sizeof(float));
@@ -53,7 +53,7 @@ BENCHMARK(exponential);
 template <class T> void softmax(benchmark::State& state) {
   const array<T> x(1000, -4, 4), y(1000, 0, 0);
   for (auto _ : state) {
-    kernels::softmax_table.rows[type_index<T>](softmax_kind::softmax, y.data.get(), x.data.get(), 1, 1000, 1000);
+    kernels::softmax_table.across_rows[type_index<T>](softmax_kind::softmax, y.data.get(), x.data.get(), 1, 1000, 1000);
     benchmark::ClobberMemory();
   }
   report_throughput(state, 1000, 2 * sizeof(T));

@@ -36,7 +36,7 @@ void run_unary(benchmark::State& state, const arithmetic_kernels* table, uint32_
   const void* in[] = {x.data.get()};
   const auto& kernel = find_kernel(*table, type_index<T>, code);
   for (auto _ : state) {
-    kernel.run[0](y.data.get(), in, x.n);
+    kernel.run_broadcasting[0](y.data.get(), in, x.n);
     benchmark::ClobberMemory();
   }
   report_throughput(state, x.n, 2 * sizeof(T));
@@ -47,7 +47,7 @@ template <class T> void run_binary(benchmark::State& state, uint32_t code, float
   const void* in[] = {a.data.get(), b.data.get()};
   const auto& kernel = find_kernel(kernels::binary_kernels, type_index<T>, code);
   for (auto _ : state) {
-    kernel.run[0](y.data.get(), in, a.n);
+    kernel.run_broadcasting[0](y.data.get(), in, a.n);
     benchmark::ClobberMemory();
   }
   report_throughput(state, a.n, 3 * sizeof(T));
@@ -59,7 +59,7 @@ void run_less(benchmark::State& state) {
   const void* in[] = {a.data.get(), b.data.get()};
   const auto& kernel = find_kernel(kernels::comparison_kernels, fp32_kernels, VELTComparisonLess);
   for (auto _ : state) {
-    kernel.run[0](y.get(), in, a.n);
+    kernel.run_broadcasting[0](y.get(), in, a.n);
     benchmark::ClobberMemory();
   }
   report_throughput(state, a.n, 9);
@@ -71,7 +71,7 @@ void run_select(benchmark::State& state) {
   for (size_t i = 0; i < a.n; ++i) condition[i].value = a.data[i] > 0;
   const void* in[] = {condition.get(), a.data.get(), b.data.get()};
   for (auto _ : state) {
-    kernels::select_kernels[2].run[0](y.data.get(), in, a.n);
+    kernels::select_kernels[2].run_broadcasting[0](y.data.get(), in, a.n);
     benchmark::ClobberMemory();
   }
   report_throughput(state, a.n, 13);

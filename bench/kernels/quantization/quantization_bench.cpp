@@ -70,7 +70,7 @@ void multiply_bytes(benchmark::State& state) {
   std::vector<int8_t> weights(rows * columns, 3), zero_points(rows, 1);
   const quantized_product product{
       m, rows, columns, x.data.get(), weights.data(), zero_points.data(), scales.data.get(), nullptr, y.data.get()};
-  for (auto _ : state) multiply(product, threads);
+  for (auto _ : state) compute_quantized_product(product, threads);
 }
 void multiply_floats(benchmark::State& state) {
   const auto m = static_cast<size_t>(state.range(0)), threads = static_cast<size_t>(state.range(1));

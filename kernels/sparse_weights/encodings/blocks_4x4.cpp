@@ -1,6 +1,6 @@
-// fp16 weights that were pruned in blocks of 4 outputs by 4 inputs. A panel has 8 outputs in two halves, and each half
-// advances from block to block. A step stores one block for each half, or zeros for a half that hasn't reached its next
-// block yet.
+// An encoding for fp16 weights that were pruned in blocks of 4 outputs x 4 inputs. A panel consists of 8 outputs. Its
+// lower and upper half have their own blocks. Each step stores one block for each half, or zeros for a half whose next
+// block begins at a later input.
 #include "foundation/message.h"
 #include "kernels/sparse_weights/encodings/encodings.h"
 
@@ -11,11 +11,11 @@ namespace velt {
 namespace {
 
 constexpr uint64_t header_size = 32;
-constexpr size_t lane_count = 8, block_size = 4, step_size = lane_count * block_size * sizeof(uint16_t);
+constexpr size_t lane_count = 8, block_size = 4, step_bytes = lane_count * block_size * sizeof(uint16_t);
 constexpr size_t max_delta = 255;
-constexpr uint32_t id = 0x84B56FC1;
+constexpr uint32_t encoding_id = 0x84B56FC1;
 
-// Iterates over the blocks of four outputs.
+// Iterates over the nonzero blocks of four outputs.
 class block_iterator {
  public:
   block_iterator(const uint16_t* rows, size_t inputs, bool has_outputs)
@@ -26,8 +26,8 @@ class block_iterator {
   bool has_next_block() const { return has_outputs_ && next_block_ < inputs_; }
   bool is_at_block() const { return position_ == next_block_; }
 
-  // Moves towards the next block, and returns the distance. After the last block, skips positions where a block would
-  // extend past the last input.
+  // Moves towards the next block by at most `max_delta` inputs, and returns the distance. After the last block, skips
+  // the positions at which a block would extend past the last input.
   uint32_t advance() {
     size_t delta = std::min(next_block_ - position_, max_delta);
     if (const size_t next_position = position_ + delta;
@@ -37,7 +37,8 @@ class block_iterator {
     return static_cast<uint32_t>(delta);
   }
 
-  // Stores the next block in its half of four columns of eight outputs. Then finds the following block.
+  // Stores the weights of the next block, and searches for the block after it. `step_weights` has four columns of eight
+  // outputs, of which the block fills the lower or the upper four.
   void store_block(uint16_t* step_weights) {
     for (size_t column = 0; column < block_size; ++column)
       for (size_t row = 0; row < block_size; ++row)
@@ -62,16 +63,16 @@ class block_iterator {
   size_t inputs_;
   bool has_outputs_;
   size_t position_ = 0, next_block_ = 0;
-  size_t stored_columns_ = 0;                        // columns before this one are already stored
+  size_t stored_columns_ = 0;                        // columns before this one were stored in previous blocks
 };
 
 class encoder {
  public:
   explicit encoder(const dense_weights& w) : w_(w) {}
 
-  void add(range outputs) {
+  void add_panel(range outputs) {
     std::vector<uint16_t> rows(lane_count * w_.inputs);
-    w_.read(outputs, rows.data());
+    w_.copy_weights(outputs, rows.data());
     block_iterator iterators[] = {
         {rows.data(), w_.inputs, true},
         {rows.data() + block_size * w_.inputs, w_.inputs, outputs.end - outputs.begin == lane_count}};
@@ -96,23 +97,24 @@ class encoder {
     }
     const auto width = static_cast<unsigned>(std::bit_width(std::max(1u, *std::ranges::max_element(deltas))));
     widths_.push_back(static_cast<uint8_t>(width));
-    for (const uint32_t delta : deltas) deltas_.write(delta, width);
+    for (const uint32_t delta : deltas) deltas_.write_bits(delta, width);
   }
 
-  bool write(const encode_request& request) {
+  bool write_buffer(const encode_request& request) {
     widths_.resize(align_up<size_t>(widths_.size(), 4));
     buffer_writer buffer(header_size);
-    const uint64_t offsets[] = {buffer.add(widths_), buffer.add(deltas_.finish()), buffer.add(weights_, 16)};
+    const uint64_t offsets[] = {buffer.add_section(widths_), buffer.add_section(deltas_.finish()),
+                                buffer.add_section(weights_, 16)};
     buffer.set_field(8, offsets);
-    if (!write_encoded_weights(buffer, id, w_, request)) return false;
+    if (!write_encoded_weights(buffer, encoding_id, w_, request)) return false;
     log_encoding_statistics("fp16 batch single 4x4", weight_count_, 4 * step_count_, w_, request);
     return true;
   }
 
  private:
   uint16_t* add_step() {
-    weights_.resize(weights_.size() + step_size / sizeof(uint16_t));
-    return &weights_.back() + 1 - step_size / sizeof(uint16_t);
+    weights_.resize(weights_.size() + step_bytes / sizeof(uint16_t));
+    return &weights_.back() + 1 - step_bytes / sizeof(uint16_t);
   }
 
   const dense_weights& w_;
@@ -138,15 +140,15 @@ bool encode(const dense_weights& w, const encode_request& request) {
     return report_failure<false>("VELT Fully Connected Sparsify: workspace size is too small");
   encoder encoder(w);
   for (size_t output = 0; output < w.outputs; output += lane_count)
-    encoder.add({output, std::min(output + lane_count, w.outputs)});
-  return encoder.write(request);
+    encoder.add_panel({output, std::min(output + lane_count, w.outputs)});
+  return encoder.write_buffer(request);
 }
 
 class reader : public weights_reader {
  public:
   reader(const buffer_reader& buffer, size_t inputs, size_t outputs)
       : inputs_(inputs), outputs_(outputs),
-        widths_(buffer.section(buffer.read_uint64(8), (outputs + lane_count - 1) / lane_count)),
+        widths_(buffer.section_ptr(buffer.read_uint64(8), (outputs + lane_count - 1) / lane_count)),
         deltas_(buffer.section_between(buffer.read_uint64(16), buffer.read_uint64(24))),
         weights_(buffer.section_from(buffer.read_uint64(24))) {
     supports_few_rows = true;
@@ -157,40 +159,41 @@ class reader : public weights_reader {
     position.outputs = {position.outputs.end, std::min(position.outputs.end + lane_count, outputs_)};
     position.begin = position.end;
     size_t step_count = 0;
-    bit_reader deltas(deltas_, position.begin[bit]);
+    bit_reader deltas(deltas_, position.begin[delta_bit]);
     if (!for_each_step(position, deltas, [&](size_t, size_t) { ++step_count; })) return false;
-    position.end = {deltas.position(), position.begin[unit] + step_count};
+    position.end = {deltas.position(), position.begin[step_index] + step_count};
     return true;
   }
 
   bool read_panel(const panel_position& position, weight_panel& panel, size_t) const override {
-    panel.window_starts.resize(std::max(panel.window_starts.size(), 2 * (position.end[unit] - position.begin[unit])));
+    panel.window_starts.resize(
+        std::max(panel.window_starts.size(), 2 * (position.end[step_index] - position.begin[step_index])));
     uint32_t* next_start = panel.window_starts.data();
-    bit_reader deltas(deltas_, position.begin[bit]);
+    bit_reader deltas(deltas_, position.begin[delta_bit]);
     for_each_step(position, deltas, [&](size_t first, size_t second) {
       *next_start++ = static_cast<uint32_t>(first);
       *next_start++ = static_cast<uint32_t>(second);
     });
     panel.format = weight_panel::as_blocks;
     panel.interleaved = {.lane_count = lane_count,
-                         .step_count = position.end[unit] - position.begin[unit],
+                         .step_count = position.end[step_index] - position.begin[step_index],
                          .window_starts = panel.window_starts.data(),
-                         .weights = weights_.data() + position.begin[unit] * step_size,
-                         .weight_stride = step_size};
+                         .weights = weights_.data() + position.begin[step_index] * step_bytes,
+                         .weight_stride = step_bytes};
     return true;
   }
 
  private:
-  enum position_field { bit, unit };
+  enum position_field { delta_bit, step_index };
 
-  // Calls f(first, second) for each step, with the first input of the lower and of the upper block. Returns false if
-  // the buffer is invalid.
+  // Calls f(first, second) for each step, where `first` and `second` are the first inputs of the blocks for the lower
+  // and the upper four outputs. Returns false if the buffer is invalid.
   template <class F> bool for_each_step(const panel_position& position, bit_reader& deltas, F f) const {
     const auto width = static_cast<unsigned>(widths_[position.outputs.begin / lane_count]);
-    size_t remaining_steps = weights_.size() / step_size - position.begin[unit];
-    uint64_t inputs[2] = {};                         // current input of each half
+    size_t remaining_steps = weights_.size() / step_bytes - position.begin[step_index];
+    uint64_t inputs[2] = {};                         // current input of the lower and of the upper half
     const auto advance = [&] {
-      for (uint64_t& input : inputs) input += deltas.read(width);
+      for (uint64_t& input : inputs) input += deltas.read_bits(width);
     };
     const auto visit_step = [&](uint64_t first, uint64_t second) {
       if (remaining_steps-- == 0 || first + block_size > inputs_ || second + block_size > inputs_) return false;
@@ -200,7 +203,7 @@ class reader : public weights_reader {
     if (width > 32) return false;
     for (advance(); inputs[0] != inputs_ && inputs[1] != inputs_; advance())
       if (!visit_step(inputs[0], inputs[1])) return false;
-    // When only one half has blocks left, the weights of the other one are zero, and it reads the same inputs.
+    // If only one half has blocks left, the other half has zero weights, and uses the inputs of the first half.
     const size_t unfinished = inputs[0] < inputs_ ? 0 : 1;
     const bool has_unfinished = unfinished == 0 || position.outputs.end - position.outputs.begin == lane_count;
     for (; has_unfinished && inputs[unfinished] < inputs_; advance())
@@ -215,6 +218,6 @@ class reader : public weights_reader {
 
 }  // namespace
 
-const sparse_encoding blocks_4x4 = {id, sum_order::fp16, 0, encode, make_reader<reader>};
+const sparse_encoding blocks_4x4 = {encoding_id, sum_order::fp16, 0, encode, make_reader<reader>};
 
 }  // namespace velt

@@ -1,4 +1,5 @@
-// Encodes weights that are given by their coordinates: stores them in a dense matrix, which is then encoded.
+// Encodes weights that are specified by coordinates. Stores the weights in a dense matrix first, and then encodes this
+// matrix.
 #include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/element_access.h"
@@ -14,18 +15,19 @@ namespace {
 
 size_t element_stride(const VELTNDArrayDescriptor& d) { return std::max<size_t>(d.stride[0], 1); }
 
-// Whether the elements can be read. If not, ndarray_get_float would return zeros.
+// Whether elements can be read. For other types, ndarray_get_float would return zeros.
 bool is_readable(const VELTNDArrayDescriptor& d) { return d.data && has_element_access(d); }
 
-// Stores values in a dense matrix with the sizes of `shape`, and encodes it. `for_each_weight` gets a function
-// store_weight(first, second, value_index), which returns false if the coordinates are outside of the matrix.
+// Stores values in a dense matrix with the sizes of `shape`, and encodes the matrix. Calls
+// for_each_weight(store_weight), which must call store_weight(first, second, value_index) for each weight.
+// `store_weight` returns false if the coordinates are outside of the matrix.
 template <class ForEachWeight>
 int sparsify_coordinates(const VELTNDArrayDescriptor& shape, const VELTNDArrayDescriptor& values,
-                         VELTNDArrayDescriptor& out, const sparse_request& request, ForEachWeight for_each_weight) {
+                         VELTNDArrayDescriptor& out, const sparsify_settings& request, ForEachWeight for_each_weight) {
   const bool is_column_major = shape.layout == VELTDataLayoutColumnMajorMatrix;
   const size_t inputs = shape.size[is_column_major], outputs = shape.size[!is_column_major];
   if (!find_element_info(values.data_type) || element_bytes(values.data_type) == 0) return -1;
-  // Scaled integers usually have fractions, so they are stored as fp32.
+  // Scaled integers are stored as fp32, because they usually represent fractions.
   const bool is_scaled = (values.data_scale != 0 && values.data_scale != 1) || values.data_bias != 0;
   const VELTDataType type =
       is_scaled && !is_floating(values.data_type) ? VELTDataType{VELTDataTypeFloat32} : values.data_type;
@@ -55,8 +57,8 @@ int sparsify_coordinates(const VELTNDArrayDescriptor& shape, const VELTNDArrayDe
     return true;
   });
   if (!is_valid) return -1;
-  sparse_request encoding_request = request;
-  encoding_request.workspace = matrix;               // encoders only use its size
+  sparsify_settings encoding_request = request;
+  encoding_request.workspace = matrix;               // encoders only use the size of the workspace, not its memory
   encoding_request.workspace_size = request.workspace ? request.workspace_size - bytes : bytes;
   return sparsify_weights(&dense, &out, encoding_request);
 }
@@ -64,10 +66,11 @@ int sparsify_coordinates(const VELTNDArrayDescriptor& shape, const VELTNDArrayDe
 }  // namespace
 
 int sparsify_coo(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescriptor* indices,
-                 const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out, const sparse_request& request) {
+                 const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out, const sparsify_settings& request) {
   if (!out) return report_failure("VELT Fully Connected Sparsify: out descriptor can't be NULL");
   if (!shape || !indices || !values) return -1;
-  const size_t index_stride = std::max<size_t>(indices->stride[0], 2);  // packed pairs may have a stride of 1
+  // For packed pairs of indices, callers may pass a stride of 1 instead of 2.
+  const size_t index_stride = std::max<size_t>(indices->stride[0], 2);
   if (indices->stride[0] == 1)
     report_failure_when_dumping("VELT Fully Connected Sparse COO: probably wrong stride size %zu", indices->stride[0]);
   return sparsify_coordinates(*shape, *values, *out, request, [&](auto&& store_weight) {
@@ -81,7 +84,7 @@ int sparsify_coo(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescriptor
 
 int sparsify_csr(const VELTNDArrayDescriptor* shape, const VELTNDArrayDescriptor* columns,
                  const VELTNDArrayDescriptor* row_ends, const VELTNDArrayDescriptor* values,
-                 VELTNDArrayDescriptor* out, const sparse_request& request) {
+                 VELTNDArrayDescriptor* out, const sparsify_settings& request) {
   if (!out) return report_failure("VELT Fully Connected Sparsify: out descriptor can't be NULL");
   if (!shape || !columns || !row_ends || !values) return -1;
   return sparsify_coordinates(*shape, *values, *out, request, [&](auto&& store_weight) {

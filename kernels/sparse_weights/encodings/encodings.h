@@ -1,4 +1,5 @@
-// The encodings of fully connected weights. Each one has a function that encodes a matrix, and a class that reads it.
+// Declares the encodings of fully connected weights. Each encoding has a function that encodes a matrix, and a class
+// that reads the encoded weights.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -14,45 +15,51 @@
 
 namespace velt {
 
-// Copies some columns of a matrix with the dimensions (rows, columns) to `out`, as fp32 and one column after another.
-// Writes zeros if the type can't be read.
+// Copies columns of a matrix to `out`, converted to fp32, one column after another. Dimension 0 of the matrix is the
+// row. Writes zeros if the type can't be read.
 void read_columns(const view& matrix, range columns, float* out);
 
 // --- Encoding ---------------------------------------------------------------------------------------
 
-// The weights of a layer, with the dimensions (inputs, outputs).
+// Weights before encoding. Dimension 0 is the input, dimension 1 the output.
 struct dense_weights {
   view w;
   size_t inputs = 0, outputs = 0;
-  uint64_t bytes = 0;                                // from the first to the last weight, with padding
+  uint64_t bytes = 0;                                // size from the first to the last weight, including padding
+                                                     // between rows
 
-  // Copy the weights of some outputs, one output after another: as fp32 from any type, or the bits of fp16 weights.
-  void read(range output_range, float* out) const;
-  void read(range output_range, uint16_t* out) const;
+  // Copy the weights of a range of outputs, one output after another. The first function converts any type to fp32. The
+  // second one copies the bits of fp16 weights.
+  void copy_weights(range output_range, float* out) const;
+  void copy_weights(range output_range, uint16_t* out) const;
 };
 
-// A request, and the descriptor of the result. Only the size of the workspace is used: encoders allocate their memory.
-struct encode_request : sparse_request {
+// Settings, and the descriptor that receives the result. Encoders only use the size of the workspace as a limit, and
+// allocate their own memory.
+struct encode_request : sparsify_settings {
   VELTNDArrayDescriptor& out;
 };
 
-// Sets the first words of the header, writes the buffer and describes it in `out`. Returns false, with `out` unchanged,
-// if this fails. Logs an error if the buffer isn't smaller than `dense_bytes`.
+// Completes the header, writes the buffer, and describes it in request.out. Returns false and leaves request.out
+// unchanged if the buffer can't be written. Logs an error if the buffer isn't smaller than `dense_bytes`.
 bool write_encoded_weights(buffer_writer& buffer, uint32_t id, const dense_weights& weights,
                            const encode_request& request, uint64_t dense_bytes = ~uint64_t{0});
-// Logs the number of weights in a buffer, and the number of vector operations that they take, if dumps are enabled.
+// Logs how many weights the buffer contains, and how many vector operations a product takes. Only if the user has
+// enabled dumps.
 void log_encoding_statistics(const char* format_name, size_t nonzero_count, size_t operation_count,
                              const dense_weights& dense, const encode_request& request);
 
 // --- Reading ----------------------------------------------------------------------------------------
 
-// Lists of taps: one for each output, or several whose sums are added at the end.
+// Lists of taps: pairs of weight and input offset. There is one list for each output, or several lists, whose sums are
+// added at the end.
 class tap_lists {
  public:
-  // Clears the lists, and reserves `max_taps` for each of them. `add` multiplies inputs by `offset_scale`.
+  // Clears all lists, and reserves memory for `max_taps` taps in each list. `add_tap` multiplies inputs by
+  // `offset_scale`.
   void reset(size_t list_count, size_t max_taps, size_t offset_scale);
-  void reset(std::span<const size_t> max_taps, size_t offset_scale);  // with a limit for each list
-  void add(size_t list, size_t input, float weight) {
+  void reset(std::span<const size_t> max_taps, size_t offset_scale);  // max_taps[i] is the limit for list i
+  void add_tap(size_t list, size_t input, float weight) {
     *ends_[list]++ = {static_cast<uint32_t>(input * offset_scale_), weight};
   }
   std::span<const tap> operator[](size_t list) const { return {begins_[list], ends_[list]}; }
@@ -63,84 +70,89 @@ class tap_lists {
   size_t offset_scale_ = 1;
 };
 
-// The position of a panel: some adjacent outputs, and the positions in the buffer's sections before and after reading
-// their weights. Each encoding defines the meaning of the five numbers.
+// Locates a panel, which is a range of adjacent outputs. `begin` and `end` are positions in the sections of the buffer
+// before and after the weights of the panel. Each encoding defines its own meaning of the five numbers.
 struct panel_position {
   range outputs;
   std::array<uint64_t, 5> begin{}, end{};
 };
 
-// The weights of a panel, in the format that the kernels read.
+// The weights of a panel, decoded to a format that the kernels read.
 struct weight_panel {
   range outputs;
   enum { as_taps, as_lanes, as_blocks } format = as_taps;
   interleaved_weights interleaved;                   // for as_lanes and as_blocks; may have more lanes than outputs
-  std::vector<uint32_t> window_starts;               // memory for interleaved.window_starts
+  std::vector<uint32_t> window_starts;               // storage for interleaved.window_starts
   tap_lists taps;
-  size_t lists_per_output = 1;                       // 1, 2 or 4 sums to add for each output; the lanes of the second
-                                                     // one follow those of the first
+  size_t lists_per_output = 1;                       // each output is the sum of 1, 2 or 4 lists; in interleaved
+                                                     // weights, the lanes of the second lists follow those of the first
 
   bool is_interleaved() const { return format == as_lanes; }
-  // Whether a kernel for few input rows exists.
+  // Whether there is a kernel for a few input rows, which is faster than the kernel for taps.
   bool supports_few_rows() const { return format != as_taps; }
 };
-// Appends blocks as taps, with inputs multiplied by `offset_scale`.
+// Converts the blocks of a panel to taps. Multiplies inputs by `offset_scale`.
 void convert_blocks_to_taps(weight_panel& panel, size_t offset_scale);
 
-// Reads encoded weights. Most encodings pack the data that locates the weights of an output. So a fast pass over the
-// buffer first finds the panels, one after another. Then threads can read panels in any order.
+// Reads encoded weights. In most encodings, the position of a panel depends on all panels before it. So one thread
+// calls `find_next_panel` for all panels first. After that, several threads can call `read_panel` for any panel.
 class weights_reader {
  public:
   virtual ~weights_reader() = default;
-  // Moves to the next panel. The first one follows a value-initialized position. Both functions return false if the
-  // buffer is invalid.
+  // Moves `position` to the next panel. Start with a default-constructed position. Returns false if the buffer is
+  // invalid.
   virtual bool find_next_panel(panel_position& position) const = 0;
-  // Offsets of taps are inputs multiplied by `offset_scale`.
+  // Decodes the weights of a panel. Offsets of taps are inputs multiplied by `offset_scale`. Returns false if the
+  // buffer is invalid.
   virtual bool read_panel(const panel_position& position, weight_panel& panel, size_t offset_scale) const = 0;
-  bool supports_few_rows = false;                    // for all panels
-  bool is_valid = true;                              // false if the buffer can't hold weights for this number of inputs
-                                                     // and outputs
+  bool supports_few_rows = false;                    // whether all panels support it, see weight_panel
+  bool is_valid = true;                              // false if the buffer can't contain weights for this number of
+                                                     // inputs and outputs
 };
 template <class Reader>
 std::unique_ptr<weights_reader> make_reader(const buffer_reader& buffer, size_t inputs, size_t outputs) {
   return std::make_unique<Reader>(buffer, inputs, outputs);
 }
 
-// How products are summed. fp16 sums are only used if the caller of the layer asks for them, otherwise all are fp32.
+// How a layer sums its products. fp16 sums are only used if the caller of the layer asks for them. Otherwise, all sums
+// are fp32.
 enum class sum_order : uint8_t {
-  fp32,                                              // fp32 in any case
-  fp16,                                              // rounded to fp16 after each product, and after adding an fp16
-                                                     // bias
-  fp16_with_fp16_bias,                               // also converts other types of bias to fp16
-  bias_first, bias_first_pairs, bias_first_quads     // fp32 sums that start from the bias; products are added one by
-                                                     // one, or 2 or 4 to each other first
+  fp32,                                              // sums are always fp32
+  fp16,                                              // sums may be rounded to fp16 after each product, and after adding
+                                                     // an fp16 bias
+  fp16_with_fp16_bias,                               // like `fp16`, but a bias of any type is converted to fp16
+  bias_first, bias_first_pairs, bias_first_quads     // fp32 sums start with the bias. Products are added to the sum one
+                                                     // by one, or after adding 2 or 4 products to each other
 };
 
 struct sparse_encoding {
   uint32_t id;
   sum_order order;
-  // The generation of the matrix accelerator (VXA) that the encoding was made for, or 0. No processor that runs this
-  // library has one, so weights are never encoded for it here, but buffers from other machines are supported.
+  // Generation of the matrix accelerator (VXA) for which the encoding was made, or 0. No processor that runs this
+  // library has this accelerator, so these encodings are never used for new buffers. Buffers from other machines can be
+  // read.
   uint8_t vxa_generation;
-  // Returns false if the encoding doesn't support the weights, and, after logging an error, if memory is missing.
+  // Returns false if the encoding doesn't support the weights. Also returns false after logging an error if memory is
+  // too small.
   bool (*encode)(const dense_weights&, const encode_request&);
-  // May return null for an invalid buffer.
+  // Creates a reader. May return null if the buffer is invalid.
   std::unique_ptr<weights_reader> (*read)(const buffer_reader&, size_t inputs, size_t outputs);
 };
 
-extern const sparse_encoding fp32_windows, fp16_windows;                   // windows.cpp
-extern const sparse_encoding structured_14_16, structured_13_16, structured_6_8, structured_5_8;         // slots.cpp
-extern const sparse_encoding blocks_4x4;                                   // blocks_4x4.cpp
-extern const sparse_encoding vxa2_streams;                                 // streams.cpp
-// slice_encoder.cpp
+extern const sparse_encoding fp32_windows, fp16_windows;                   // defined in windows.cpp
+// defined in slots.cpp
+extern const sparse_encoding structured_14_16, structured_13_16, structured_6_8, structured_5_8;
+extern const sparse_encoding blocks_4x4;                                   // defined in blocks_4x4.cpp
+extern const sparse_encoding vxa2_streams;                                 // defined in streams.cpp
+// defined in slice_encoder.cpp
 extern const sparse_encoding vxa_fp16_slices, vxa_fp32_slices, vxa_fp32_slices_and_singles;
-// slots.cpp
+// defined in slots.cpp
 extern const sparse_encoding vxa3_14_16, vxa3_12_16, vxa2_14_16, vxa2_12_16;
 
-// Returns null for an unknown id.
+// Returns null if the id is unknown.
 const sparse_encoding* find_sparse_encoding(uint32_t id);
-// Returns null if the buffer can't hold weights for this number of inputs and outputs. Other errors are only found when
-// panels are read.
+// Creates a reader for a buffer. Returns null if the buffer can't contain weights for this number of inputs and
+// outputs. Other errors are found when panels are read.
 std::unique_ptr<weights_reader> read_weights(const buffer_reader& buffer, size_t inputs, size_t outputs);
 
 }  // namespace velt

@@ -1,7 +1,9 @@
-// Convolution weights for groups of output channels. The kernel's positions (input channel, row and column) are
-// processed in order. The nonzero weights of a group at one position are stored in a row of 16 values, which successive
-// positions share until it is full. Even and odd positions have separate streams of rows. A mask has a 4-bit index into
-// the row for each channel.
+// Convolution encodings for groups of 16 or 32 output channels. All kernel positions (input channel, row, column) are
+// processed in order.
+// - The nonzero weights of a group at one position are stored in a row of 16 values. Successive positions share a row
+//   until it is full.
+// - A mask has a 4-bit index for each channel, which selects the channel's weight from the row.
+// - Even and odd positions have separate streams of rows.
 #include "foundation/checked.h"
 #include "foundation/element.h"
 #include "foundation/message.h"
@@ -14,21 +16,22 @@
 namespace velt {
 namespace {
 
-constexpr size_t row_size = 16, unused_index = 15;   // the last value of a row is 0, for channels without a weight
+constexpr size_t row_size = 16, unused_index = 15;   // the last value of a row is 0, and is used by channels without a
+                                                     // weight
 constexpr uint64_t unused_mask = ~uint64_t{0};
 
-// Byte offsets in the header: of the values of both streams, the advances, the masks, and the four tables, which are
-// adjacent.
+// Byte offsets of fields in the header: the offsets of two value streams, of the advances, of the masks, and of four
+// tables.
 constexpr size_t values_offset = 24, advances_offset = 48, masks_offset = 64, tables_offset = 88;
 
 struct shared_row_format {
-  size_t channels_per_group;                         // multiple of 16
-  bool starts_row_early = false;                     // starts a new row also if the weights would exactly fill the
-                                                     // current one
-  bool has_full_rows = false;                        // if all channels have a weight, it takes a row of its own with 16
-                                                     // weights
+  size_t channels_per_group;                         // a multiple of 16
+  bool starts_row_early = false;                     // also starts a new row if the weights would exactly fill the
+                                                     // current row
+  bool has_full_rows = false;                        // if all 16 channels have a weight, the weights get a row of their
+                                                     // own, without an unused value
   size_t alignment;
-  bool has_padded_tables = false;                    // of eight bytes per group, aligned
+  bool has_padded_tables = false;                    // tables are aligned, and have eight bytes per group
 
   size_t masks_per_position() const { return channels_per_group / row_size; }
   size_t table_size(size_t group_count) const {
@@ -43,12 +46,12 @@ constexpr shared_row_format select_row_format(const convolution_encoding& encodi
   }
 }
 
-// Returns the number of positions: all rows and columns of all input channels.
+// Returns the number of kernel positions: rows x columns x input channels.
 size_t count_positions(const sparse_convolution_traits& layer) {
   return layer.inputs * static_cast<size_t>(layer.rows.window * layer.columns.window);
 }
 
-// Returns the size of the workspace that callers have to provide, or nullopt if it overflows.
+// Returns the workspace size in bytes that callers must provide, or nullopt if the size overflows.
 std::optional<uint64_t> required_workspace(const shared_row_format& format, const sparse_convolution_traits& layer,
                                            size_t group_count, size_t value_size) {
   const uint64_t positions = count_positions(layer), copies = format.has_full_rows ? 4 : 2;
@@ -63,10 +66,11 @@ std::optional<uint64_t> required_workspace(const shared_row_format& format, cons
 
 // --- Encoding ---------------------------------------------------------------------------------------
 
-// The rows of even or of odd positions.
+// Rows of weights for the even or the odd kernel positions.
 template <class T> struct row_stream {
   std::vector<T> values;
-  size_t row_offset = 0, value_count = 0, previous_row_offset = 0;  // in elements from the start of the group
+  size_t row_offset = 0, value_count = 0, previous_row_offset = 0;  // offsets are in elements, from the start of the
+                                                                    // group
 
   void start_group() {
     group_offset_ = values.size();
@@ -82,8 +86,10 @@ template <class T> struct row_stream {
     values[group_offset_ + row_offset + value_count] = value;
     return value_count++;
   }
-  // Returns the distance of this position's row from that of the previous position.
-  uint8_t take_advance() { return static_cast<uint8_t>(row_offset - std::exchange(previous_row_offset, row_offset)); }
+  // Returns the distance between the rows of this position and of the previous position.
+  uint8_t take_row_advance() {
+    return static_cast<uint8_t>(row_offset - std::exchange(previous_row_offset, row_offset));
+  }
   uint32_t group_size() const { return static_cast<uint32_t>(values.size() - group_offset_); }
 
  private:
@@ -95,7 +101,8 @@ template <class T> class row_encoder {
   row_encoder(const shared_row_format& format, const sparse_convolution_traits& layer, const weight_lists& weights)
       : format_(format), layer_(layer), weights_(weights), dense_(count_positions(layer) * format.channels_per_group) {}
 
-  // Returns false if more channels have a weight at one position than a row can hold.
+  // Encodes a group of output channels. Returns false if more channels have a weight at one position than fit into a
+  // row.
   bool add_group(size_t first_channel) {
     unpack_group(first_channel);
     for (row_stream<T>& stream : streams_) stream.start_group();
@@ -110,22 +117,22 @@ template <class T> class row_encoder {
     return true;
   }
 
-  bool write(const convolution_encoding& encoding, const sparsify_request& request) {
+  bool write_buffer(const convolution_encoding& encoding, const convolution_encode_request& request) {
     buffer_writer buffer(convolution_header_size);
     for (size_t s = 0; s < 2; ++s)
-      buffer.set_field(values_offset + 8 * s, buffer.add(streams_[s].values, format_.alignment));
-    buffer.set_field(advances_offset, buffer.add(advances_, format_.alignment));
-    buffer.set_field(masks_offset, buffer.add(masks_, format_.alignment));
-    if (format_.has_padded_tables) buffer.pad(format_.alignment);
+      buffer.set_field(values_offset + 8 * s, buffer.add_section(streams_[s].values, format_.alignment));
+    buffer.set_field(advances_offset, buffer.add_section(advances_, format_.alignment));
+    buffer.set_field(masks_offset, buffer.add_section(masks_, format_.alignment));
+    if (format_.has_padded_tables) buffer.add_padding(format_.alignment);
     for (size_t i = 0; i < group_tables_.size(); ++i) {
       group_tables_[i].resize(format_.table_size(group_tables_[i].size()));
-      buffer.set_field(tables_offset + 8 * i, buffer.add(group_tables_[i]));
+      buffer.set_field(tables_offset + 8 * i, buffer.add_section(group_tables_[i]));
     }
     return write_encoded_convolution(buffer, encoding, layer_, weights_.weights.size(), 16384, request);
   }
 
  private:
-  // Stores the group's weights in `dense_`, with contiguous channels.
+  // Copies the weights of the group to the dense array `dense_`, in which the channels of a position are contiguous.
   void unpack_group(size_t first_channel) {
     std::ranges::fill(dense_, 0.0f);
     const size_t end = std::min(first_channel + format_.channels_per_group, layer_.outputs);
@@ -145,7 +152,7 @@ template <class T> class row_encoder {
     if (count > unused_index && !is_full) return false;
     const size_t free_size = unused_index - stream.value_count;
     if (is_full || count > free_size || (format_.starts_row_early && count == free_size)) stream.start_row();
-    advances_.push_back(stream.take_advance());
+    advances_.push_back(stream.take_row_advance());
     for (size_t c = 0; c < format_.channels_per_group; ++c) {
       if (c % row_size == 0) masks_.push_back(unused_mask);
       if (!is_nonzero(weights[c])) continue;
@@ -163,13 +170,13 @@ template <class T> class row_encoder {
   row_stream<T> streams_[2];
   std::vector<uint8_t> advances_;
   std::vector<uint64_t> masks_;
-  std::array<std::vector<uint32_t>, 4> group_tables_;  // size of both streams and of the masks in each group, and end
-                                                       // of its advances
+  std::array<std::vector<uint32_t>, 4> group_tables_;  // for each group: sizes of the two value streams and of the
+                                                       // masks, and the end of the advances
 };
 
 template <class T>
 bool encode(const convolution_encoding& encoding, const sparse_convolution_traits& layer, const weight_lists& weights,
-            const sparsify_request& request) {
+            const convolution_encode_request& request) {
   const shared_row_format format = select_row_format(encoding);
   const size_t group_count = (layer.outputs + format.channels_per_group - 1) / format.channels_per_group;
   if (!check_workspace(request, required_workspace(format, layer, group_count, sizeof(T)), format.alignment))
@@ -177,12 +184,12 @@ bool encode(const convolution_encoding& encoding, const sparse_convolution_trait
   row_encoder<T> encoder(format, layer, weights);
   for (size_t g = 0; g < group_count; ++g)
     if (!encoder.add_group(g * format.channels_per_group)) return false;
-  return encoder.write(encoding, request);
+  return encoder.write_buffer(encoding, request);
 }
 
 // --- Decoding ---------------------------------------------------------------------------------------
 
-// Decodes a buffer group by group. The tables have the sizes of the previous groups, which tell where a group begins.
+// Decodes a buffer group by group. Each group begins where the previous one ends, according to the sizes in the tables.
 class row_decoder {
  public:
   row_decoder(const shared_row_format& format, const sparse_convolution_traits& layer, const buffer_reader& buffer,
@@ -191,10 +198,10 @@ class row_decoder {
 
   bool add_group(size_t group, weight_lists& lists) {
     const size_t positions = count_positions(layer_);
-    const std::byte* const masks = buffer_.section(buffer_.read_uint64(masks_offset) + mask_offset_ * 8,
-                                                   positions * format_.masks_per_position() * 8);
+    const std::byte* const masks = buffer_.section_ptr(buffer_.read_uint64(masks_offset) + mask_offset_ * 8,
+                                                       positions * format_.masks_per_position() * 8);
     const std::byte* const advances =
-        buffer_.section(buffer_.read_uint64(advances_offset) + advance_offset_, positions);
+        buffer_.section_ptr(buffer_.read_uint64(advances_offset) + advance_offset_, positions);
     if (!masks || !advances || !locate_rows(advances, positions)) return false;
     const size_t first_channel = group * format_.channels_per_group,
                  last_channel = std::min(first_channel + format_.channels_per_group, layer_.outputs);
@@ -205,7 +212,8 @@ class row_decoder {
     for (size_t s = 0; s < 2; ++s) value_offsets_[s] += read_table(s, group);
     mask_offset_ += read_table(2, group);
     advance_offset_ = read_table(3, group);
-    // Otherwise groups could share masks, and a small buffer could decode to any number of weights.
+    // The table must not claim fewer masks than the group has. Otherwise, groups could share masks, and a small buffer
+    // could decode to any number of weights.
     return read_table(2, group) >= positions * format_.masks_per_position();
   }
 
@@ -220,7 +228,7 @@ class row_decoder {
     for (size_t p = 0; p < positions; ++p) {
       const size_t s = p % 2, size = element_bytes(type_);
       offsets[s] += static_cast<uint8_t>(advances[p]);
-      rows_[p] = buffer_.section(buffer_.read_uint64(values_offset + 8 * s) + offsets[s] * size, row_size * size);
+      rows_[p] = buffer_.section_ptr(buffer_.read_uint64(values_offset + 8 * s) + offsets[s] * size, row_size * size);
       if (!rows_[p]) return false;
     }
     return true;
@@ -242,13 +250,13 @@ class row_decoder {
   const buffer_reader& buffer_;
   const VELTDataType type_;
   uint64_t value_offsets_[2] = {}, mask_offset_ = 0, advance_offset_ = 0;
-  std::vector<const std::byte*> rows_;               // for each position
+  std::vector<const std::byte*> rows_;               // row of each kernel position
 };
 
 }  // namespace
 
 bool encode_shared_rows(const convolution_encoding& encoding, const sparse_convolution_traits& layer,
-                        const weight_lists& weights, const sparsify_request& request) {
+                        const weight_lists& weights, const convolution_encode_request& request) {
   return encoding.is_fp16 ? encode<half>(encoding, layer, weights, request)
                           : encode<float>(encoding, layer, weights, request);
 }

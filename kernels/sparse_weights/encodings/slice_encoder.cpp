@@ -1,4 +1,4 @@
-// Encodes weights as slices.
+// Writes the slice encodings, which slices.h describes.
 #include "foundation/message.h"
 #include "kernels/sparse_weights/encodings/slices.h"
 
@@ -12,18 +12,19 @@
 namespace velt {
 namespace {
 
-constexpr size_t max_shared_delta = 255;             // between the inputs of successive shared slices
-constexpr uint64_t none = ~uint64_t{0};              // instead of an input, or as a map without weights
+constexpr size_t max_shared_delta = 255;             // maximum distance between the inputs of successive shared slices
+constexpr uint64_t none = ~uint64_t{0};              // stands for a missing input, and for a map without weights
 
-// An area of slots. Shared slices can be added to the last 128 slots. A slot has a position for each of `InputsPerSlot`
-// inputs, and several slices can share a position.
+// A sequence of slots. Shared slices can be added to the last 128 slots. A slot has a position for each of
+// `InputsPerSlot` inputs, and several slices can share a position.
 template <size_t InputsPerSlot> struct slot_area {
   using slice_sizes = std::array<uint8_t, InputsPerSlot>;
   size_t count = 1, current_slot = 0;
-  slice_sizes used_sizes[129]{};                     // weights in slot `count - k` at [k]; [0] is for the next new slot
-  bool is_last_slot_used = false;                    // also set by an entry without weights
+  slice_sizes used_sizes[129]{};                     // used_sizes[k]: number of weights in slot `count - k`;
+                                                     // used_sizes[0] is for the next new slot
+  bool is_last_slot_used = false;                    // also set by an entry that has no weights
 
-  // Appends n slots that aren't shared, and returns the first. Reuses the last slot if it is empty.
+  // Appends n slots that aren't shared, and returns the index of the first one. Reuses the last slot if it is empty.
   size_t append_full_slots(size_t n) {
     const size_t first_slot = used_sizes[1] == slice_sizes{} && !is_last_slot_used ? count - 1 : count;
     count = first_slot + n;
@@ -40,8 +41,8 @@ template <size_t InputsPerSlot> struct slot_area {
     return count++;
   }
 
-  // Returns a slot with space for slices with these numbers of weights, 0 for no slice. Prefers slots whose distance
-  // from the current one fits into `width` bits. Returns nullopt if a new slot is needed.
+  // Returns a slot with enough space for slices with these numbers of weights (0: no slice). Prefers slots whose
+  // distance from the current slot fits into `width` bits. Returns nullopt if a new slot is needed.
   std::optional<size_t> find_slot(const slice_sizes& sizes, unsigned width) const {
     const auto total_size = [](const slice_sizes& slot) {
       return std::accumulate(slot.begin(), slot.end(), size_t{0});
@@ -74,16 +75,18 @@ template <size_t InputsPerSlot> struct slot_area {
 // --- Choice of the form -----------------------------------------------------------------------------
 
 enum class slice_form { dense, single, shared };
-// The forms of slices with 1 or 2 nonzero weights, with more, and with at least `min_dense_weights`.
+// The form of slices with 1 or 2 nonzero weights, of slices with more, and of slices with at least `min_dense_weights`.
 struct form_choice {
-  slice_form for_few = slice_form::single, for_some = slice_form::shared,
-             for_many = slice_form::dense;
+  slice_form few_weights_form = slice_form::single, some_weights_form = slice_form::shared,
+             many_weights_form = slice_form::dense;
   slice_form form_for(size_t weight_count, size_t min_dense_weights) const {
-    return weight_count < 3 ? for_few : weight_count < min_dense_weights ? for_some : for_many;
+    return weight_count < 3                   ? few_weights_form
+           : weight_count < min_dense_weights ? some_weights_form
+                                              : many_weights_form;
   }
 };
 
-// Chooses the forms for fp32 weights. A form that only few slices would have is replaced by another.
+// Chooses the forms for a group of fp32 slices. If only a few slices would use a form, they get another form instead.
 form_choice choose_forms(const std::vector<size_t>& counts, bool has_singles) {
   constexpr size_t max_few_slices = 31;
   size_t single_slices = 0, shared_slices = 0, dense_slices = 0;
@@ -118,7 +121,7 @@ form_choice choose_forms(const std::vector<size_t>& counts, bool has_singles) {
 
 // --- The encoder ------------------------------------------------------------------------------------
 
-// T is the type of encoded weights.
+// Encodes weights of type T in the slice format f.
 template <class T, const slice_format& f> class encoder {
   static constexpr size_t inputs_per_slot = f.inputs_per_slot(), weights_per_slot = f.slot_size / sizeof(T);
 
@@ -126,7 +129,7 @@ template <class T, const slice_format& f> class encoder {
   encoder(const dense_weights& w, bool has_singles)
       : w_(w), slice_weight_counts_(w.inputs), has_singles_(has_singles) {}
 
-  // Returns false if inputs are too far apart.
+  // Encodes a group of outputs. Returns false if successive inputs are too far apart.
   bool add_group(range outputs) {
     read_weights(outputs);
     const form_choice forms =
@@ -141,20 +144,21 @@ template <class T, const slice_format& f> class encoder {
     slice_group_header header;
     if (select_inputs(slice_form::dense) && !add_dense_slices(header)) return false;
     if (select_inputs(slice_form::single) && !add_single_weights(header)) return false;
-    if (select_inputs(slice_form::shared)) shared_slice_encoder(*this).add(header);
+    if (select_inputs(slice_form::shared)) shared_slice_encoder(*this).add_shared_slices(header);
     headers_.push_back(header);
     return true;
   }
 
-  // Returns false if this fails. Logs an error if the buffer isn't smaller than the dense weights.
-  bool write(uint32_t id, const encode_request& request) {
+  // Writes the buffer. Returns false if this fails. Logs an error if the buffer isn't smaller than the dense weights.
+  bool write_buffer(uint32_t id, const encode_request& request) {
     std::vector<uint32_t> fields = fields_.finish();
     if (field_bits_ % 32 != 0) fields.push_back(fields.back());
     for (size_t i = 0; i < 2; ++i) slots_[i].resize(slot_areas_[i].count * weights_per_slot);
     buffer_writer buffer(128);
-    const uint64_t maps_offset = buffer.add(maps_), first_slots_offset = buffer.add(slots_[0]),
-                   second_slots_offset = buffer.add(slots_[1], 128), headers_offset = buffer.add(headers_, 16384),
-                   fields_offset = buffer.add(fields), lanes_offset = buffer.add(lanes_, 8);
+    const uint64_t maps_offset = buffer.add_section(maps_), first_slots_offset = buffer.add_section(slots_[0]),
+                   second_slots_offset = buffer.add_section(slots_[1], 128),
+                   headers_offset = buffer.add_section(headers_, 16384), fields_offset = buffer.add_section(fields),
+                   lanes_offset = buffer.add_section(lanes_, 8);
     const uint64_t offsets[] = {headers_offset, fields_offset,      lanes_offset,
                                 maps_offset,    first_slots_offset, second_slots_offset};
     buffer.set_field(8, offsets);
@@ -162,7 +166,7 @@ template <class T, const slice_format& f> class encoder {
     size_t single_count = 0, shared_count = 0, dense_count = 0;
     for (const slice_group_header& header : headers_)
       single_count += header.single_count, shared_count += header.shared_count, dense_count += header.dense_count;
-    constexpr bool is_fp32 = sizeof(T) == sizeof(float);     // the message doesn't count dense fp32 slices
+    constexpr bool is_fp32 = sizeof(T) == sizeof(float);     // the message below doesn't count dense fp32 slices
     log_when_dumping(
         text<256>("VELT Fully Connected Sparse Info: %s batch multi %zu * %zu * %zu, num nonzero %zu, "
                   "number of vxa vecfp %zu, number of vxa matfp+lut %zu, number of vxa matfp %zu, sparsify "
@@ -179,7 +183,7 @@ template <class T, const slice_format& f> class encoder {
   void read_weights(range outputs) {
     output_count_ = outputs.end - outputs.begin;
     weights_.assign(f.outputs_per_group * w_.inputs, T{});
-    w_.read(outputs, weights_.data());
+    w_.copy_weights(outputs, weights_.data());
     for (size_t input = 0; input < w_.inputs; ++input) {
       slice_weight_counts_[input] = 0;
       for (size_t o = 0; o < output_count_; ++o) slice_weight_counts_[input] += is_nonzero(weight(o, input));
@@ -188,19 +192,19 @@ template <class T, const slice_format& f> class encoder {
   }
 
   void write_field(uint32_t value, unsigned width) {
-    fields_.write(width < 32 ? value & ((1u << width) - 1) : value, width);
+    fields_.write_bits(width < 32 ? value & ((1u << width) - 1) : value, width);
     field_bits_ += width;
   }
 
-  // Stores values in an area, `offset` elements after its start.
+  // Stores values in a slot area, from element `offset` on.
   void store_values(size_t area, size_t offset, std::span<const T> values) {
     std::vector<T>& slots = slots_[area];
     slots.resize(std::max(slots.size(), offset + values.size()));
     std::ranges::copy(values, &slots[offset]);
   }
 
-  // Appends weights that share no slots, and the distances between their inputs. Returns the width of these fields in
-  // bits, or 0 if inputs are too far apart.
+  // Appends weights in slots that aren't shared. Also writes the distance of the first slot, and the distances between
+  // the inputs. Returns the width of these fields in bits, or 0 if inputs are too far apart.
   uint8_t append_slices(const std::vector<T>& values, const std::vector<uint32_t>& input_deltas) {
     const size_t previous_slot = slot_areas_[0].current_slot,
                  first_slot =
@@ -240,19 +244,19 @@ template <class T, const slice_format& f> class encoder {
       }
     header.single_count = static_cast<uint32_t>(values.size());
     header.single_bits = append_slices(values, input_deltas);
-    // Shared slices can use the rest of the last slot.
+    // Shared slices can use the free part of the last slot.
     if (const size_t last_slot_size = (values.size() - 1) % weights_per_slot + 1;
         inputs_per_slot == 2 && last_slot_size < shared_slot_size)
       slot_areas_[0].used_sizes[1] = {static_cast<uint8_t>(last_slot_size)};
     return header.single_bits > 0;
   }
 
-  // Encodes slices in shared slots. Entries use the two areas alternately.
+  // Encodes shared slices. The entries of a group use the two slot areas alternately.
   class shared_slice_encoder {
    public:
     explicit shared_slice_encoder(encoder& e) : encoder_(e) {}
 
-    void add(slice_group_header& header) {
+    void add_shared_slices(slice_group_header& header) {
       const std::vector<size_t>& inputs = encoder_.inputs_;
       for (size_t i = 0; i < inputs.size();) i += add_inputs(inputs[i], i + 1 < inputs.size() ? inputs[i + 1] : none);
       for (const entry& e : entries_) {
@@ -261,16 +265,16 @@ template <class T, const slice_format& f> class encoder {
       }
       header.shared_count = static_cast<uint32_t>(entries_.size());
       header.shared_bits = static_cast<uint8_t>(width_);
-      // Align the maps of each group to 128 bytes.
+      // The maps of each group are padded to a multiple of 128 bytes.
       encoder_.maps_.resize(align_up<size_t>(encoder_.maps_.size(), 16), none);
     }
 
    private:
-    using input_list = std::array<size_t, inputs_per_slot>;  // a value for each input of an entry
+    using input_list = std::array<size_t, inputs_per_slot>;  // one value for each input of an entry
     struct entry { input_list input_deltas; int32_t slot_distance; };
 
-    // Adds an entry for one or both inputs, and returns how many. fp32 entries have two successive inputs unless these
-    // are too far apart.
+    // Adds an entry for the input `first`, or for both inputs, and returns the number of inputs. Entries of fp32
+    // weights have two successive inputs unless these are too far apart.
     size_t add_inputs(size_t first, size_t second) {
       if constexpr (inputs_per_slot == 1) {
         while (first > last_inputs_[0] + max_shared_delta) add_entry({none}, {max_shared_delta});
@@ -283,7 +287,8 @@ template <class T, const slice_format& f> class encoder {
           for (size_t& last_input : last_inputs_) last_input += max_shared_delta;
           width_ = 8;
         }
-        if (first > last_inputs_[0] + max_shared_delta) {  // only the second input of the entry can reach `first`
+        if (first > last_inputs_[0] + max_shared_delta) {  // `first` is too far from the first input of the previous
+                                                           // entry, but not from its second input
           add_entry({none, first}, {max_shared_delta, first - last_inputs_[1]});
           return 1;
         }
@@ -316,8 +321,8 @@ template <class T, const slice_format& f> class encoder {
       entries_.push_back({input_deltas, slot_distance});
     }
 
-    // Stores the weights of a slice, and appends its maps. A map has a 4-bit index into the slot for each output.
-    // Outputs without a weight get the index of the last weight, which is 0.
+    // Stores the nonzero weights of a slice, and appends the maps of the slice. A map has a 4-bit index into the slot
+    // for each output. Outputs without a weight get the index of the last weight in the slot, which is 0.
     void store_shared_slice(size_t input, size_t area, size_t slot_begin, uint8_t& used_size) {
       std::array<uint64_t, f.outputs_per_group / 16> maps;
       maps.fill(none);
@@ -332,28 +337,28 @@ template <class T, const slice_format& f> class encoder {
 
     encoder& encoder_;
     std::vector<entry> entries_;
-    input_list last_inputs_{};                       // of the previous entry
+    input_list last_inputs_{};                       // inputs of the previous entry
     unsigned width_ = 1;
   };
 
   const dense_weights& w_;
-  std::vector<size_t> slice_weight_counts_;          // nonzero weights of each slice in the current group
+  std::vector<size_t> slice_weight_counts_;          // number of nonzero weights in each slice of the current group
   std::vector<T> weights_;
-  size_t output_count_ = 0, weight_count_ = 0;       // outputs in the current group; nonzero weights of all groups
-  std::vector<size_t> inputs_;                       // inputs whose slices have the current form
+  size_t output_count_ = 0, weight_count_ = 0;       // outputs in the current group, and nonzero weights in all groups
+  std::vector<size_t> inputs_;                       // inputs whose slices have the form that is being encoded
   const bool has_singles_;
   slot_area<inputs_per_slot> slot_areas_[2];
 
-  // Sections of the buffer.
+  // The following members are sections of the buffer.
   std::vector<slice_group_header> headers_;
   bit_writer fields_;
-  uint64_t field_bits_ = 0;                          // size of the fields in bits
-  std::vector<uint64_t> lanes_;                      // outputs of single weights; each group begins with a new word
-  std::vector<uint64_t> maps_;                       // of shared slots, two 64-bit words for each entry
-  std::vector<T> slots_[2];                          // weights of both areas
+  uint64_t field_bits_ = 0;                          // size of `fields_` in bits
+  std::vector<uint64_t> lanes_;                      // output of each single weight; each group begins with a new word
+  std::vector<uint64_t> maps_;                       // maps of shared slots: two 64-bit words for each entry
+  std::vector<T> slots_[2];                          // weights of the two slot areas
 };
 
-// Whether the encoding supports the weights. Logs an error if the workspace is too small.
+// Whether the encoding supports the size of the layer. Logs an error and returns false if the workspace is too small.
 bool supports_weights(const slice_format& format, const dense_weights& w, const encode_request& request) {
   if (request.batch_size < 5 || w.outputs < format.outputs_per_group || w.inputs < 128) return false;
   const uint64_t slice_count = w.inputs * (w.outputs + format.outputs_per_group - 1) / format.outputs_per_group,
@@ -373,7 +378,7 @@ bool encode(const dense_weights& w, const encode_request& request) {
   for (size_t first = 0; first < w.outputs; first += f.outputs_per_group)
     if (!encoder.add_group({first, std::min(first + f.outputs_per_group, w.outputs)}))
       return report_failure_when_dumping<false>("VELT Sparse Fully Connected: out of scratch memory to encode");
-  return encoder.write(id, request);
+  return encoder.write_buffer(id, request);
 }
 template <uint32_t id, class T, const slice_format& f, bool has_singles>
 constexpr sparse_encoding make_encoding(sum_order order) {

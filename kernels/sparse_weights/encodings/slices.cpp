@@ -9,14 +9,14 @@ namespace {
 
 constexpr size_t dense_slice_size = 64;              // in bytes
 constexpr uint64_t map_alignment = 128;
-constexpr uint64_t unused_map = ~uint64_t{0};        // the map of an entry without this input
+constexpr uint64_t unused_map = ~uint64_t{0};        // map of an entry in which this input is missing
 
 class reader : public weights_reader {
  public:
   reader(const slice_format& format, const buffer_reader& buffer, size_t inputs, size_t outputs)
       : format_(format), inputs_(inputs), outputs_(outputs),
-        headers_(buffer.section(buffer.read_uint64(8), (outputs + format.outputs_per_group - 1) /
-                                                           format.outputs_per_group * sizeof(slice_group_header))),
+        headers_(buffer.section_ptr(buffer.read_uint64(8), (outputs + format.outputs_per_group - 1) /
+                                                               format.outputs_per_group * sizeof(slice_group_header))),
         fields_(buffer.section_from(buffer.read_uint64(16))), lanes_(buffer.section_from(buffer.read_uint64(24))),
         maps_(buffer.section_between(buffer.read_uint64(32), buffer.read_uint64(40))),
         slot_areas_{buffer.section_between(buffer.read_uint64(40), buffer.read_uint64(48)),
@@ -34,8 +34,8 @@ class reader : public weights_reader {
     const size_t count = position.outputs.end - position.outputs.begin;
     panel_position cursor = position;
     cursor.end = position.begin;
-    // All single weights can belong to one output, so they are counted. Dense and shared slices can add a weight to
-    // each output.
+    // Reserves memory for the taps of each output. Single weights are counted, because they can all belong to the same
+    // output. A dense or shared slice adds at most one weight to each output.
     const slice_group_header header = header_of(position);
     std::vector<size_t> max_taps(count, header.dense_count + header.shared_count * format_.inputs_per_slot());
     const auto count_single_weight = [&](size_t, size_t lane, const std::byte*) {
@@ -47,16 +47,16 @@ class reader : public weights_reader {
     panel.lists_per_output = 1;
     panel.taps.reset(max_taps, offset_scale);
     const auto add_dense_slice = [&](size_t input, const std::byte* values) {
-      for (size_t lane = 0; lane < count; ++lane) panel.taps.add(lane, input, load_value(values, lane));
+      for (size_t lane = 0; lane < count; ++lane) panel.taps.add_tap(lane, input, load_value(values, lane));
       return input < inputs_;
     };
     const auto add_single_weight = [&](size_t input, size_t lane, const std::byte* values) {
-      panel.taps.add(lane, input, load_value(values, 0));
+      panel.taps.add_tap(lane, input, load_value(values, 0));
       return input < inputs_;
     };
     const auto add_shared_slice = [&](size_t input, const std::byte* values, const uint64_t* maps, size_t map_count) {
       for (size_t lane = 0; lane < std::min(count, 16 * map_count); ++lane)
-        panel.taps.add(lane, input, load_value(values, maps[lane / 16] >> lane % 16 * 4 & 15));
+        panel.taps.add_tap(lane, input, load_value(values, maps[lane / 16] >> lane % 16 * 4 & 15));
       return input < inputs_;
     };
     cursor.end = position.begin;
@@ -72,23 +72,24 @@ class reader : public weights_reader {
     return load_unaligned<slice_group_header>(headers_, position.outputs.begin / format_.outputs_per_group);
   }
 
-  // Returns `count` contiguous slices of `slice_size` bytes, or null if they aren't inside the area.
+  // Returns a pointer to `count` contiguous slices of `slice_size` bytes each, or null if they aren't inside the slot
+  // area.
   const std::byte* slot_data(size_t area, uint64_t slot, uint64_t count, uint64_t slice_size) const {
     const bool begins_there = slot <= slot_areas_[area].size() / format_.slot_size;
     return begins_there ? checked_ptr(slot_areas_[area], slot * format_.slot_size, count * slice_size) : nullptr;
   }
 
-  // Whether the group can have this number of fields: they must end inside the section.
+  // Whether `count` fields of `width` bits fit into the rest of the section.
   bool can_read_fields(const panel_position& position, uint64_t count, unsigned width) const {
     return width > 0 && width <= 32 && position.end[field_bit] + count * width <= fields_.size() * 8;
   }
-  // Returns the data of dense slices or single weights, which are contiguous. Reads the distance of their first slot,
-  // and makes their last slot the current one.
+  // Returns a pointer to the weights of dense slices or single weights, which are contiguous. Reads the distance of
+  // their first slot, and makes their last slot the current one. Returns null if the buffer is invalid.
   const std::byte* read_slots(panel_position& position, bit_reader& fields, uint64_t count, unsigned width,
                               uint64_t slice_size) const {
     if (!can_read_fields(position, count + 1, width)) return nullptr;
     uint64_t& slot = position.end[current_slot];
-    slot += fields.read(width);
+    slot += fields.read_bits(width);
     const std::byte* const values = slot_data(0, slot, count, slice_size);
     slot += (count * slice_size + format_.slot_size - 1) / format_.slot_size - 1;
     return values;
@@ -100,7 +101,7 @@ class reader : public weights_reader {
         read_slots(position, fields, header.dense_count, header.dense_bits, dense_slice_size);
     size_t input = 0;
     for (uint32_t i = 0; values && i < header.dense_count; ++i)
-      if (!f(input += fields.read(header.dense_bits), values + i * dense_slice_size)) return false;
+      if (!f(input += fields.read_bits(header.dense_bits), values + i * dense_slice_size)) return false;
     return values;
   }
   template <class F>
@@ -117,7 +118,7 @@ class reader : public weights_reader {
     for (uint32_t i = 0; i < header.single_count; ++i) {
       const auto byte = static_cast<size_t>(lanes[i * format_.lane_index_bits / 8]);
       const size_t lane = byte >> i * format_.lane_index_bits % 8 & (format_.outputs_per_group - 1);
-      if (!f(input += fields.read(header.single_bits), lane, values + i * format_.weight_size)) return false;
+      if (!f(input += fields.read_bits(header.single_bits), lane, values + i * format_.weight_size)) return false;
     }
     return true;
   }
@@ -129,8 +130,9 @@ class reader : public weights_reader {
     if (!maps || !can_read_fields(position, header.shared_count * (format_.inputs_per_slot() + 1), width)) return false;
     size_t inputs[2] = {};
     for (uint32_t i = 0; i < header.shared_count; ++i, maps += 16) {
-      for (size_t k = 0; k < format_.inputs_per_slot(); ++k) inputs[k] += fields.read(width);
-      const auto slot_distance = static_cast<int64_t>(uint64_t{fields.read(width)} << (64 - width)) >> (64 - width);
+      for (size_t k = 0; k < format_.inputs_per_slot(); ++k) inputs[k] += fields.read_bits(width);
+      const auto slot_distance =
+          static_cast<int64_t>(uint64_t{fields.read_bits(width)} << (64 - width)) >> (64 - width);
       uint64_t& slot = position.end[current_slot + i % 2];
       const std::byte* const values =
           slot_data(i % 2, slot -= static_cast<uint64_t>(slot_distance), 1, format_.slot_size);
@@ -148,9 +150,9 @@ class reader : public weights_reader {
     return true;
   }
 
-  // Calls dense_slice(input, values), single_weight(input, lane, value) and shared_slice(input, values, maps,
-  // map_count) for the whole group, until one of them returns false. Moves the cursors in position.end to the end of
-  // the group.
+  // Iterates over all slices of a group. Calls dense_slice(input, values), single_weight(input, lane, value) or
+  // shared_slice(input, values, maps, map_count), until one of these functions returns false. Moves position.end to the
+  // end of the group.
   template <class Whole, class Single, class Shared>
   bool for_each_slice(panel_position& position, Whole dense_slice, Single single_weight, Shared shared_slice) const {
     const slice_group_header header = header_of(position);

@@ -1,8 +1,8 @@
-// An encoding for many rows of input. Outputs are processed in groups. A slice has the weights of one input for a
-// group. It is stored in one of three forms, depending on the number of its nonzero weights:
-// - dense: all weights;
-// - single: each nonzero weight separately;
-// - shared: the nonzero weights, in a slot that several slices share.
+// Encodings for layers with many input rows. Outputs are processed in groups. A slice consists of the weights that a
+// group has for one input. Each slice is stored in one of three forms, depending on the number of its nonzero weights:
+// - dense: all weights, including zeros
+// - single: each nonzero weight separately
+// - shared: the nonzero weights, in a slot that several slices share
 //
 // There are two formats: groups of 16 outputs with fp32 weights, and groups of 32 outputs with fp16 weights.
 #pragma once
@@ -11,23 +11,24 @@
 
 namespace velt {
 
-inline constexpr size_t shared_slot_size = 16;       // weights that the slices at one position of a slot share; the
-                                                     // last one is 0 unless a slice has 16 weights
+inline constexpr size_t shared_slot_size = 16;       // number of weights at one position of a slot, which slices share;
+                                                     // the last weight is 0 unless a slice has 16 weights
 
 struct slice_format {
-  size_t outputs_per_group, weight_size;             // weight_size in bytes
-  size_t slot_size;                                  // bytes of a shared slot, which has one or two positions for
-                                                     // slices
-  size_t lane_index_bits;                            // bits that store the output of a single weight
+  size_t outputs_per_group, weight_size;             // weight_size is in bytes
+  size_t slot_size;                                  // bytes in a shared slot; a slot has positions for one or two
+                                                     // inputs
+  size_t lane_index_bits;                            // number of bits that store the output of a single weight
   size_t min_dense_weights;                          // minimum number of nonzero weights in a dense slice
-  size_t max_input_delta;                            // between successive inputs, except those of shared slices
-  uint64_t workspace_per_slice[4];                   // bytes of workspace for each slice, by section
+  size_t max_input_delta;                            // maximum distance of successive inputs, except in shared slices
+  uint64_t workspace_per_slice[4];                   // workspace in bytes for each slice, for four sections
   constexpr size_t inputs_per_slot() const { return outputs_per_group == 16 ? 2 : 1; }
 };
 inline constexpr slice_format fp32_slices = {16, 4, 128, 4, 14, (1 << 24) - 1, {108, 38, 16, 12}},
                               fp16_slices = {32, 2, 32, 8, 16, 65535, {86, 18, 32, 8}};
 
-// The number of single weights, shared entries and dense slices in a group, and the width of their fields in bits.
+// Header of a group: the numbers of single weights, shared entries and dense slices, and the width in bits of the
+// fields of each form.
 struct slice_group_header {
   uint32_t single_count = 0, shared_count = 0, dense_count = 0;
   uint8_t single_bits = 0, shared_bits = 0, dense_bits = 0, reserved = 0;

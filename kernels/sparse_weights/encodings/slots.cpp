@@ -1,6 +1,6 @@
-// fp16 weights with structured sparsity. For every group of 8 or 16 inputs, each output has the same small number of
-// slots. A slot has a weight, and a 4-bit code for its index in the group. Unused slots hold +0 for the last input of
-// the group.
+// Encodings for fp16 weights with structured sparsity. The inputs are split into groups of 8 or 16. For each group,
+// each output has the same small number of slots. A slot stores a weight, and a 4-bit code for the input in the group.
+// Unused slots store the weight +0 for the last input of the group.
 #include "foundation/message.h"
 #include "kernels/sparse_weights/encodings/encodings.h"
 
@@ -12,20 +12,21 @@
 namespace velt {
 namespace {
 
-// How outputs are interleaved, one per lane, and where their codes are.
+// How many outputs are interleaved, with one output per lane.
 enum class lane_order {
-  blocks_of_32,                                      // 32 outputs at a time
-  blocks_of_32_and_8,                                // 32 outputs at a time, then 8; the last group of inputs may be
-                                                     // short
-  tiles                                              // 2048 or 1024 outputs at a time, then half as many for the rest
+  blocks_of_32,                                      // blocks of 32 outputs
+  blocks_of_32_and_8,                                // blocks of 32 outputs, then blocks of 8; the last group of inputs
+                                                     // may be shorter than the others
+  tiles                                              // tiles of 2048 or 1024 outputs; smaller tiles follow for the
+                                                     // remaining outputs
 };
 
 struct slot_format {
   uint32_t id;
   size_t group_size, slots_per_group;
   lane_order order;
-  uint64_t header_size, second_section_alignment;    // alignment in bytes
-  uint64_t slots_per_operation;                      // for the statistics
+  uint64_t header_size, second_section_alignment;    // alignment is in bytes
+  uint64_t slots_per_operation;                      // only used for statistics
   const char *name, *log_name = "", *unit_name = "neon";
 
   bool has_tiles() const { return order == lane_order::tiles; }
@@ -39,8 +40,8 @@ struct slot_format {
 
 constexpr size_t max_tile_width(size_t batch_size) { return batch_size < 2 ? 2048 : 1024; }
 
-// Returns the number of outputs that are interleaved from `first` on, including unused lanes. `previous_width` is that
-// of the block before.
+// Returns the number of outputs in the block that begins at output `first`, including unused lanes. `previous_width` is
+// the size of the previous block.
 size_t next_block_width(const slot_format& f, size_t first, size_t outputs, size_t previous_width) {
   const size_t remaining = outputs - first;
   if (f.has_tiles()) return std::min(previous_width, std::bit_floor(remaining));
@@ -48,16 +49,17 @@ size_t next_block_width(const slot_format& f, size_t first, size_t outputs, size
 }
 
 struct code_position { size_t byte; unsigned shift; };
-// Returns the position of a slot's code among the codes of its group.
-code_position find_code(const slot_format& f, size_t lanes, size_t slot, size_t lane) {
+// Returns where the code of a slot is stored, relative to the codes of the group.
+code_position locate_code(const slot_format& f, size_t lanes, size_t slot, size_t lane) {
   if (f.has_tiles()) return {slot * lanes / 2 + lane / 2, static_cast<unsigned>(lane % 2) * 4};
   if (lanes == 8) return {lane, static_cast<unsigned>(slot) * 4};
   return {slot * 16 + nibble_byte(lane), nibble_shift(lane)};
 }
 
-// How inputs are split into groups. If the last group is short, its window begins earlier, and so overlaps the previous
-// group and is as long as all others. If only one or two inputs are left, their weights are stored for all outputs
-// instead, as dense columns.
+// Splits inputs into groups. If the last group is incomplete, there are two cases:
+// - With three or more inputs left, the last group begins earlier, so that it has the full size. It overlaps the
+//   previous group.
+// - With one or two inputs left, these inputs are dense columns: their weights are stored for all outputs.
 struct group_layout {
   size_t full_groups = 0, windows = 0, dense_columns = 0;
 
@@ -66,13 +68,13 @@ struct group_layout {
     if (tail_size >= 3) ++windows;
     else dense_columns = tail_size;
   }
-  size_t count() const { return windows + (dense_columns > 0); }
-  size_t start(const slot_format& f, size_t inputs, size_t g) const {
+  size_t group_count() const { return windows + (dense_columns > 0); }
+  size_t first_input(const slot_format& f, size_t inputs, size_t g) const {
     return g < full_groups ? g * f.group_size : inputs - f.group_size;
   }
 };
 
-// In bytes, from the start of the buffer.
+// Byte offsets of two sections in the buffer, and the size of the buffer.
 struct section_offsets { uint64_t codes = 0, weights = 0, size = 0; };
 
 std::optional<section_offsets> plan_sections(const slot_format& f, size_t inputs, size_t outputs) {
@@ -85,13 +87,13 @@ std::optional<section_offsets> plan_sections(const slot_format& f, size_t inputs
     const uint64_t codes_offset = f.header_size + align_up<uint64_t>(*weights_size, f.second_section_alignment);
     return section_offsets{codes_offset, f.header_size, codes_offset + *codes_size};
   }
-  // The codes of 8 outputs take 8 bytes for each window. The total is a multiple of 16 bytes, and may be 16 bytes
-  // larger than needed if there are dense columns.
+  // For each group, the codes of 8 outputs take 8 bytes. The total is rounded up to 16 bytes. With dense columns, the
+  // section may have 16 bytes more than necessary.
   const uint64_t blocks = lanes / 8;
   const uint64_t code_section_size =
       f.order != lane_order::blocks_of_32_and_8
           ? *codes_size
-          : 16 * ((groups.count() * blocks + 1) / 2 - (groups.dense_columns > 0 ? blocks / 2 : 0));
+          : 16 * ((groups.group_count() * blocks + 1) / 2 - (groups.dense_columns > 0 ? blocks / 2 : 0));
   return section_offsets{f.header_size, f.header_size + code_section_size,
                          f.header_size + code_section_size + *weights_size};
 }
@@ -100,7 +102,7 @@ class encoder {
  public:
   encoder(const slot_format& f, const dense_weights& w) : f_(f), w_(w), groups_(f, w.inputs) {}
 
-  // Returns false if a group has more nonzero weights than slots.
+  // Encodes all outputs. Returns false if a group has more nonzero weights than slots.
   bool add_all_blocks(size_t batch_size) {
     for (size_t first = 0, lanes = max_tile_width(batch_size); first < w_.outputs; first += lanes) {
       lanes = next_block_width(f_, first, w_.outputs, lanes);
@@ -109,8 +111,8 @@ class encoder {
     return true;
   }
 
-  bool write(const encode_request& request) {
-    if (nonzero_count_ <= w_.outputs * groups_.count())
+  bool write_buffer(const encode_request& request) {
+    if (nonzero_count_ <= w_.outputs * groups_.group_count())
       return report_failure_when_dumping<false>(
           "VELT Fully Connected Sparsify: tried structured %s but number of non zeros is vey low %zu", f_.name,
           nonzero_count_);
@@ -118,15 +120,15 @@ class encoder {
     if (!offsets) return false;
     buffer_writer buffer(f_.header_size);
     if (f_.has_tiles()) {
-      buffer.add(weights_);
-      buffer.add(codes_, f_.second_section_alignment);
+      buffer.add_section(weights_);
+      buffer.add_section(codes_, f_.second_section_alignment);
       buffer.set_field(8, offsets->weights);
       buffer.set_field(16, offsets->codes);
       buffer.set_field<uint64_t>(32, max_tile_width(request.batch_size));
     } else {
       codes_.resize(offsets->weights - offsets->codes);
-      buffer.add(codes_);
-      buffer.add(weights_);
+      buffer.add_section(codes_);
+      buffer.add_section(weights_);
       buffer.set_field(8, static_cast<uint32_t>(offsets->codes));
       buffer.set_field(12, static_cast<uint32_t>(offsets->weights));
     }
@@ -146,7 +148,7 @@ class encoder {
   bool add_block(range outputs, size_t lanes) {
     const size_t count = outputs.end - outputs.begin;
     rows_.resize(count * w_.inputs);
-    w_.read(outputs, rows_.data());
+    w_.copy_weights(outputs, rows_.data());
     for (size_t g = 0; g < groups_.windows; ++g) {
       const size_t codes_size = codes_.size(), weights_size = weights_.size();
       codes_.resize(codes_size + lanes * f_.slots_per_group / 2);
@@ -168,7 +170,7 @@ class encoder {
   }
 
   bool add_group(const uint16_t* row, size_t g, size_t lanes, size_t lane, uint8_t* codes, uint16_t* weights) {
-    const size_t start = groups_.start(f_, w_.inputs, g), first_index = g * f_.group_size - start,
+    const size_t start = groups_.first_input(f_, w_.inputs, g), first_index = g * f_.group_size - start,
                  code_scale = 16 / f_.group_size;
     size_t slot = 0;
     for (size_t i = first_index; i < f_.group_size; ++i) {
@@ -182,7 +184,7 @@ class encoder {
     return true;
   }
   void store_code(uint8_t* codes, size_t lanes, size_t slot, size_t lane, size_t code) const {
-    const code_position position = find_code(f_, lanes, slot, lane);
+    const code_position position = locate_code(f_, lanes, slot, lane);
     codes[position.byte] |= static_cast<uint8_t>(code << position.shift);
   }
 
@@ -199,21 +201,22 @@ class reader : public weights_reader {
  public:
   reader(const slot_format& f, const buffer_reader& buffer, size_t inputs, size_t outputs,
          const section_offsets& offsets)
-      : f_(f), inputs_(inputs), outputs_(outputs), groups_(f, inputs), codes_(buffer.section(offsets.codes, 0)),
-        weights_(buffer.section(offsets.weights, 0)), first_tile_width_(f.has_tiles() ? buffer.read_uint64(32) : 0) {
+      : f_(f), inputs_(inputs), outputs_(outputs), groups_(f, inputs), codes_(buffer.section_ptr(offsets.codes, 0)),
+        weights_(buffer.section_ptr(offsets.weights, 0)),
+        first_tile_width_(f.has_tiles() ? buffer.read_uint64(32) : 0) {
     for (size_t g = 0; g < groups_.windows; ++g) {
-      group_starts_.push_back(static_cast<uint32_t>(groups_.start(f, inputs, g)));
+      group_starts_.push_back(static_cast<uint32_t>(groups_.first_input(f, inputs, g)));
       slot_starts_.insert(slot_starts_.end(), f.slots_per_group, group_starts_.back());
     }
     supports_few_rows = !f.has_tiles() && groups_.dense_columns == 0;
   }
 
-  // Splits blocks of more than 32 outputs into several panels.
+  // A block with more than 32 outputs is split into several panels.
   bool find_next_panel(panel_position& position) const override {
     const size_t output = position.outputs.end;
     position.begin = position.end;
     uint64_t &block_begin = position.end[block_first_output], &lanes = position.end[block_width];
-    if (output == block_begin + lanes) {             // start of the next block
+    if (output == block_begin + lanes) {             // the previous block is complete
       block_begin = output;
       lanes = next_block_width(f_, output, outputs_, lanes == 0 ? first_tile_width_ : lanes);
     }
@@ -231,7 +234,7 @@ class reader : public weights_reader {
                  panel, offset_scale);
       return true;
     }
-    // In blocks of 8 outputs, one step processes both slots of a group.
+    // In blocks of 8 outputs, a single step processes both slots of a group.
     const size_t lists_per_output = lanes < 32 ? f_.slots_per_group : 1;
     const std::vector<uint32_t>& starts = lanes < 32 ? group_starts_ : slot_starts_;
     panel.format = weight_panel::as_lanes;
@@ -249,10 +252,10 @@ class reader : public weights_reader {
   }
 
  private:
-  enum position_field { block_first_output, block_width };  // the first output of a block, and how many there are
+  enum position_field { block_first_output, block_width };  // first output and number of outputs of the current block
 
-  // Converts some lanes of a block to taps. Blocks of 8 outputs have a list for each of the two slots; dense columns
-  // are added to the first list.
+  // Converts some lanes of a block to taps. Each output has one list, or two lists in blocks of 8 outputs: one for each
+  // slot. The first list also has the dense columns.
   void write_taps(range lane_range, size_t lanes, const std::byte* codes, const std::byte* weights, weight_panel& panel,
                   size_t offset_scale) const {
     panel.format = weight_panel::as_taps;
@@ -260,13 +263,13 @@ class reader : public weights_reader {
     panel.taps.reset((lane_range.end - lane_range.begin) * panel.lists_per_output,
                      slot_starts_.size() + groups_.dense_columns, offset_scale);
     const auto add_tap = [&](size_t lane, size_t slot, size_t input) {
-      panel.taps.add((lane - lane_range.begin) * panel.lists_per_output + slot % panel.lists_per_output, input,
-                     load_weight(weights, slot * lanes + lane));
+      panel.taps.add_tap((lane - lane_range.begin) * panel.lists_per_output + slot % panel.lists_per_output, input,
+                         load_weight(weights, slot * lanes + lane));
     };
     for (size_t g = 0; g < groups_.windows; ++g) {
       for (size_t slot = 0; slot < f_.slots_per_group; ++slot)
         for (size_t lane = lane_range.begin; lane < lane_range.end; ++lane) {
-          const code_position code_at = find_code(f_, lanes, slot, lane);
+          const code_position code_at = locate_code(f_, lanes, slot, lane);
           add_tap(lane, slot, group_starts_[g] + (static_cast<size_t>(codes[code_at.byte]) >> code_at.shift & 15));
         }
       codes += lanes * f_.slots_per_group / 2;
@@ -279,20 +282,21 @@ class reader : public weights_reader {
   const slot_format& f_;
   const size_t inputs_, outputs_;
   const group_layout groups_;
-  std::vector<uint32_t> group_starts_, slot_starts_;  // first input of each group; the same for each slot
+  std::vector<uint32_t> group_starts_, slot_starts_;  // first input of each group, and the same value repeated for each
+                                                      // slot
   const std::byte *codes_, *weights_;
-  const size_t first_tile_width_;                    // width of the first tile, if there are tiles
+  const size_t first_tile_width_;                    // number of outputs in the first tile; 0 without tiles
 };
 
 template <const slot_format& f> bool encode(const dense_weights& w, const encode_request& request) {
   constexpr size_t max_batch_size = 16;
   if (!f.supports_size(w.inputs, w.outputs) || (f.has_tiles() && request.batch_size > max_batch_size)) return false;
   encoder encoder(f, w);
-  return encoder.add_all_blocks(request.batch_size) && encoder.write(request);
+  return encoder.add_all_blocks(request.batch_size) && encoder.write_buffer(request);
 }
 
 template <const slot_format& f>
-std::unique_ptr<weights_reader> read(const buffer_reader& buffer, size_t inputs, size_t outputs) {
+std::unique_ptr<weights_reader> make_slot_reader(const buffer_reader& buffer, size_t inputs, size_t outputs) {
   const auto offsets = f.supports_size(inputs, outputs) ? plan_sections(f, inputs, outputs) : std::nullopt;
   if (!offsets || buffer.size() != offsets->size) return nullptr;
   if (f.has_tiles() ? buffer.read_uint64(8) != offsets->weights || buffer.read_uint64(16) != offsets->codes
@@ -318,7 +322,7 @@ constexpr slot_format tiles_14_16_vxa3 = {0x66DFF2E5, 16, 2, lane_order::tiles, 
                                           " structured 12_16 vxa2", "vxa2"};
 
 template <const slot_format& f> constexpr sparse_encoding make_encoding(sum_order order, uint8_t vxa_generation = 0) {
-  return {f.id, order, vxa_generation, encode<f>, read<f>};
+  return {f.id, order, vxa_generation, encode<f>, make_slot_reader<f>};
 }
 
 }  // namespace

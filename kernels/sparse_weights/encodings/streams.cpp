@@ -1,6 +1,7 @@
-// Unstructured fp16 weights in spans of up to 2048 outputs. Two streams process groups of 16 inputs. Each step adds a
-// row to a stream, with the next weight of each output in the stream's current group, or 0. After the last weight of a
-// group, the stream continues with the first group that neither stream has processed.
+// An encoding for fp16 weights without any structure. Outputs are processed in spans of up to 2048, and inputs in
+// groups of 16. Two streams process different groups at the same time. Each step adds a row to a stream, which contains
+// the next nonzero weight of each output in the current group, or 0. After the last weight of a group, the stream
+// continues with the first group that neither stream has processed.
 #include "foundation/message.h"
 #include "kernels/sparse_weights/encodings/encodings.h"
 
@@ -12,7 +13,7 @@ namespace {
 
 constexpr uint64_t header_size = 128, row_alignment = 128, advance_alignment = 16384;
 constexpr size_t max_span_width = 2048, group_size = 16, max_advance = 255;
-constexpr uint32_t id = 0xEDA2A0FD;
+constexpr uint32_t encoding_id = 0xEDA2A0FD;
 
 constexpr size_t next_span_width(size_t first, size_t outputs, size_t previous_width) {
   return std::min(previous_width == 0 ? max_span_width : previous_width, std::bit_floor(outputs - first));
@@ -31,12 +32,12 @@ class encoder {
     return true;
   }
 
-  bool write(const encode_request& request) {
+  bool write_buffer(const encode_request& request) {
     buffer_writer buffer(header_size);
-    const uint64_t offsets[] = {buffer.add(weights_), buffer.add(codes_, row_alignment),
-                                buffer.add(advances_, advance_alignment)};
+    const uint64_t offsets[] = {buffer.add_section(weights_), buffer.add_section(codes_, row_alignment),
+                                buffer.add_section(advances_, advance_alignment)};
     buffer.set_field(8, offsets);
-    if (!write_encoded_weights(buffer, id, w_, request, w_.bytes)) return false;
+    if (!write_encoded_weights(buffer, encoding_id, w_, request, w_.bytes)) return false;
     size_t nonzero_count = 0, empty_rows = 0;
     for (size_t i = 0; i < weights_.size(); i += 32) {
       size_t nonzeros = 0;
@@ -55,14 +56,16 @@ class encoder {
  private:
   struct stream {
     size_t group_start;                              // first input of the current group
-    std::vector<uint8_t> next_inputs;                // for each output, the index in the group from which it continues
+    std::vector<uint8_t> next_inputs;                // next_inputs[i]: input in the group at which the search for the
+                                                     // next weight of output i continues
   };
 
-  // Returns false if the workspace is too small, or a stream would have to skip too many groups at once.
+  // Encodes a span of outputs. Returns false if the workspace is too small, or if a stream must skip too many groups at
+  // once.
   bool add_span(range outputs) {
     const size_t width = outputs.end - outputs.begin;
     rows_.resize(width * w_.inputs);
-    w_.read(outputs, rows_.data());
+    w_.copy_weights(outputs, rows_.data());
     stream streams[2] = {{0, std::vector<uint8_t>(width)}, {group_size, std::vector<uint8_t>(width)}};
     next_free_group_ = 2 * group_size;
     advances_.insert(advances_.end(), {0, 1});
@@ -82,9 +85,9 @@ class encoder {
     return true;
   }
 
-  // Adds a row with the next weight of each output. If no output has a weight left in the current group, the stream
-  // continues with another one, and `advance` is set to its distance in groups. For `from_first_input`, the distance is
-  // counted from the first input, though the stream began with the second group.
+  // Adds a row with the next weight of each output. If the current group has no weights left, moves the stream to
+  // another group, and sets `advance` to the distance in groups. If `from_first_input` is true, the distance is counted
+  // from the first group, although the stream began with the second one.
   bool add_row(stream& s, uint8_t& advance, bool from_first_input) {
     const size_t old_start = s.group_start, width = s.next_inputs.size(), weights_size = weights_.size(),
                  codes_size = codes_.size();
@@ -100,7 +103,7 @@ class encoder {
       std::ranges::fill(s.next_inputs, 0);
     }
     if (s.group_start < w_.inputs) return true;
-    weights_.resize(weights_size);                   // the stream has ended, so remove the row
+    weights_.resize(weights_size);                   // All groups are finished, so the new row is removed.
     codes_.resize(codes_size);
     return true;
   }
@@ -125,7 +128,7 @@ class encoder {
   const uint64_t max_steps_;
   std::vector<uint16_t> rows_, weights_;
   std::vector<uint8_t> codes_, advances_;
-  size_t next_free_group_ = 0;                       // the first group that neither stream has processed
+  size_t next_free_group_ = 0;                       // first group that neither stream has processed
 };
 
 bool encode(const dense_weights& w, const encode_request& request) {
@@ -133,7 +136,7 @@ bool encode(const dense_weights& w, const encode_request& request) {
   const uint64_t padding = -reinterpret_cast<uintptr_t>(request.workspace) % row_alignment;
   const uint64_t usable_size = request.workspace_size > padding ? request.workspace_size - padding : 0;
   encoder encoder(w, request.workspace ? usable_size : w.bytes);
-  return encoder.add_all_spans() && encoder.write(request);
+  return encoder.add_all_spans() && encoder.write_buffer(request);
 }
 
 class reader : public weights_reader {
@@ -146,7 +149,7 @@ class reader : public weights_reader {
     is_valid = outputs % 32 == 0;
   }
 
-  // Splits a span into panels of 32 outputs.
+  // Each span is split into panels of 32 outputs.
   bool find_next_panel(panel_position& position) const override {
     const size_t output = position.outputs.end;
     std::array<uint64_t, 5>& cursor = position.end;
@@ -177,7 +180,7 @@ class reader : public weights_reader {
     for_each_row(cursor, [&](size_t group_start) {
       for (size_t t = 0; t < 32; ++t)
         if (const float value = load_weight(weight, t); is_nonzero(value))
-          panel.taps.add(t, group_start + (static_cast<size_t>(codes[t / 2]) >> t % 2 * 4 & 15), value);
+          panel.taps.add_tap(t, group_start + (static_cast<size_t>(codes[t / 2]) >> t % 2 * 4 & 15), value);
       weight += row_width * sizeof(half);
       codes += row_width / 2;
     });
@@ -185,10 +188,11 @@ class reader : public weights_reader {
   }
 
  private:
-  // The span, and the positions in the sections at its start.
+  // The current span, and the positions in the sections at which the span begins.
   enum cursor_field { span_begin, span_width, weight_offset, code_offset, advance_index };
 
-  // Calls f(first input of the group) for each row of a span. Moves `cursor` to the end of the span.
+  // Calls f(group_start) for each row of a span, where `group_start` is the first input of the group. Moves `cursor` to
+  // the end of the span.
   template <class F> bool for_each_row(std::array<uint64_t, 5>& cursor, F f) const {
     size_t group_starts[2];
     const auto read_advance = [&](size_t& group_start) {
@@ -216,6 +220,6 @@ class reader : public weights_reader {
 
 }  // namespace
 
-const sparse_encoding vxa2_streams = {id, sum_order::bias_first, 2, encode, make_reader<reader>};
+const sparse_encoding vxa2_streams = {encoding_id, sum_order::bias_first, 2, encode, make_reader<reader>};
 
 }  // namespace velt

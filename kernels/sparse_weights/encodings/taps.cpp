@@ -22,13 +22,14 @@ void tap_lists::reset(std::span<const size_t> max_taps, size_t offset_scale) {
 void convert_blocks_to_taps(weight_panel& panel, size_t offset_scale) {
   const interleaved_weights& blocks = panel.interleaved;
   const size_t outputs = panel.outputs.end - panel.outputs.begin;
-  panel.lists_per_output = 4;                        // one for each column of the blocks
+  panel.lists_per_output = 4;                        // one list for each column of a block
   panel.taps.reset(outputs * panel.lists_per_output, blocks.step_count, offset_scale);
   const std::byte* weights = blocks.weights;
   for (size_t i = 0; i < blocks.step_count; ++i)
     for (size_t column = 0; column < 4; ++column, weights += 8 * sizeof(half))
       for (size_t lane = 0; lane < outputs; ++lane)
-        panel.taps.add(lane * 4 + column, blocks.window_starts[2 * i + lane / 4] + column, load_weight(weights, lane));
+        panel.taps.add_tap(lane * 4 + column, blocks.window_starts[2 * i + lane / 4] + column,
+                           load_weight(weights, lane));
 }
 
 }  // namespace velt

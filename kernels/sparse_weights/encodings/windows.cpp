@@ -1,5 +1,6 @@
-// Unstructured weights. In each step, the outputs of a panel share a window of the inputs, and each output adds its
-// next weight if the window includes it. Any matrix can be encoded like this.
+// Encodings for weights without any structure. Outputs are processed in panels. In each step, all outputs of a panel
+// share a window of adjacent inputs. Each output multiplies one input of the window by its next nonzero weight, or none
+// if the weight belongs to a later input. Any matrix can be encoded.
 #include "foundation/element.h"
 #include "foundation/message.h"
 #include "kernels/sparse_weights/encodings/encodings.h"
@@ -12,7 +13,7 @@ namespace {
 
 constexpr uint64_t header_size = 40;
 
-// The differences between 32-bit and 16-bit weights.
+// The parameters that differ between fp32 and fp16 weights.
 template <class T> struct window_traits;
 template <> struct window_traits<float> {
   static constexpr interleaved_weights::code_format format = interleaved_weights::fp32;
@@ -20,7 +21,7 @@ template <> struct window_traits<float> {
   static constexpr size_t max_batch_size = ~size_t{0};
   static constexpr uint64_t min_entry_bytes = 160;
   static constexpr uint64_t entry_capacity(uint64_t bytes) { return (bytes - 12) / 20 * 4; }
-  // Returns the size of the weights as fp32.
+  // Returns the size in bytes that the weights have as fp32.
   static uint64_t default_workspace_size(const dense_weights& w) {
     const unsigned bits = element_bits(w.w.data_type);
     return bits >= 32 ? w.bytes : w.bytes * (bits == 0 ? 4 : 32 / bits);
@@ -37,7 +38,7 @@ template <> struct window_traits<uint16_t> {
   static constexpr const char* name = "fp16 batch single";
 };
 
-constexpr uint8_t unused_code = 32;                  // the code of an output without a weight in the window
+constexpr uint8_t unused_code = 32;                  // code of an output that uses no input of the window
 
 template <class T> constexpr size_t panel_count(size_t outputs) {
   constexpr size_t max_lanes = window_traits<T>::max_lanes, min_lanes = window_traits<T>::min_lanes;
@@ -51,8 +52,8 @@ template <class T> constexpr size_t lanes_in_panel(range panel) {
   return std::max(panel.end - panel.begin, window_traits<T>::min_lanes);
 }
 
-// Returns the number of weights and codes that the workspace can hold, or one of default size if the caller passes
-// none. Returns nullopt if it is too small.
+// Returns how many entries (a weight and a code) fit into the workspace. Without a workspace, a default size is
+// assumed. Returns nullopt if the workspace is too small.
 template <class T> std::optional<uint64_t> max_entry_count(const dense_weights& w, const encode_request& request) {
   const uint64_t delta_size = w.inputs <= 255 ? 1 : w.inputs <= 16383 ? 2 : 4, panels = panel_count<T>(w.outputs);
   const uint64_t widths_size = align_up<uint64_t>(panels, 4),
@@ -77,11 +78,11 @@ template <class T> class encoder {
     return true;
   }
 
-  bool write(uint32_t id, const encode_request& request) {
+  bool write_buffer(uint32_t id, const encode_request& request) {
     widths_.resize(align_up<size_t>(widths_.size(), 4));
     buffer_writer buffer(header_size);
-    const uint64_t offsets[] = {buffer.add(widths_), buffer.add(deltas_.finish()), buffer.add(codes_, 16),
-                                buffer.add(weights_, 16)};
+    const uint64_t offsets[] = {buffer.add_section(widths_), buffer.add_section(deltas_.finish()),
+                                buffer.add_section(codes_, 16), buffer.add_section(weights_, 16)};
     buffer.set_field(8, offsets);
     if (!write_encoded_weights(buffer, id, w_, request)) return false;
     const auto count = std::ranges::count_if(weights_, [](T weight) { return is_nonzero(weight); });
@@ -97,8 +98,8 @@ template <class T> class encoder {
     return input;
   }
 
-  // Returns the first input of the next window: the first weight that isn't encoded yet, or earlier if the window would
-  // extend past the last input.
+  // Returns the first input of the next window. This is the first input with a weight that isn't encoded yet. If the
+  // window would extend past the last input, it begins earlier.
   size_t find_next_window(size_t outputs) const {
     const size_t first = *std::min_element(next_inputs_, next_inputs_ + outputs);
     return first < w_.inputs && w_.inputs >= window_traits<T>::window_size
@@ -109,7 +110,7 @@ template <class T> class encoder {
   bool add_panel(range panel) {
     const size_t outputs = panel.end - panel.begin, lanes = lanes_in_panel<T>(panel);
     rows_.resize(outputs * w_.inputs);
-    w_.read(panel, rows_.data());
+    w_.copy_weights(panel, rows_.data());
     for (size_t o = 0; o < outputs; ++o) next_inputs_[o] = find_next_weight(o, 0);
 
     panel_deltas_.clear();
@@ -131,13 +132,13 @@ template <class T> class encoder {
     panel_deltas_.push_back(static_cast<uint32_t>(w_.inputs - previous_start));
     const auto width = static_cast<unsigned>(std::bit_width(*std::ranges::max_element(panel_deltas_)));
     widths_.push_back(static_cast<uint8_t>(width));
-    for (const uint32_t delta : panel_deltas_) deltas_.write(delta, width);
+    for (const uint32_t delta : panel_deltas_) deltas_.write_bits(delta, width);
     return true;
   }
 
   const dense_weights& w_;
   const uint64_t max_entries_;
-  std::vector<T> rows_;                              // of the current panel
+  std::vector<T> rows_;                              // dense weights of the current panel
   size_t next_inputs_[window_traits<T>::max_lanes];
   std::vector<uint32_t> panel_deltas_;
 
@@ -153,13 +154,13 @@ template <class T, uint32_t id> bool encode(const dense_weights& w, const encode
   if (!max_entries && request.is_trial) return false;
   if (!max_entries) return report_failure<false>("VELT Fully Connected Sparsify: workspace size is too small");
   encoder<T> encoder(w, *max_entries);
-  return encoder.add_all_panels() && encoder.write(id, request);
+  return encoder.add_all_panels() && encoder.write_buffer(id, request);
 }
 
 template <class T> class reader : public weights_reader {
  public:
   reader(const buffer_reader& buffer, size_t inputs, size_t outputs)
-      : inputs_(inputs), outputs_(outputs), widths_(buffer.section(buffer.read_uint64(8), panel_count<T>(outputs))),
+      : inputs_(inputs), outputs_(outputs), widths_(buffer.section_ptr(buffer.read_uint64(8), panel_count<T>(outputs))),
         deltas_(buffer.section_between(buffer.read_uint64(16), buffer.read_uint64(24))),
         codes_(buffer.section_between(buffer.read_uint64(24), buffer.read_uint64(32))),
         weights_(buffer.section_from(buffer.read_uint64(32))),
@@ -177,7 +178,7 @@ template <class T> class reader : public weights_reader {
     const auto delta_count =
         width <= 32 ? deltas.skip_until_sum(inputs_, width, (entries_ - position.end[first_entry]) / lanes + 1)
                     : std::nullopt;
-    if (!delta_count) return false;                  // the buffer is invalid, or was encoded for another number of
+    if (!delta_count) return false;                  // the buffer is invalid, or has weights for another number of
                                                      // inputs
     position.end[delta_bit] = deltas.position();
     position.end[first_entry] += (std::max<size_t>(*delta_count, 1) - 1) * lanes;

@@ -223,7 +223,7 @@ void run_backward(const arithmetic_backward_kernel& kernel, const backward_plan&
         in[i] = element_pointer(first_input + i);
       }
       if (plan.inner_length)
-        kernel.strided_elements(run_gradients, in, element_pointer(0), n, strides);
+        kernel.run_strided(run_gradients, in, element_pointer(0), n, strides);
       else
         kernel.run(run_gradients, in, element_pointer(0), n);
     });

@@ -22,7 +22,7 @@ class element_updater {
   void operator()(void* out, const void* in, size_t count) const {
     if (function_) return function_(out, in, count);
     const void* operands[] = {out, in};
-    kernel_->run[0](out, operands, count);
+    kernel_->run_broadcasting[0](out, operands, count);
   }
 
  private:

@@ -67,7 +67,7 @@ uint64_t sparse_layer_scratch_size(const fully_connected_layer_parameters& layer
   const layer_dimensions sizes{layer.i_desc.size[0], layer.o_desc.size[0], rows, layer.i_desc.data_type,
                                layer.o_desc.data_type, layer.bias.data ? layer.bias.data_type : 0,
                                layer.activation.function};
-  const uint32_t encoding_id = buffer_reader(encoded_weights).id();
+  const uint32_t encoding_id = buffer_reader(encoded_weights).encoding_id();
   switch (encoding_id) {
     case 0x0B30D0C8: case 0x74E57760: case 0xEDA2A0FD: return device_scratch_size(sizes, 128);
     case 0x66DFF2E5: case 0x9F7728B9: return device_scratch_size(sizes, 256);

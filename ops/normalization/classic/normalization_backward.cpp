@@ -100,14 +100,16 @@ class backward_pass {
   template <class F>
   static void accumulate_runs(const image_groups& groups, const group_chunk& chunk, group_sums& sums,
                               const F& add_run) {
-    std::fill_n(sums.g, (chunk.n + 7) / 8 * 8, 0.0f);
-    std::fill_n(sums.gx, (chunk.n + 7) / 8 * 8, 0.0f);
+    std::fill_n(sums.g, (chunk.group_count + 7) / 8 * 8, 0.0f);
+    std::fill_n(sums.gx, (chunk.group_count + 7) / 8 * 8, 0.0f);
     const bool has_many_runs = chunk.member_runs.end > max_fp32_terms;
     double totals[2][image_groups::max_groups];
     std::optional<precise_sums> precise_g, precise_gx;
-    if (has_many_runs) precise_g.emplace(sums.g, chunk.n, totals[0]), precise_gx.emplace(sums.gx, chunk.n, totals[1]);
+    if (has_many_runs)
+      precise_g.emplace(sums.g, chunk.group_count, totals[0]),
+          precise_gx.emplace(sums.gx, chunk.group_count, totals[1]);
     for_each_subrange(chunk.member_runs, has_many_runs ? 1024 : chunk.member_runs.end, [&](range runs) {
-      groups.visit_runs({chunk.offset, chunk.n, runs}, add_run);
+      groups.visit_runs({chunk.offset, chunk.group_count, runs}, add_run);
       if (has_many_runs) precise_g->flush_sums(), precise_gx->flush_sums();
     });
     if (has_many_runs) precise_g->finish(), precise_gx->finish();
@@ -144,8 +146,8 @@ class backward_pass {
   // Writes the gradients of beta and gamma. Each element of a parameter belongs to one group, in the same order.
   void write_parameter_deltas(const group_chunk& chunk, const group_sums& sums) const {
     const ptrdiff_t index = chunk.offset[parameter_index];
-    if (deltas_.beta) deltas_.beta.write(index, chunk.n, sums.g);
-    if (deltas_.gamma) deltas_.gamma.write(index, chunk.n, sums.gx);
+    if (deltas_.beta) deltas_.beta.write(index, chunk.group_count, sums.g);
+    if (deltas_.gamma) deltas_.gamma.write(index, chunk.group_count, sums.gx);
   }
 
   void compute_parameter_deltas(const image_groups& groups) const {
@@ -167,7 +169,7 @@ class backward_pass {
       sum_gradients(groups, chunk, gamma_varies, sums);
       if (writes_parameter_deltas) write_parameter_deltas(chunk, sums);
       alignas(64) float factors[image_groups::max_groups];
-      for (size_t i = 0; i < chunk.n; ++i) {
+      for (size_t i = 0; i < chunk.group_count; ++i) {
         const offsets group_offset = groups.group_offsets(chunk, i);
         factors[i] = filter_.inverse_variance[group_offset[statistic_index]];
         if (gamma_varies || !gamma_) continue;
@@ -216,7 +218,7 @@ class backward_pass {
 
   // Writes the gradient of the input, or adds to it if the caller accumulates gradients. The fields `out` and `addend`
   // of `block` are set here.
-  void write_input_deltas(const offsets& offset, input_delta_run block, float members, size_t n) const {
+  void write_input_deltas(const offsets& offset, input_delta_args block, float members, size_t n) const {
     float_tensor::fp32_buffer old_values, new_values;
     block.out = deltas_.in.result_buffer(offset[in_delta_index], new_values);
     if (deltas_.accumulate) block.addend = {deltas_.in.read(offset[in_delta_index], n, old_values), false};

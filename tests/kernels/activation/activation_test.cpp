@@ -342,13 +342,13 @@ TEST(Softmax, RowsKeepTheirSums) {
                                        0.0314819887f,   0.0855769217f, 0.232622206f,   0.632332683f};
   for (const build& b : builds) {
     std::vector<float> y(8);
-    EXPECT_TRUE(b.softmaxes.rows[0](softmax_kind::softmax, y.data(), steps.data(), 1, 8, 8));
+    EXPECT_TRUE(b.softmaxes.across_rows[0](softmax_kind::softmax, y.data(), steps.data(), 1, 8, 8));
     EXPECT_EQ(y, expected) << b.name;
-    EXPECT_TRUE(b.softmaxes.rows[0](softmax_kind::log_softmax, y.data(), steps.data(), 1, 8, 8));
+    EXPECT_TRUE(b.softmaxes.across_rows[0](softmax_kind::log_softmax, y.data(), steps.data(), 1, 8, 8));
     for (size_t i = 0; i < 8; ++i) EXPECT_NEAR(y[i], std::log(expected[i]), 1e-6);
     // Both rows form one softmax, and the elements between them stay unchanged.
     std::vector<float> strided_rows = {0, 1, 2, 3, nan, nan, 4, 5, 6, 7};
-    EXPECT_TRUE(b.softmaxes.rows[0](softmax_kind::softmax, strided_rows.data(), strided_rows.data(), 2, 4, 6));
+    EXPECT_TRUE(b.softmaxes.across_rows[0](softmax_kind::softmax, strided_rows.data(), strided_rows.data(), 2, 4, 6));
     EXPECT_NEAR(strided_rows[3], expected[3], 1e-8);
     EXPECT_NEAR(strided_rows[9], expected[7], 1e-7);
     EXPECT_TRUE(same_bits(strided_rows[4], nan));
@@ -356,13 +356,13 @@ TEST(Softmax, RowsKeepTheirSums) {
     for (size_t n : {3, 11}) {
       std::vector<float> x(n, 1);
       x[1] = nan;
-      EXPECT_TRUE(b.softmaxes.rows[0](softmax_kind::softmax, x.data(), x.data(), 1, n, n));
+      EXPECT_TRUE(b.softmaxes.across_rows[0](softmax_kind::softmax, x.data(), x.data(), 1, n, n));
       EXPECT_TRUE(same_bits(x[0], nan));
       x.assign(n, -inf);
-      EXPECT_FALSE(b.softmaxes.rows[0](softmax_kind::softmax, x.data(), x.data(), 1, n, n));
+      EXPECT_FALSE(b.softmaxes.across_rows[0](softmax_kind::softmax, x.data(), x.data(), 1, n, n));
       EXPECT_EQ(x, std::vector<float>(n, 0));
     }
-    EXPECT_FALSE(b.softmaxes.rows[0](softmax_kind::log_softmax, y.data(), y.data(), 0, 3, 4));
+    EXPECT_FALSE(b.softmaxes.across_rows[0](softmax_kind::log_softmax, y.data(), y.data(), 0, 3, 4));
   }
 }
 
@@ -371,7 +371,7 @@ TEST(Softmax, OfVeryLongRowsCountsAll) {
   std::vector<float> x(size_t{1} << 22, -24 * std::log(2.0f)), y(x.size());
   std::fill_n(x.begin(), 8, 0.0f);
   for (const build& b : builds) {
-    EXPECT_TRUE(b.softmaxes.rows[0](softmax_kind::softmax, y.data(), x.data(), 1, x.size(), x.size()));
+    EXPECT_TRUE(b.softmaxes.across_rows[0](softmax_kind::softmax, y.data(), x.data(), 1, x.size(), x.size()));
     EXPECT_NEAR(y[0], 1 / 8.25, 1e-4) << b.name;
     EXPECT_TRUE(b.softmaxes.each_row[0](softmax_kind::softmax, {y.data(), 1, 8}, {x.data(), 1, 8}, 8, x.size() / 8));
     EXPECT_NEAR(y[0], 1 / 1.03125, 1e-3) << b.name;                // a one in each of the eight columns
@@ -446,7 +446,7 @@ TEST(Softmax, IsAccurateInEveryShape) {
             std::vector<float> last_column(axis);
             for (size_t a = 0; a < axis; ++a) last_column[a] = x[(a + 1) * columns - 1];
             elements y(type, last_column);
-            EXPECT_TRUE(b.softmaxes.rows[type](kind, y.data(), y.data(), 1, axis, axis));
+            EXPECT_TRUE(b.softmaxes.across_rows[type](kind, y.data(), y.data(), 1, axis, axis));
             for (size_t a = 0; a < axis; ++a) {
               const size_t i = (a + 1) * columns - 1;
               ASSERT_NEAR(y[a], by_columns[i], tolerance * std::max(0.1f, std::abs(y[a])));

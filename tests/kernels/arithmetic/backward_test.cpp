@@ -351,7 +351,7 @@ TEST(BinaryGradients, ShareBuffersAndSpareSums) {
     EXPECT_EQ(fp32_sum, 2048.25f);
     // Runs of one element, all accumulated into one gradient.
     const ptrdiff_t stride[] = {0, 0, 1, 1, 1};
-    kernel.strided_elements(g, in, d.data(), 5, stride);
+    kernel.run_strided(g, in, d.data(), 5, stride);
     EXPECT_EQ(fp32_sum, 4096.5f);
   }
 }

@@ -247,9 +247,9 @@ template <class T, class Statistic, class Select> void compare_results(const Sel
 
 TEST(Normalization, BuildsAgreeOnResults) {
   compare_results<float, float>([](const normalization_kernels& k) { return k.normalize_fp32; });
-  compare_results<half, half>([](const normalization_kernels& k) { return k.normalize_fp16_from_fp16; });
+  compare_results<half, half>([](const normalization_kernels& k) { return k.normalize_fp16_with_fp16_statistics; });
   compare_results<half, float>([](const normalization_kernels& k) { return k.normalize_fp16; });
-  compare_results<half, float>([](const normalization_kernels& k) { return k.normalize_fp16_in_steps; });
+  compare_results<half, float>([](const normalization_kernels& k) { return k.normalize_fp16_rounding_twice; });
 }
 
 // Short rows are processed several at a time if they are contiguous, with identical results.

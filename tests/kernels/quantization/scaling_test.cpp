@@ -259,13 +259,13 @@ TEST(Codes, AreTheSameInAllBuilds) {
         const size_t first = random_below(17);
         const tensor codes(VELTDataTypeUInt8, {((first + n) * bits + 7) / 8});
         const auto indices = std::make_unique<uint8_t[]>(n);
-        build->unpack(bits, codes.memory.get(), first, n, indices.get());
+        build->unpack_to_bytes(bits, codes.memory.get(), first, n, indices.get());
         for (size_t i = 0; i < n; ++i) ASSERT_EQ(indices[i], read_code(codes.memory.get(), bits, first + i));
         for (size_t size = 0; size < 3; ++size) {
           const size_t entry = size_t{1} << size;
           const tensor table(VELTDataTypeUInt8, {entry << bits});
           const auto looked_up = std::make_unique<std::byte[]>(n * entry);
-          build->look_up[size](looked_up.get(), indices.get(), n, table.memory.get(), size_t{1} << bits);
+          build->look_up_entries[size](looked_up.get(), indices.get(), n, table.memory.get(), size_t{1} << bits);
           for (size_t i = 0; i < n; ++i)
             ASSERT_EQ(std::memcmp(&looked_up[i * entry], &table.memory[indices[i] * entry], entry), 0);
         }
@@ -290,7 +290,7 @@ TEST(Scaling, IsTheSameInAllBuilds) {
     std::vector<std::vector<std::byte>> results;
     for (const code_kernels* build : tables) {
       std::vector<std::byte> output(30 * n);
-      build->scale[float_type][type](output.data(), in.memory.get(), n, scales);
+      build->dequantize[float_type][type](output.data(), in.memory.get(), n, scales);
       build->dequantize_nibbles[float_type](output.data() + 4 * n, nibbles.memory.get(), first, n, scales, code_values);
       build->quantize[type % 2][1](output.data() + 8 * n, in.memory.get(), n, scales);
       auto* const codes = reinterpret_cast<uint8_t*>(output.data() + 12 * n);

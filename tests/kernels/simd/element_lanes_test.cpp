@@ -23,7 +23,7 @@ template <class T> void check_conversions(activation_type type) {
     // All values of the upper 16 bits of a float, with lower bits around the rounding ties.
     for (uint32_t low_bits : {0u, 1u, 0xfffu, 0x1000u, 0x1001u, 0x7fffu, 0x8000u, 0x8001u, 0xf000u, 0xffffu}) {
       for (uint32_t i = 0; i < fp32_values.size(); ++i) fp32_values[i] = std::bit_cast<float>(i << 16 | low_bits);
-      kernels->store[type](converted.data(), fp32_values.data(), fp32_values.size(), false);
+      kernels->store_gradients[type](converted.data(), fp32_values.data(), fp32_values.size(), false);
       for (size_t i = 0; i < fp32_values.size(); ++i)
         ASSERT_EQ(converted[i].bits, from_float<T>(fp32_values[i]).bits)
             << std::hex << std::bit_cast<uint32_t>(fp32_values[i]);

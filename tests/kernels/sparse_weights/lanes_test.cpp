@@ -37,14 +37,14 @@ TEST(SparseLanes, SumInOneWay) {
       };
       for (const sparse_kernels* kernels : get_runnable_tables(sparse_table)) {
         const bool is_block_part = part.format == weight_panel::as_blocks;
-        const auto sum = is_block_part
-                             ? (fp16_sums ? kernels->sum_4x4_blocks_fp16 : kernels->sum_4x4_blocks)
-                             : (fp16_sums ? kernels->sum_steps_fp16 : kernels->sum_steps)[part.interleaved.codes_format];
+        const auto sum = is_block_part ? (fp16_sums ? kernels->sum_4x4_blocks_fp16 : kernels->sum_4x4_blocks)
+                                       : (fp16_sums ? kernels->multiply_few_rows_fp16
+                                                    : kernels->multiply_few_rows)[part.interleaved.codes_format];
         std::vector<float> sums(rows * lanes), interleaved_sums(rows * lanes), transposed_sums(rows * lanes);
         sum(part.interleaved, row_major.data(), row_stride, rows, sums.data(), lanes);
         compare(sums);
         if (is_block_part) continue;
-        (fp16_sums ? kernels->accumulate_steps_fp16 : kernels->accumulate_steps)[part.interleaved.codes_format](
+        (fp16_sums ? kernels->multiply_many_rows_fp16 : kernels->multiply_many_rows)[part.interleaved.codes_format](
             part.interleaved, interleaved.data(), rows, interleaved_sums.data());
         for (size_t i = 0; i < interleaved_sums.size(); ++i)
           transposed_sums[i % rows * lanes + i / rows] = interleaved_sums[i];
@@ -115,13 +115,13 @@ TEST(SparseLanes, TakeAnyCodeAndReadNothingBehindTheLast) {
       for (const sparse_kernels* kernels : get_runnable_tables(sparse_table)) {
         const size_t sums_stride = std::max<size_t>(f.lanes, 8);
         std::vector<float> interleaved_sums(f.lanes * interleaved_rows);
-        (fp16_sums ? kernels->accumulate_steps_fp16 : kernels->accumulate_steps)[f.format](
+        (fp16_sums ? kernels->multiply_many_rows_fp16 : kernels->multiply_many_rows)[f.format](
             steps, interleaved.data(),
                                                                                            interleaved_rows, interleaved_sums.data());
         for (size_t rows = 1; rows <= max_rows; ++rows) {
           PageEnd<float> sums(rows * sums_stride);
-          (fp16_sums ? kernels->sum_steps_fp16 : kernels->sum_steps)[f.format](steps, x.data(), row_stride, rows,
-                                                                               sums.data(), sums_stride);
+          (fp16_sums ? kernels->multiply_few_rows_fp16 : kernels->multiply_few_rows)[f.format](
+              steps, x.data(), row_stride, rows, sums.data(), sums_stride);
           for (size_t i = 0; i < rows * f.lanes; ++i) {
             const size_t row = i / f.lanes, lane = i % f.lanes;
             ASSERT_EQ(sums[row * sums_stride + lane], expected[i])

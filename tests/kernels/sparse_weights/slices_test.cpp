@@ -45,7 +45,7 @@ struct group_record {
 
   std::vector<uint32_t> take(size_t count, unsigned width) {
     std::vector<uint32_t> result;
-    while (count-- > 0) result.push_back(entries.read(width));
+    while (count-- > 0) result.push_back(entries.read_bits(width));
     return result;
   }
 };
