@@ -43,7 +43,7 @@ velt_graph_context_t context_handle(void* context) { return {context, sizeof(Gra
 // Returns the number of inputs and outputs of the context's only function. Returns -1 after logging an error if the
 // context is null or has several functions.
 int64_t argument_count(void* context, const char* entry_point) {
-  const GraphView* view = check_context(context_handle(context), entry_point);
+  const GraphView* view = get_valid_context(context_handle(context), entry_point);
   const int64_t outputs = view ? num_outputs(*view, nullptr) : -1;
   return outputs < 0 ? -1 : outputs + num_inputs(*view, nullptr);
 }

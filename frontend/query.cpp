@@ -57,8 +57,8 @@ template <class Fill>
 int fill_from_context_sizes(velt_graph_context_t context, const char* entry_point, const char* function, bool resolve,
                             Fill&& fill) {
   if (!resolve)
-    return with_context(context, entry_point,
-                        [&](auto& locked_context) { return fill(locked_context, SizeSource::declared); });
+    return with_locked_context(context, entry_point,
+                               [&](auto& locked_context) { return fill(locked_context, SizeSource::declared); });
   const auto fill_current_sizes = [&](GraphInternal& locked_context) {
     const auto is_other_context = [&](const GraphInternal* runner) { return runner != &locked_context; };
     const IR::SerializedFunction* record = find_function(locked_context, function);
@@ -69,7 +69,7 @@ int fill_from_context_sizes(velt_graph_context_t context, const char* entry_poin
       get_function_workspace_size(locked_context, function);
     return fill(locked_context, SizeSource::current);
   };
-  return with_context(context, entry_point, fill_current_sizes, LeaseScope::linked_contexts);
+  return with_locked_context(context, entry_point, fill_current_sizes, LeaseScope::linked_contexts);
 }
 
 int copy_argument_names(const GraphView& graph, const char* entry_point, const char* function, uint64_t first,

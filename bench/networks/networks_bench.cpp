@@ -47,7 +47,7 @@ class network {
     compile_seconds = seconds([&] { graph_ = GraphCompile(*program, "main", options); });
     VELTGraphCompileOptionsDestroy(options);
     context_ = VELTGraphContextMake(graph_);
-    with_context(context_, "networks", [&](GraphInternal& graph) { return make_arguments(graph); });
+    with_locked_context(context_, "networks", [&](GraphInternal& graph) { return make_arguments(graph); });
   }
   ~network() {
     VELTGraphContextDestroy_v2(context_);
@@ -71,7 +71,7 @@ class network {
 
   double peak_live_bytes() {
     double peak = 0;
-    with_context(context_, "networks", [&](GraphInternal& graph) {
+    with_locked_context(context_, "networks", [&](GraphInternal& graph) {
       // index of a tensor -> first and last operation that uses it
       std::map<uint64_t, std::pair<uint64_t, uint64_t>> lifetimes;
       const auto [begin, end] = graph.subgraphs[find_function(graph, "main")->top_subgraph].operations();
@@ -99,7 +99,7 @@ class network {
  private:
   const bool single_thread_;
   void print_operations(const std::vector<double>& network_seconds, const std::vector<double>& alone_seconds) {
-    with_context(context_, "networks", [&](GraphInternal& graph) {
+    with_locked_context(context_, "networks", [&](GraphInternal& graph) {
       const auto [begin, end] = graph.subgraphs[find_function(graph, "main")->top_subgraph].operations();
       const auto operations = graph.operations.subspan(begin, end - begin);
       double velt_total = 0, dnnl_total = 0;                   // of all convolutions
@@ -118,7 +118,7 @@ class network {
   // Stores the minimum time of each operation over some repetitions. Operations that are fused count as the first one
   // of them; the others get 0.
   void measure_operations(int repetitions, std::vector<double>& min_seconds) {
-    with_context(context_, "networks", [&](GraphInternal& graph) {
+    with_locked_context(context_, "networks", [&](GraphInternal& graph) {
       const IR::SerializedFunction& main = *find_function(graph, "main");
       if (const int result = set_args(graph, arguments_, main)) return result;
       std::span<std::byte> scratch;

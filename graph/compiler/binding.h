@@ -49,7 +49,7 @@ class Binding : BindingLink {
 };
 
 // The input or output bindings of an operation, in an array that is sorted by name. Adding or removing an entry moves
-// the entries behind it, which invalidates references and iterators.
+// all entries after it, which invalidates references and iterators.
 class Bindings {
  public:
   struct value_type { small_string first; Binding second; };         // name of the operand, and its tensor

@@ -163,8 +163,8 @@ bool ConstantSource::read_into(std::span<std::byte> destination) const {
       input_descriptors.back().data = memory ? const_cast<std::byte*>(memory->data.get())
                                              : std::get<generator>(input->origin_).cached_result.data();
     }
-    // The last generator writes to `destination` directly. It writes to its own buffer instead if other generators need
-    // the result, or if `destination` is too small.
+    // The requested constant itself is written to `destination` directly. It needs a buffer only if other generators
+    // read the result, or if `destination` is too small.
     ConstantDescriptor output_descriptor = source->descriptor_;
     const bool writes_to_destination = source == this && gen.pending_consumers == 0 && copied_size == byte_size();
     if (!writes_to_destination) gen.cached_result.resize(source->byte_size());

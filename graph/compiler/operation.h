@@ -195,8 +195,8 @@ class Operation : public arena_allocated {
   // state. Makes the operation write only the changed part, directly into the memory of the state. Returns the
   // operations that write to the state from now on, or an empty list if nothing changed.
   //
-  // The writing operations must run after all readers of `previous`. `CanDelay` returns whether an operation can be
-  // moved behind these readers.
+  // The returned operations must run after all readers of `previous`. `CanDelay` returns whether an operation can run
+  // that late.
   using CanDelay = std::function<bool(const Operation&)>;
   virtual std::vector<Operation*> make_in_place(Tensor* /*previous*/, const CanDelay&) { return {}; }
 
@@ -230,7 +230,7 @@ template <class List> class PrefetchedList {
 
  private:
   static constexpr ptrdiff_t prefetch_distance = 3;
-  // Also prefetches the memory behind an operation, where its bindings and outputs usually are.
+  // Also prefetches the memory after an operation, where its bindings and outputs usually are.
   template <class Object> static void prefetch(const Object* object) {
     constexpr size_t size = std::is_same_v<Object, Tensor> ? sizeof(Tensor) : 640;
     for (size_t offset = 0; offset < size; offset += 64)

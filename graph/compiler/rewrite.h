@@ -53,8 +53,9 @@ std::unique_ptr<Op> make_internal_op(std::string_view kind, const small_string& 
 // reports the replacement.
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> fold_to_constant(const Operation& op,
                                                                            std::unique_ptr<TensorConstant> constant);
-// Does the same with a new constant. `generate` computes its data from the constants bound to `inputs`, when the graph
-// is written. Names without a binding are skipped.
+// Returns a map with a new constant as the replacement of the output "output", for `constexpr_replace_op` to return.
+// `generate` computes the data of the constant from those bound to `inputs`, when the graph is written. Names without a
+// binding are skipped.
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> fold_to_constant(
     const Operation& op, const std::string& name, GenerateFunction generate, std::initializer_list<std::string_view> inputs,
     std::shared_ptr<const GeneratorRecord> record = nullptr);

@@ -177,10 +177,10 @@ void compute_strides(const TensorShape& declared, uint64_t row_alignment, const 
       packed_stride.reset();
       continue;
     }
-    uint64_t stored_size = static_cast<uint64_t>(sizes[i]);
+    uint64_t group_count = static_cast<uint64_t>(sizes[i]);
     if (declared.interleave_factors)
-      stored_size = (stored_size + declared.interleave_factors[i] - 1) / declared.interleave_factors[i];
-    packed_stride = checked_add(checked_mul(static_cast<uint64_t>(strides[i]), stored_size), alignment_elements - 1);
+      group_count = (group_count + declared.interleave_factors[i] - 1) / declared.interleave_factors[i];
+    packed_stride = checked_add(checked_mul(static_cast<uint64_t>(strides[i]), group_count), alignment_elements - 1);
     if (packed_stride) *packed_stride = *packed_stride / alignment_elements * alignment_elements;
   }
 }

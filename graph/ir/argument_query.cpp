@@ -38,9 +38,9 @@ Sizes get_sizes(const GraphView& graph, const IR::SerializedTensor& tensor, Size
 
 }  // namespace
 
-int fill_argument_descriptor(const GraphView& graph, const char* function, const char* argument, SizeSource size_source,
-                             const char* entry_point, VELTNDArrayDescriptor& result) {
-  const IR::SerializedTensor* tensor = find_argument(graph, function, argument, entry_point);
+int fill_argument_descriptor(const GraphView& graph, const char* function_name, const char* argument_name,
+                             SizeSource size_source, const char* entry_point, VELTNDArrayDescriptor& result) {
+  const IR::SerializedTensor* tensor = find_argument(graph, function_name, argument_name, entry_point);
   if (!tensor) return -1;
   const uint32_t rank = tensor->rank;
   result = {};
@@ -64,15 +64,15 @@ int fill_argument_descriptor(const GraphView& graph, const char* function, const
   return 0;
 }
 
-int fill_argument_tensor(const GraphView& graph, const char* function, const char* argument, SizeSource size_source,
-                         const char* entry_point, VELTTensor& result) {
-  const IR::SerializedTensor* tensor = find_argument(graph, function, argument, entry_point);
+int fill_argument_tensor(const GraphView& graph, const char* function_name, const char* argument_name,
+                         SizeSource size_source, const char* entry_point, VELTTensor& result) {
+  const IR::SerializedTensor* tensor = find_argument(graph, function_name, argument_name, entry_point);
   if (!tensor) return -1;
   const uint32_t rank = tensor->rank;
   result = {};
   result.data_type = get_tensor_data_type(graph, *tensor);
   result.rank = static_cast<uint8_t>(rank);
-  result.name = get_argument_name(graph, *find_function(graph, function), tensor->id);
+  result.name = get_argument_name(graph, *find_function(graph, function_name), tensor->id);
   const Sizes sizes = get_sizes(graph, *tensor, size_source);
   std::copy_n(sizes.begin(), rank, result.size);
 
@@ -86,9 +86,9 @@ int fill_argument_tensor(const GraphView& graph, const char* function, const cha
   return 0;
 }
 
-int fill_argument_strides(const GraphView& graph, const char* function, const char* argument,
+int fill_argument_strides(const GraphView& graph, const char* function_name, const char* argument_name,
                           const char* entry_point, VELTTensor& tensor) {
-  const IR::SerializedTensor* argument_tensor = find_argument(graph, function, argument, entry_point);
+  const IR::SerializedTensor* argument_tensor = find_argument(graph, function_name, argument_name, entry_point);
   if (!argument_tensor) return -1;
   const TensorShape shape = get_tensor_declared_shape(graph, *argument_tensor);
   if (shape.stripe_width) return report_failure("%s: Tensor has unsupported layout\n", entry_point);

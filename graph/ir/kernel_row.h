@@ -112,6 +112,7 @@ struct KernelRow : KernelName {
   // Only set for fusions that elide large results. Plans the memory of the fused operations when all sizes are final.
   FusedMemory (*plan_fused)(const GraphInternal&, std::span<const IR::SerializedOperationV3> operations) = nullptr;
 };
+// The tables of kernels use the following functions to set a property of a row. Each returns the changed row.
 constexpr KernelRow in_place(KernelRow row) {
   row.works_in_place = true;
   return row;

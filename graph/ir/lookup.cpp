@@ -58,11 +58,11 @@ int64_t get_argument_count(const GraphView& graph, const char* function_name, co
 
 }  // namespace
 
-int64_t num_inputs(const GraphView& graph, const char* function) {
-  return get_argument_count(graph, function, "num_inputs", &IR::SerializedFunction::input_count);
+int64_t num_inputs(const GraphView& graph, const char* function_name) {
+  return get_argument_count(graph, function_name, "num_inputs", &IR::SerializedFunction::input_count);
 }
-int64_t num_outputs(const GraphView& graph, const char* function) {
-  return get_argument_count(graph, function, "num_outputs", &IR::SerializedFunction::output_count);
+int64_t num_outputs(const GraphView& graph, const char* function_name) {
+  return get_argument_count(graph, function_name, "num_outputs", &IR::SerializedFunction::output_count);
 }
 
 }  // namespace velt

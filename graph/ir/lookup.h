@@ -53,10 +53,10 @@ const char* get_argument_name(const GraphView& graph, const IR::SerializedFuncti
 
 // Returns the index of an argument's tensor, or `IR::none` if there is no such argument. Logs an error if the function
 // doesn't exist or `name` is null.
-uint64_t get_tensor_id_from_name(const GraphView& graph, const char* name, const char* function);
+uint64_t get_tensor_id_from_name(const GraphView& graph, const char* name, const char* function_name);
 
 // Return the number of arguments. If there is no such function, log an error and return -1.
-int64_t num_inputs(const GraphView& graph, const char* function);
-int64_t num_outputs(const GraphView& graph, const char* function);
+int64_t num_inputs(const GraphView& graph, const char* function_name);
+int64_t num_outputs(const GraphView& graph, const char* function_name);
 
 }  // namespace velt

@@ -100,7 +100,7 @@ class memory_packer {
 
     // Reserves the memory for a tensor. `starts_in_earlier_chunk` is whether the tensor extends into this chunk from an
     // earlier one.
-    void add(interval lifetime, bool starts_in_earlier_chunk) {
+    void add_reservation(interval lifetime, bool starts_in_earlier_chunk) {
       // Tensors of equal size are added from the last to the first, so most reservations are inserted at the front.
       const bool is_first = reservations_.empty() || lifetime.first < reservations_.begin()->first;
       const auto next = is_first ? reservations_.begin() : reservations_.lower_bound(lifetime.first);
@@ -194,10 +194,10 @@ class memory_packer {
     group& target_group = groups_[group_index];
     target_group.alignment = std::max(target_group.alignment, tensor.alignment);
     target_group.chunks[first_chunk].tensors.push_back(&tensor);
-    if (tensor.bytes == target_group.bytes) target_group.reservations.add(tensor.lifetime, false);
+    if (tensor.bytes == target_group.bytes) target_group.reservations.add_reservation(tensor.lifetime, false);
     else
       for (size_t j = first_chunk, remaining_bytes = tensor.bytes; j < 4 && remaining_bytes > 0; ++j) {
-        target_group.chunks[j].reservations.add(tensor.lifetime, j != first_chunk);
+        target_group.chunks[j].reservations.add_reservation(tensor.lifetime, j != first_chunk);
         remaining_bytes -= std::min(remaining_bytes, target_group.chunks[j].size);
       }
     interval busy = always;
@@ -459,9 +459,9 @@ class planner {
       changes[tensor.lifetime.first] += int64_t(tensor.bytes);
       changes[tensor.lifetime.last + 1] -= int64_t(tensor.bytes);
     }
-    int64_t load = 0, peak = 0;
-    for (const auto& [step, change] : changes) peak = std::max(peak, load += change);
-    return uint64_t(peak);
+    int64_t used_bytes = 0, peak_bytes = 0;
+    for (const auto& [step, change] : changes) peak_bytes = std::max(peak_bytes, used_bytes += change);
+    return uint64_t(peak_bytes);
   }
 
   bool set_offset(planned_block& block, const workspace_tensor& tensor, uint64_t offset) {

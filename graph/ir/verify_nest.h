@@ -35,10 +35,11 @@ template <size_t N> constexpr std::optional<uint64_t> count_runs(const loop_nest
 // which become huge unsigned numbers here.
 template <size_t N>
 constexpr bool is_operand_in_bounds(const loop_nest<N>& nest, size_t operand, const OperandMemory& memory) {
-  std::optional<uint64_t> end = memory.is_broadcast ? 1 : nest.run_length;
+  std::optional<uint64_t> accessed_elements = memory.is_broadcast ? 1 : nest.run_length;
   for (size_t k = 0; k < nest.rank; ++k)
-    end = checked_add(end, checked_mul<uint64_t>(nest.size[k] - 1, static_cast<uint64_t>(nest.stride[operand][k])));
-  return memory.can_hold(end);
+    accessed_elements = checked_add(
+        accessed_elements, checked_mul<uint64_t>(nest.size[k] - 1, static_cast<uint64_t>(nest.stride[operand][k])));
+  return memory.can_hold(accessed_elements);
 }
 
 // Whether a loop nest stays inside the memory of all operands, and writes no more elements than the output can hold.

@@ -45,8 +45,8 @@ Result with_graph_view(velt_graph_t graph, const EntryPoint& caller, Result erro
   return catch_exceptions(open_and_call, [&] { return report_failure("VELT: out of memory"), error_result; });
 }
 
-// Does the same for callbacks that only query functions and their arguments. This is much faster for large graphs,
-// because other records aren't checked.
+// Opens the graph and returns callback(view), for callbacks that only query functions and their arguments. This is much
+// faster for large graphs than `with_graph_view`, because other records aren't checked.
 template <class Result, class Callback>
 Result with_argument_view(velt_graph_t graph, const EntryPoint& caller, Result error_result, Callback&& callback) {
   return with_graph_view(graph, caller, error_result, callback, true);

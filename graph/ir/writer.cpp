@@ -69,11 +69,11 @@ class ConstantWriter {
   ConstantWriter(const Builder& builder, const Constants& constants, std::byte* weights)
       : builder_(builder), constants_(constants), weights_(weights) {}
 
-  bool write_all() {
-    if (!write_area(false)) return false;
+  bool write_all_constants() {
+    if (!write_constant_area(false)) return false;
     if (!has_vxa_area(constants_)) return true;
     end_ = align_up(end_, data_alignment);
-    return write_area(true);
+    return write_constant_area(true);
   }
   uint64_t size() const { return end_; }
 
@@ -84,7 +84,7 @@ class ConstantWriter {
   };
   struct byte_range { uint64_t offset, size; };
 
-  bool write_area(bool in_vxa_area) {
+  bool write_constant_area(bool in_vxa_area) {
     offsets_by_source_.clear();
     ranges_by_checksum_.clear();
     return for_each_constant(constants_, in_vxa_area, [&](Tensor& tensor) { return write_constant(tensor); });
@@ -530,7 +530,7 @@ GraphWriter::~GraphWriter() = default;
 
 std::optional<ImageSize> GraphWriter::compute_max_size() const {
   ConstantWriter constant_writer(state_->builder, state_->constants, nullptr);
-  if (!constant_writer.write_all()) return std::nullopt;
+  if (!constant_writer.write_all_constants()) return std::nullopt;
   SerializedHeader header = state_->header;
   add_trailing_sections(header, state_->sections, constant_writer.size(), state_->debug_info);
   return ImageSize{header.total_file_size, state_->builder.separate_weights ? constant_writer.size() : 0};
@@ -541,7 +541,7 @@ std::optional<ImageSize> GraphWriter::write(std::byte* graph, std::byte* weights
   SerializedHeader header = partial_header;
   ConstantWriter constant_writer(builder, constants,
                                  builder.separate_weights ? weights : graph + header.data_section_offset);
-  if (!constant_writer.write_all()) return std::nullopt;
+  if (!constant_writer.write_all_constants()) return std::nullopt;
   add_trailing_sections(header, sections, constant_writer.size(), debug_info);
   write_header(sections, header, graph);
   record_writer.write_records(sections);

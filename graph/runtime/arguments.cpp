@@ -534,7 +534,7 @@ int adopt_callee_result(GraphInternal& context, const IR::SerializedTensor& vers
   return 0;
 }
 
-int write_back_outputs(GraphInternal& context, const IR::SerializedFunction& function) {
+int update_output_arguments(GraphInternal& context, const IR::SerializedFunction& function) {
   return with_argument_type(context, [&]<class Argument> {
     if constexpr (!Argument::has_shape) return 0;
     auto name = argument_names(context, function).begin();

@@ -36,6 +36,6 @@ int adopt_callee_result(GraphInternal& context, const IR::SerializedTensor& tens
                         const velt_graph_argument_t& result);
 
 // Writes the shapes and data pointers of the outputs into the caller's descriptors or tensors. Returns 0 or -1.
-int write_back_outputs(GraphInternal& context, const IR::SerializedFunction& function);
+int update_output_arguments(GraphInternal& context, const IR::SerializedFunction& function);
 
 }  // namespace velt

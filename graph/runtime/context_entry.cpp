@@ -65,14 +65,16 @@ int check_hardware(const GraphInternal& context) {
 }
 
 template <class Value>
-int set_option(velt_graph_context_t context, const char* name, Value ContextSettings::*field, Value value) {
-  return with_context(context, name, [&](GraphInternal& internal) { return internal.settings.*field = value, 0; });
+int set_option(velt_graph_context_t context, const char* entry_point, Value ContextSettings::*field, Value value) {
+  return with_locked_context(context, entry_point,
+                             [&](GraphInternal& internal) { return internal.settings.*field = value, 0; });
 }
 
 // Sets an option that allows or prevents the fusion of operations, and so changes which results need memory.
 template <class Value>
-int set_option_and_replan(velt_graph_context_t context, const char* name, Value ContextSettings::*field, Value value) {
-  return with_context(context, name, [&](GraphInternal& internal) {
+int set_option_and_replan(velt_graph_context_t context, const char* entry_point, Value ContextSettings::* field,
+                          Value value) {
+  return with_locked_context(context, entry_point, [&](GraphInternal& internal) {
     internal.settings.*field = value;
     return replan_elided_results(internal), 0;
   });
@@ -203,12 +205,12 @@ int replace_function(GraphInternal& context, const char* name, GraphInternal& ot
 
 // --- Performance data --------------------------------------------------------------------------------------
 
-int64_t read_performance_counter(velt_graph_context_t context, const char* name, const char* disabled_message,
+int64_t read_performance_counter(velt_graph_context_t context, const char* entry_point, const char* disabled_message,
                                  uint64_t operation, uint64_t PerformanceRecord::* field) {
-  return with_context<int64_t>(
-      context, name,
+  return with_locked_context<int64_t>(
+      context, entry_point,
       [&](GraphInternal& internal) -> int64_t {
-        const auto fail = [&](const char* reason) { return refuse(internal, "%s%s", name, reason); };
+        const auto fail = [&](const char* reason) { return refuse(internal, "%s%s", entry_point, reason); };
         if (internal.performance_data.empty()) return fail(disabled_message);
         if (operation >= internal.operations.size()) return fail(" called on invalid op_id");
         return static_cast<int64_t>(internal.performance_data[operation].*field);
@@ -264,12 +266,13 @@ void VELTGraphContextDestroy_v2(velt_graph_context_t context) {
 
 int VELTGraphContextSetMessageLogCallback(velt_graph_context_t context, VELTGraphMessageCallback callback,
                                           void* user_data) {
-  return with_context(context, __func__,
-                      [&](GraphInternal& internal) { return set_message_callback(internal, callback, user_data), 0; });
+  return with_locked_context(context, __func__, [&](GraphInternal& internal) {
+    return set_message_callback(internal, callback, user_data), 0;
+  });
 }
 
 int VELTGraphContextSetMessageLogMask(velt_graph_context_t context, int mask) {
-  return with_context(context, __func__, [&](GraphInternal& internal) {
+  return with_locked_context(context, __func__, [&](GraphInternal& internal) {
     return set_message_mask(internal, static_cast<uint32_t>(mask)), 0;
   });
 }
@@ -297,7 +300,7 @@ int VELTGraphContextSetInternalValidation(velt_graph_context_t context, int valu
 }
 
 int VELTGraphContextSetWeights(velt_graph_context_t context, const void* weights, size_t weights_size) {
-  return with_context(context, __func__, [&](GraphInternal& internal) {
+  return with_locked_context(context, __func__, [&](GraphInternal& internal) {
     if (weights && weights_size < internal.weights_size_needed)
       return refuse(internal,
                     "VELTGraphContextSetWeights: weights size (%zu) is too small, requires at least %zu bytes",
@@ -312,7 +315,7 @@ int VELTGraphContextSetWeights(velt_graph_context_t context, const void* weights
 
 int VELTGraphContextSetStreamingAdvanceCount(velt_graph_context_t context, uint64_t count) {
   // No lock is needed to read `streaming_function`, since it never changes.
-  GraphInternal* checked = check_context(context, __func__);
+  GraphInternal* checked = get_valid_context(context, __func__);
   if (!checked) return -1;
   if (!checked->streaming_function)
     return refuse(*checked, "VELTGraphContextSetStreamingAdvanceCount may only be used with context created using "
@@ -328,7 +331,7 @@ int VELTGraphContextSetWorkspaceAllocationCallback_v2(velt_graph_context_t conte
                                                       VELTGraphReallocateCallback reallocate,
                                                       VELTGraphReleaseCallback release, size_t allocator_context_size,
                                                       void* allocator_context) {
-  return with_context(context, "VELTGraphContextSetWorkspaceAllocationCallback", [&](GraphInternal& internal) {
+  return with_locked_context(context, "VELTGraphContextSetWorkspaceAllocationCallback", [&](GraphInternal& internal) {
     if (!reallocate != !release)
       return refuse(
           internal,
@@ -344,7 +347,7 @@ int VELTGraphContextSetWorkspaceAllocationCallback_v2(velt_graph_context_t conte
 int VELTGraphContextSetOutputAllocationCallback_v2(velt_graph_context_t context, VELTGraphReallocateCallback allocate,
                                                    VELTGraphReleaseCallback release, size_t allocator_context_size,
                                                    void* allocator_context) {
-  return with_context(context, "VELTGraphContextSetOutputAllocationCallback", [&](GraphInternal& internal) {
+  return with_locked_context(context, "VELTGraphContextSetOutputAllocationCallback", [&](GraphInternal& internal) {
     if (!allocate != !release)
       return refuse(
           internal,
@@ -358,7 +361,7 @@ int VELTGraphContextSetOutputAllocationCallback_v2(velt_graph_context_t context,
 
 int VELTGraphContextSetDynamicShapes_v2(velt_graph_context_t context, const char* function_name, size_t shape_count,
                                         velt_graph_shape_t* shapes) {
-  return with_context(
+  return with_locked_context(
       context, "VELTGraphContextSetDynamicShapes",
       [&](GraphInternal& internal) {
         if (const IR::SerializedFunction* function = find_function(internal, function_name))
@@ -369,7 +372,7 @@ int VELTGraphContextSetDynamicShapes_v2(velt_graph_context_t context, const char
 }
 
 int VELTGraphContextSetBatchSize_v2(velt_graph_context_t context, const char* function_name, uint64_t batch_size) {
-  return with_context(
+  return with_locked_context(
       context, "VELTGraphContextSetBatchSize",
       [&](GraphInternal& internal) {
         if (const IR::SerializedFunction* function = find_function(internal, function_name))
@@ -381,7 +384,7 @@ int VELTGraphContextSetBatchSize_v2(velt_graph_context_t context, const char* fu
 }
 
 int64_t VELTGraphContextGetWorkspaceSize_v2(velt_graph_context_t context, const char* function_name) {
-  return with_context<int64_t>(
+  return with_locked_context<int64_t>(
       context, "VELTGraphContextGetWorkspaceSize",
       [&](GraphInternal& internal) { return get_function_workspace_size(internal, function_name); },
       LeaseScope::linked_contexts, -1);
@@ -389,7 +392,7 @@ int64_t VELTGraphContextGetWorkspaceSize_v2(velt_graph_context_t context, const 
 
 int64_t VELTGraphContextGetArgumentPosition(velt_graph_context_t context, const char* function_name,
                                             const char* argument_name) {
-  return with_context<int64_t>(
+  return with_locked_context<int64_t>(
       context, __func__,
       [&](GraphInternal& internal) -> int64_t {
         const auto fail = [&](const char* kind, const char* name) {
@@ -405,7 +408,7 @@ int64_t VELTGraphContextGetArgumentPosition(velt_graph_context_t context, const 
 }
 
 void VELTGraphContextEnablePerformanceData(velt_graph_context_t context, size_t buffer_size, void* buffer) {
-  with_context(context, __func__, [&](GraphInternal& internal) {
+  with_locked_context(context, __func__, [&](GraphInternal& internal) {
     const size_t needed_bytes = internal.operations.size() * sizeof(PerformanceRecord);
     if (buffer && buffer_size < needed_bytes)
       return refuse(
@@ -435,9 +438,9 @@ int64_t VELTGraphContextPerformanceDataGetTotalExecutionTime(velt_graph_context_
 
 int VELTGraphContextReplaceFunctions(velt_graph_context_t context,
                                      const velt_graph_function_replacement_t* replacements, size_t count) {
-  return with_context(context, __func__, [&](GraphInternal& internal) {
+  return with_locked_context(context, __func__, [&](GraphInternal& internal) {
     for (const velt_graph_function_replacement_t& entry : std::span(replacements, count)) {
-      GraphInternal* other = check_context(entry.context, "VELTGraphContextReplaceFunctions");
+      GraphInternal* other = get_valid_context(entry.context, "VELTGraphContextReplaceFunctions");
       if (!other || replace_function(internal, entry.function_name, *other) != 0) return -1;
     }
     return 0;
@@ -445,9 +448,9 @@ int VELTGraphContextReplaceFunctions(velt_graph_context_t context,
 }
 
 int VELTGraphContextReplaceAllFunctions(velt_graph_context_t context, velt_graph_context_t other) {
-  GraphInternal* checked = check_context(other, "VELTGraphContextReplaceFunctions");
+  GraphInternal* checked = get_valid_context(other, "VELTGraphContextReplaceFunctions");
   if (!checked) return -1;
-  return with_context(context, "VELTGraphContextReplaceFunctions", [&](GraphInternal& internal) {
+  return with_locked_context(context, "VELTGraphContextReplaceFunctions", [&](GraphInternal& internal) {
     for (const NameEntry& entry : function_names(*checked))
       if (replace_function(internal, entry.name.data(), *checked) != 0) return -1;
     return 0;

@@ -129,7 +129,7 @@ class TracingHooks {
 
   TracingHooks(GraphInternal& context, std::string_view name)
       : context_(context),
-        expected_(context.settings.debug_intermediates),
+        expected_values_(context.settings.debug_intermediates),
         checks_finite_(context.settings.nan_inf_checks),
         name_(name) {
     last_producers_.resize(context.tensors.size());
@@ -152,13 +152,13 @@ class TracingHooks {
 
   void before_operation(const IR::SerializedOperationV3&) {}
   void on_skipped(const IR::SerializedOperationV3& op) {
-    if (expected_)
+    if (expected_values_)
       std::printf("%sskipped op %llu of %llu (it was performed during shape pass)\n", prefix().c_str(), op_number(op),
                   op_count());
     was_executed_ = false;
   }
   void before_execution(const IR::SerializedOperationV3& op) {
-    if (expected_)
+    if (expected_values_)
       std::printf("%sexec op %llu of %llu  %s\n", prefix().c_str(), op_number(op), op_count(),
                   get_kernel_name(op.kernel_id));
     std::printf("Execute operation  %s\n", get_op_description(context_, get_op_index(context_, op)));
@@ -171,9 +171,9 @@ class TracingHooks {
       if (has_unknown_size(context_, record)) continue;
       const TracedTensor tensor = traced_tensor(record);
       if (!tensor.data) continue;
-      if (expected_) print_hash(id, tensor);
+      if (expected_values_) print_hash(id, tensor);
       if (last_producers_[id.index()] != &op) continue;
-      if (expected_) print_comparison(id, tensor);
+      if (expected_values_) print_comparison(id, tensor);
       if (checks_finite_) print_not_finite(id, tensor);
     }
   }
@@ -197,12 +197,12 @@ class TracingHooks {
   void print_comparison(IR::TensorId id, const TracedTensor& tensor) const {
     const std::string full_name = tensor_name(id);
     std::string name = full_name;
-    auto found = expected_->find(name_ + name);
-    if (found == expected_->end() && name.find("view{of:") != name.npos && name.size() > 9) {
+    auto found = expected_values_->find(name_ + name);
+    if (found == expected_values_->end() && name.find("view{of:") != name.npos && name.size() > 9) {
       name = name.substr(9, name.size() - 2);
-      found = expected_->find(name_ + name);
+      found = expected_values_->find(name_ + name);
     }
-    if (found == expected_->end()) {
+    if (found == expected_values_->end()) {
       std::printf("  final generator of %s [id=0x%llx] <not in expected_values map>\n", full_name.c_str(),
                   number_type{id.word});
       return;
@@ -222,7 +222,7 @@ class TracingHooks {
   }
 
   GraphInternal& context_;
-  const VELTDebugIntermediateValueMap* expected_;
+  const VELTDebugIntermediateValueMap* expected_values_;
   bool checks_finite_;
   std::string name_;
   std::vector<const IR::SerializedOperationV3*> last_producers_;  // for each tensor, the last operation that writes it

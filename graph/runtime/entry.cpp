@@ -15,7 +15,7 @@ namespace {
 constexpr char busy_message[] = "invalid concurrent access to velt_graph_context_t";
 
 // Passes an error to the message callback: another caller is using the context.
-void report_busy(const GraphInternal& context) {
+void report_context_in_use(const GraphInternal& context) {
   const auto [mask, callback, user_data] = [&] {
     const platform::process_lock lock;
     const ContextSettings& settings = context.settings;
@@ -31,7 +31,7 @@ void report_busy(const GraphInternal& context) {
 
 }  // namespace
 
-GraphInternal* check_context(velt_graph_context_t handle, const char* entry_point) {
+GraphInternal* get_valid_context(velt_graph_context_t handle, const char* entry_point) {
   if (!handle.data) return report_failure<nullptr>("VELT Graph: %s : received NULL graph context.", entry_point);
   if (handle.size < sizeof(GraphInternal))
     return report_failure<nullptr>("VELT Graph: %s : graph context size too small.", entry_point);
@@ -42,7 +42,7 @@ GraphInternal* check_context(velt_graph_context_t handle, const char* entry_poin
 // allocation fails in this constructor, and unlocks the contexts that were locked so far.
 ContextLease::ContextLease(GraphInternal& context, LeaseScope scope) : ContextLease() {
   if (!try_lock(context)) {
-    report_busy(context);
+    report_context_in_use(context);
     return;
   }
   if (scope == LeaseScope::context) return;

@@ -15,7 +15,7 @@ inline constexpr int context_busy = -1006;
 
 // Returns the context of a handle. If the handle is invalid, logs an error with the name of the entry point, and
 // returns null.
-GraphInternal* check_context(velt_graph_context_t handle, const char* entry_point);
+GraphInternal* get_valid_context(velt_graph_context_t handle, const char* entry_point);
 
 // Which contexts to lock. Functions of a context can be replaced by functions of other contexts, the linked contexts.
 // These are also needed to deduce shapes, to bind memory and to execute functions.
@@ -40,17 +40,17 @@ class ContextLease {
   int initial_exceptions_ = std::uncaught_exceptions();
 };
 
-// Locks a context and returns work(context). Returns -1 if the handle is invalid or memory is exhausted, and
+// Locks a context and returns use_context(context). Returns -1 if the handle is invalid or memory is exhausted, and
 // `busy_result` if the context is in use.
 template <class Result = int, class Work>
-Result with_context(velt_graph_context_t handle, const char* entry_point, Work&& work,
-                    LeaseScope scope = LeaseScope::context, Result busy_result = Result(context_busy)) {
-  GraphInternal* context = check_context(handle, entry_point);
+Result with_locked_context(velt_graph_context_t handle, const char* entry_point, Work&& use_context,
+                           LeaseScope scope = LeaseScope::context, Result busy_result = Result(context_busy)) {
+  GraphInternal* context = get_valid_context(handle, entry_point);
   if (!context) return Result(-1);
   const default_fp_environment arithmetic;
   const auto run_with_lease = [&] {
     const ContextLease lease(*context, scope);
-    return lease ? Result(work(*context)) : busy_result;
+    return lease ? Result(use_context(*context)) : busy_result;
   };
   return catch_exceptions(run_with_lease, [&] { return Result(refuse(*context, "VELT: out of memory")); });
 }

@@ -67,7 +67,7 @@ int execute_function(GraphInternal& context, const char* name, std::span<velt_gr
 
   const StateAdvancer advance{context, is_streaming};
   if (const int result = execute_and_measure(context, *function)) return result;
-  return write_back_outputs(context, *function);
+  return update_output_arguments(context, *function);
 }
 
 // Executes a function for a caller without a context. If `workspace` is null, allocates one for this call.
@@ -106,7 +106,7 @@ const char* find_context_requirement(const GraphView& view, const IR::Serialized
 
 int VELTGraphContextExecute_v2(velt_graph_context_t context, const char* function_name, size_t argument_count,
                                velt_graph_argument_t* arguments, size_t workspace_size, void* workspace) {
-  return with_context(
+  return with_locked_context(
       context, "VELTGraphContextExecute",
       [&](GraphInternal& internal) {
         return execute_function(internal, function_name, {arguments, argument_count}, workspace_size, workspace);

@@ -46,10 +46,10 @@ bool load_shapes(const OpCall& call, std::initializer_list<view*> operands) {
 }
 
 bool load_views(const OpCall& call, std::initializer_list<view*> operands) {
-  return load_shapes(call, operands) && (element_count(**operands.begin()) == 0 || load_data(call, operands));
+  return load_shapes(call, operands) && (element_count(**operands.begin()) == 0 || load_data_pointers(call, operands));
 }
 
-bool load_data(const OpCall& call, std::initializer_list<view*> operands) {
+bool load_data_pointers(const OpCall& call, std::initializer_list<view*> operands) {
   return visit_operands(call, operands, [&](view& shape, size_t operand) {
     shape.data = call.data(operand);
     return shape.data || element_count(shape) == 0;

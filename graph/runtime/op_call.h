@@ -71,7 +71,7 @@ bool load_views(const OpCall& call, std::span<view> views);
 bool load_shapes(const OpCall& call, std::initializer_list<view*> operands);
 bool load_views(const OpCall& call, std::initializer_list<view*> operands);
 // Only sets the data pointers of the views. Their shapes must have been loaded before.
-bool load_data(const OpCall& call, std::initializer_list<view*> operands);
+bool load_data_pointers(const OpCall& call, std::initializer_list<view*> operands);
 
 // Whether the memory ranges of two operands overlap. False if one of them has no data.
 bool may_overlap(const view& a, const view& b);

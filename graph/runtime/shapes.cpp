@@ -57,7 +57,7 @@ std::span<const IR::SerializedTensor> get_arguments(const GraphView& context,
 }
 
 // Applies default sizes and computes strides, after the shapes of these functions were reset to the declared ones.
-void complete_declared_shapes(GraphInternal& context, std::span<const IR::SerializedFunction> functions) {
+void apply_defaults_and_strides(GraphInternal& context, std::span<const IR::SerializedFunction> functions) {
   apply_default_shape_hints(context, functions.front().first_tensor, functions.back().tensor_end);
   // Compute the strides of arguments with known sizes, since no execution computes those of outputs. The strides of
   // other arguments are computed when their sizes are set.
@@ -307,7 +307,7 @@ void copy_dynamic_shape_tables(GraphInternal& context) {
       shape_traits[get_op_index(context, op)].needs_deduction = false;
   }
   context.state->op_shape_traits = std::move(shape_traits);
-  complete_declared_shapes(context, context.functions);
+  apply_defaults_and_strides(context, context.functions);
 }
 
 int check_argument_size(const GraphInternal& context, const IR::SerializedTensor& argument, size_t position) {
@@ -326,7 +326,7 @@ void reset_shapes(GraphInternal& context, const IR::SerializedFunction& function
                                                           IR::shape_block_offsets(tensor.layout, tensor.rank).size),
                       context.writable_shape_area.begin() + static_cast<ptrdiff_t>(tensor.shape_offset));
   }
-  complete_declared_shapes(context, {&function, 1});
+  apply_defaults_and_strides(context, {&function, 1});
   context.function_workspace_sizes[function.index] = IR::none;
   context.shapes_supplied[function.index] = shapes_missing;
 }
@@ -413,7 +413,7 @@ bool needs_shape_deduction(const GraphInternal& context, uint32_t subgraph) {
 }
 
 // Whether an operation reads a tensor whose sizes or values are estimates, which the execution may change.
-static bool reads_estimates(const GraphInternal& context, const IR::SerializedOperationV3& op) {
+static bool reads_estimated_tensors(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   const std::vector<bool>& estimates = context.state->estimated_tensors;
   const auto inputs = get_op_operands(context, op).subspan(op.output_count);
   return !estimates.empty() &&
@@ -527,7 +527,7 @@ DeductionResult rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgra
   uint64_t elided_end = begin;
   for (uint64_t i = begin; i < end; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];
-    const bool is_estimated = reads_estimates(context, op), is_uncertain = is_estimated || may_not_run;
+    const bool is_estimated = reads_estimated_tensors(context, op), is_uncertain = is_estimated || may_not_run;
     // Each iteration changes the loop variables, so their current values must not be used to deduce shapes in the loop.
     if (op.kernel_id == KERNEL_SUBGRAPH_WHILE) record_unwritten_outputs(context, op);
     int op_result = i < elided_end ? 0 : deduce_op_shapes(context, op, false, is_uncertain);

@@ -130,7 +130,7 @@ void update_outgrown_flag(GraphInternal& context, const IR::SerializedTensor& ve
   const bool fits = static_cast<uint64_t>(get_tensor_byte_size(context, tensor)) <= (capacity & ~outgrown_flag);
   if (fits == fits_capacity(context, tensor)) return;
   capacity ^= outgrown_flag;
-  // Tensors that are being planned get new addresses anyway.
+  // The cached addresses of the tensor are invalid now. Tensors that are still being planned have none.
   if (!fits && tensor.subgraph < context.first_unplanned_subgraph) invalidate_addresses(context);
 }
 

@@ -39,7 +39,8 @@ int for_each_call(const GraphView& context, const IR::SerializedFunction& functi
 
 // Whether all input sizes of a function are known. Reads the current sizes if `use_current_sizes`, otherwise the
 // declared ones.
-bool has_known_inputs(const GraphView& context, const IR::SerializedFunction& function, bool use_current_sizes = true) {
+bool has_known_input_sizes(const GraphView& context, const IR::SerializedFunction& function,
+                           bool use_current_sizes = true) {
   if (!function.has_dynamic_sizes()) return true;
   const uint64_t first = function.first_tensor + function.output_count;
   return std::ranges::none_of(
@@ -64,8 +65,8 @@ class CallTree {
                     get_function_name(*callee.context, *callee.function));
     const bool outermost = visited_.empty();
     const bool is_from_caller = callee.context->shapes_supplied[callee.function->index] == shapes_from_calling_graph;
-    const bool is_known = has_known_inputs(*callee.context, *callee.function,
-                                           outermost || (caller_is_known && is_from_caller));
+    const bool is_known = has_known_input_sizes(*callee.context, *callee.function,
+                                                outermost || (caller_is_known && is_from_caller));
     visited_.push_back(callee);
     if (visit(callee, outermost, is_known) != 0) return -1;
     return for_each_call(*callee.context, *callee.function, [&](const IR::SerializedOperationV3& call) {
@@ -85,7 +86,7 @@ uint64_t preallocated_bytes(const Callee& callee, bool outermost, bool is_known)
   return get_function_workspace_bytes(*callee.context, *callee.function);
 }
 
-uint64_t get_planned_size(GraphInternal& context, const IR::SerializedFunction& function) {
+uint64_t plan_workspace_if_needed(GraphInternal& context, const IR::SerializedFunction& function) {
   const uint64_t& size = context.function_workspace_sizes[function.index];
   const bool is_planned =
       size != IR::none && context.workspace_addresses_resolved[function.index] != moved_addresses;
@@ -180,17 +181,17 @@ void reset_callee_shapes(GraphInternal& context, const IR::SerializedFunction& f
   for_each_call(context, function, [&](const IR::SerializedOperationV3& call) {
     const Callee callee = find_callee(context, call);
     if (!callee.function) return 0;
-    uint8_t& source = callee.context->shapes_supplied[callee.function->index];
-    if (source != shapes_from_calling_graph) return 0;
-    source = shapes_set;
+    uint8_t& shape_source = callee.context->shapes_supplied[callee.function->index];
+    if (shape_source != shapes_from_calling_graph) return 0;
+    shape_source = shapes_set;
     reset_shapes(*callee.context, *callee.function);
     return reset_callee_shapes(*callee.context, *callee.function), 0;
   });
 }
 
 // Whether the input sizes of a function are still those of this call. Another call may have changed them.
-static bool has_caller_sizes(const GraphView& context, const IR::SerializedOperationV3& call,
-                             const IR::SerializedFunction& callee) {
+static bool has_input_sizes_of_call(const GraphView& context, const IR::SerializedOperationV3& call,
+                                    const IR::SerializedFunction& callee) {
   const auto arguments = get_op_operands(context, call).subspan(callee.output_count, callee.input_count);
   const auto inputs = context.tensors.subspan(callee.first_tensor + callee.output_count, callee.input_count);
   return std::ranges::equal(arguments, inputs, [&](IR::TensorId id, const IR::SerializedTensor& input) {
@@ -215,12 +216,12 @@ bool needs_planning(GraphInternal& context, const IR::SerializedFunction& functi
     return callee.context != &context || !callee.function || deduces_shapes(function) ||
            deduces_shapes(*callee.function) ||
            context.shapes_supplied[callee.function->index] != shapes_from_calling_graph ||
-           !has_caller_sizes(context, call, *callee.function) || needs_planning(context, *callee.function);
+           !has_input_sizes_of_call(context, call, *callee.function) || needs_planning(context, *callee.function);
   });
 }
 
 uint64_t get_function_workspace_bytes(GraphInternal& context, const IR::SerializedFunction& function) {
-  const uint64_t planned_size = get_planned_size(context, function);
+  const uint64_t planned_size = plan_workspace_if_needed(context, function);
   if (planned_size == IR::none || function.scratch_size == 0) return planned_size;
   if (planned_size > PTRDIFF_MAX) return IR::none;
   return checked_add(align_up(planned_size, uint64_t{256}), function.scratch_size).value_or(IR::none);
@@ -229,7 +230,7 @@ uint64_t get_function_workspace_bytes(GraphInternal& context, const IR::Serializ
 int64_t get_function_workspace_size(GraphInternal& context, const char* name) {
   const IR::SerializedFunction* function = find_function(context, name);
   if (!function) return refuse(context, "function provided not found in VELT-IR.");
-  if (needs_planning(context, *function) && has_known_inputs(context, *function) &&
+  if (needs_planning(context, *function) && has_known_input_sizes(context, *function) &&
       deduce_shapes_keeping_results(context, *function) < 0)
     return -1;
   uint64_t total = 0;

@@ -66,8 +66,8 @@ enum : uint8_t {
   moved_addresses = 2
 };
 void resolve_workspace_addresses(GraphInternal& context, const IR::SerializedFunction& function);
-// Makes all functions with elided results plan again. Settings may have changed whether operations are fused, and
-// without fusion, these results need memory. Current sizes stay.
+// Makes the context plan all functions with elided results again. Call this after a change of settings that allows or
+// prevents fusion: without fusion, these results need memory. Current sizes are kept.
 inline void replan_elided_results(GraphInternal& context) {
   if (context.state->elides_results) std::ranges::fill(context.workspace_addresses_resolved, moved_addresses);
 }

@@ -93,7 +93,7 @@ template <class Record, bool as_fully_connected> int execute_matmul_op(const OpC
   if (!plan) return -1;
   product_operands o = plan->operands;
   if (element_count(o.out) == 0) return 0;
-  if (!load_data(call, {&o.out, &o.right, &o.left, &o.bias})) return -1;
+  if (!load_data_pointers(call, {&o.out, &o.right, &o.left, &o.bias})) return -1;
   return as_fully_connected ? run_as_fully_connected(plan->record, o.out, o.right, o.left, o.bias)
                             : run_product(plan->record, o.out, o.right, o.left, o.bias);
 }

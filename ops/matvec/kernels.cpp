@@ -88,7 +88,7 @@ template <class Record> int execute_matvec_op(const OpCall& call) {
   if (!plan) return -1;
   if (element_count(plan->y) == 0) return 0;
   matvec_layer layer = *plan;
-  if (!load_data(call, {&layer.y, &layer.x, &layer.w, &layer.bias})) return -1;
+  if (!load_data_pointers(call, {&layer.y, &layer.x, &layer.w, &layer.bias})) return -1;
   const size_t threads = layer.single_thread ? 1 : 0;
   if (!layer.is_sparse)
     return fully_connected_batch(layer.x, layer.w, layer.bias, layer.y, layer.activation, layer.row_nest, threads,
@@ -103,7 +103,7 @@ std::optional<matvec_layer> load_matvec_layer(const OpCall& call) {
   const auto load = [&](const matvec_settings& settings) -> std::optional<matvec_layer> {
     matvec_layer layer{};
     if (settings.sparse || plan_matvec_layer(call, settings, layer) || layer.row_nest.rank > 0 ||
-        element_count(layer.y) == 0 || !load_data(call, {&layer.y, &layer.x, &layer.w, &layer.bias}))
+        element_count(layer.y) == 0 || !load_data_pointers(call, {&layer.y, &layer.x, &layer.w, &layer.bias}))
       return {};
     return layer;
   };

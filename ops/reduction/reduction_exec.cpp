@@ -35,7 +35,7 @@ int execute_reduce_op(const OpCall& call) {
   });
   if (!planned) return -1;
   if (element_count(planned->args.output) == 0) return 0;
-  if (!load_data(call, {&planned->args.output, &planned->args.input})) return -1;
+  if (!load_data_pointers(call, {&planned->args.output, &planned->args.input})) return -1;
   planned->execute();
   return 0;
 }
@@ -46,7 +46,7 @@ int execute_prefix_sum_op(const OpCall& call) {
   if (!load_shapes_within_memory(call, output, input) || !std::equal(input.size, input.size + input.rank, output.size))
     return -1;
   if (element_count(output) == 0) return 0;
-  if (!load_data(call, {&output, &input})) return -1;
+  if (!load_data_pointers(call, {&output, &input})) return -1;
   const running_sum_args args{record.axis, record.exclusive != 0, record.reverse != 0, record.single_thread != 0};
   return compute_running_sum(args, output, input) ? 0
                                                   : call.fail(unsupported, "VELT Prefix Sum: unsupported data type");
