@@ -392,7 +392,7 @@ class fused_attention {
   std::vector<size_t> key_offsets_, value_offsets_;      // offsets of the matrices to pack, in elements
   const packed_layout keys_, values_;
   const size_t threads_;
-  const bool has_short_heads_;                           // then each thread packs the keys of its own heads
+  const bool has_short_heads_;                           // true: each thread packs the keys of its own heads
   const size_t tile_size_;                               // number of queries
   bool buffers_results_ = false;                         // the output overlaps operands that are still read
   bool has_separate_sums_ = false;                       // sums are stored in a buffer, and then converted

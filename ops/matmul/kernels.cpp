@@ -20,7 +20,7 @@ struct product_operands {
 
   bool load(const OpCall& call) {
     if (!velt::load_operands(call, {&out, &right, &left, &bias})) return false;
-    if (bias.rank > 1) {                               // one value per column
+    if (bias.rank > 1) {                               // a bias has one value per column
       bias.size[0] = element_count(bias) ? bias.size[bias.rank - 1] : 0;
       bias.stride[0] = bias.stride[bias.rank - 1];
       bias.rank = 1;

@@ -274,9 +274,9 @@ class attention_gradient_computation {
   const attention_gradients& descriptors_;
   const all_gradients& gradients_;
   const attention_cache& cache_;
-  const size_t threads_, queries_per_chunk_;             // the last one limits the size of `score_gradients_`
+  const size_t threads_, queries_per_chunk_;             // queries that a thread processes at a time
   const call_scratch memory_;
-  std::array<float*, attention_slot_count> slot_gradients_{};  // each has the gradients of all batch items
+  std::array<float*, attention_slot_count> slot_gradients_{};  // gradients of the slots, for all batch items
   float *ones_ = nullptr, *score_gradients_ = nullptr;   // score_gradients_: one matrix for each thread
 };
 
