@@ -135,7 +135,7 @@ class backward_pass {
     }
   }
 
-  void compute_with_slopes() {
+  void compute_leaky_relu_with_slopes() {
     const size_t elements_per_slope = operands_.elements_per_slope;
     const bool writes_directly = can_write_directly();
     for (size_t i = 0, n; i < count_; i += n) {
@@ -236,7 +236,7 @@ void apply_activation_backward(const VELTActivation& activation, const activatio
   backward_pass pass(activation, operands, count);
   if (!pass.has_supported_types() || count == 0) return;
   if (is_softmax(activation.function)) pass.compute_softmax();
-  else if (operands.slopes) pass.compute_with_slopes();
+  else if (operands.slopes) pass.compute_leaky_relu_with_slopes();
   else pass.compute_elementwise();
 }
 

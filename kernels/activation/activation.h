@@ -175,17 +175,18 @@ void softmax_columns(VELTDataType, softmax_kind, void* out, const void* in, size
 
 struct activation_backward_operands {
   VELTDataType data_type = VELTDataTypeFloat32;      // type of in, out and out_delta
-  const void* in = nullptr;                          // forward input or output: at least the one that
-  const void* out = nullptr;                         // activation_backward_needs_input asks for
+  const void* in = nullptr;                          // forward input; may be null if activation_backward_needs_input
+                                                     // returns false
+  const void* out = nullptr;                         // forward output; may be null if `in` isn't null
   const void* out_delta = nullptr;
   VELTDataType in_delta_type = VELTDataTypeFloat32;
   void* in_delta = nullptr;                          // may alias any operand above if the types are equal
   bool accumulate = false;                           // adds to in_delta instead of overwriting it
   double* alpha_delta = nullptr;                     // leaky ReLU: the gradient of alpha is added to this value;
                                                      // in_delta may be null then
-  const float* slopes = nullptr;                     // leaky ReLU: null, or one slope for every
-  size_t elements_per_slope = 1;                     // `elements_per_slope` (at most 512) adjacent elements; each slope
-                                                     // has its own alpha_delta
+  const float* slopes = nullptr;                     // leaky ReLU: null, or a slope for each group of elements
+  size_t elements_per_slope = 1;                     // number of adjacent elements that share a slope and its
+                                                     // alpha_delta; at most 512
 };
 
 // Computes the gradient of the input of an activation function, for a vector of `count` elements. Softmax and

@@ -19,10 +19,8 @@ template <class V> V log_one_plus_exp(V t) {
 template <int code, class V> V apply_function(V v, V alpha, V beta) {
   const V zero(0.0f), one(1.0f);
   switch (code) {
-    // 0 for NaN
-    case VELTActivationFunctionReLU: return max(v, zero);
-    // 0 for NaN
-    case VELTActivationFunctionReLU6: return min(max(v, zero), V(6.0f));
+    case VELTActivationFunctionReLU: return max(v, zero);                                  // 0 for NaN
+    case VELTActivationFunctionReLU6: return min(max(v, zero), V(6.0f));                   // 0 for NaN
     case VELTActivationFunctionLeakyReLU: return select(has_sign_bit(v), alpha * v, v);
     case VELTActivationFunctionAbs: return abs(v);
     case VELTActivationFunctionLinear: return alpha * v;
@@ -36,28 +34,21 @@ template <int code, class V> V apply_function(V v, V alpha, V beta) {
       return select(is_nan(t), beta, min(beta, t));   // `min` returns its second argument if both are equal, which
                                                       // matters for -0 and +0.
     }
-    // beta for NaN
-    case VELTActivationFunctionThresholdedReLU: return select(v > alpha, v, beta);
-    // 0 for NaN
-    case VELTActivationFunctionHardShrink: return (abs(v) > abs(alpha)) & v;
-    // 0 for NaN
-    case VELTActivationFunctionSoftShrink:
+    case VELTActivationFunctionThresholdedReLU: return select(v > alpha, v, beta);         // beta for NaN
+    case VELTActivationFunctionHardShrink: return (abs(v) > abs(alpha)) & v;               // 0 for NaN
+    case VELTActivationFunctionSoftShrink:                                                 // 0 for NaN
       return (abs(v) > abs(alpha)) & (v - (abs(alpha) | sign_bit(v)));
-    // 0 for NaN
-    case VELTActivationFunctionSigmoidHard: return min(max(alpha * v + beta, zero), one);
+    case VELTActivationFunctionSigmoidHard: return min(max(alpha * v + beta, zero), one);  // 0 for NaN
     case VELTActivationFunctionHardSwish: return max(min(v + V(3.0f), V(6.0f)), zero) * V(0.16666667f) * v;
     case VELTActivationFunctionSoftsign: return v / (one + abs(v));
 
-    // 0 for NaN
-    case VELTActivationFunctionSigmoid: return sigmoid(v);
+    case VELTActivationFunctionSigmoid: return sigmoid(v);                                 // 0 for NaN
     case VELTActivationFunctionSiLU: return v * sigmoid(v);
-    case VELTActivationFunctionTanh: return tanh(v);                                     // 1 with the sign of the NaN
+    case VELTActivationFunctionTanh: return tanh(v);                                       // 1 with the sign of the NaN
     case VELTActivationFunctionScaledTanh: return alpha * tanh(beta * v);
     case VELTActivationFunctionTanhShrink: return v - tanh(v);
-    // 0 for NaN
-    case VELTActivationFunctionSoftplus: return alpha * log_one_plus_exp(beta * v);
-    // -0 for NaN
-    case VELTActivationFunctionLogSigmoid: return -log_one_plus_exp(-v);
+    case VELTActivationFunctionSoftplus: return alpha * log_one_plus_exp(beta * v);        // 0 for NaN
+    case VELTActivationFunctionLogSigmoid: return -log_one_plus_exp(-v);                   // -0 for NaN
 
     // For a NaN with its sign set, ELU, CELU and SELU return their limit for -infinity.
     case VELTActivationFunctionELU: return select(has_sign_bit(v), alpha * expm1(v), v);

@@ -15,7 +15,7 @@ constexpr size_t max_block_columns = lane_count<unrolled_lanes>;
 
 // Completes a softmax in place: divides the exponentials by their sum or, for log-softmax, subtracts the logarithm of
 // the sum. Does nothing if the sum is 0.
-template <class E> void normalize_row(softmax_kind kind, typename E::type* row, size_t n, float sum) {
+template <class E> void finish_softmax_row(softmax_kind kind, typename E::type* row, size_t n, float sum) {
   if (sum == 0) return;
   const lanes scale_or_shift = kind == softmax_kind::softmax ? 1.0f / sum : -std::log(sum);
   transform_blocks<E>(
@@ -53,7 +53,7 @@ bool softmax_over_all_rows(softmax_kind kind, void* out, const void* in, size_t 
   float sum = 0;
   for (size_t row = 0; row < rows; ++row)
     sum = store_exponentials<E>(kind, out_row + row * row_stride, in_row + row * row_stride, maximum, row_length, sum);
-  for (size_t row = 0; row < rows; ++row) normalize_row<E>(kind, out_row + row * row_stride, row_length, sum);
+  for (size_t row = 0; row < rows; ++row) finish_softmax_row<E>(kind, out_row + row * row_stride, row_length, sum);
   return sum != 0;
 }
 
@@ -77,7 +77,7 @@ bool softmax_of_contiguous_rows(softmax_kind kind, strided_rows<typename E::type
       sums[row - first] = store_exponentials<E>(kind, out.data + row * out.row_stride, in.data + row * in.row_stride,
                                                 maxima[row - first], row_length, 0);
     for (size_t row = first; row < end; ++row) {
-      normalize_row<E>(kind, out.data + row * out.row_stride, row_length, sums[row - first]);
+      finish_softmax_row<E>(kind, out.data + row * out.row_stride, row_length, sums[row - first]);
       has_valid_sums = has_valid_sums && sums[row - first] != 0;
     }
   }

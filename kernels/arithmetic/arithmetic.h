@@ -151,8 +151,7 @@ const arithmetic_kernel* get_mixed_add_kernel(VELTDataType out, VELTDataType a, 
 // VELTComparisonEqual to VELTComparisonNotEqual. Booleans support `equal`, `not_equal` and the logical functions, of
 // which `logical_not` doesn't read input 1.
 const arithmetic_kernel* get_comparison_kernel(VELTDataType, VELTComparisonOperator);
-// like get_comparison_kernel, but logs no error
-bool has_comparison(VELTDataType, VELTComparisonOperator);
+bool has_comparison(VELTDataType, VELTComparisonOperator);  // like get_comparison_kernel, but logs no error
 
 // --- Gradients -------------------------------------------------------------------------------------
 

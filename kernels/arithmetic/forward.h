@@ -43,8 +43,8 @@ template <class E> struct contiguous_or_broadcast {
   auto load(size_t i, size_t n) const { return E::load(partial_block(data + i * stride, n).raw); }
 };
 
-// Copies strided elements to a contiguous buffer, up to 64 at a time. Larger groups hide a latency: a vector load has
-// to wait if its elements were stored one by one just before.
+// Copies strided elements to a contiguous buffer. Copies up to 64 elements at a time, which hides a latency: a vector
+// load has to wait if its elements were stored one by one just before.
 inline constexpr ptrdiff_t max_packed_elements = 64;
 template <class E> struct packed_elements {
   using type = typename E::type;

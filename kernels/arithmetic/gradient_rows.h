@@ -152,19 +152,19 @@ template <class E, class Formula> class formula_loops {
       const operand_block<E> v = load_block(in, i);
       for_each_gradient([&](auto j) {
         if (kinds[j] == output_kind::none) return;
-        const gradient_block<E> t = compute_gradient<j>(v);
+        const gradient_block<E> computed = compute_gradient<j>(v);
         type* const out = static_cast<type*>(data[j]) + i;
         if (kinds[j] == output_kind::store) {
-          E::store(out, t.stored);
+          E::store(out, computed.stored);
         } else if (kinds[j] == output_kind::sum) {
-          const lanes sum = next_sum[j] + t.summand;
+          const lanes sum = next_sum[j] + computed.summand;
           next_sum[j] = other_sum[j], other_sum[j] = sum;
         } else if (kinds[j] == output_kind::add) {
-          E::store(out, t.rounded() + (adds[j] ? E::load(out) : lanes(0.0f)));
+          E::store(out, computed.rounded() + (adds[j] ? E::load(out) : lanes(0.0f)));
         } else {
           float* const fp32_out = static_cast<float*>(data[j]) + i;
-          if (stores[j]) t.summand.store(fp32_out);
-          else (t.summand + (adds[j] ? lanes::load(fp32_out) : lanes(0.0f))).store(fp32_out);
+          if (stores[j]) computed.summand.store(fp32_out);
+          else (computed.summand + (adds[j] ? lanes::load(fp32_out) : lanes(0.0f))).store(fp32_out);
         }
       });
     }
@@ -207,11 +207,11 @@ template <class E> void write_single_gradient(const gradient& g, ptrdiff_t i, ty
   }
 }
 
-// Adds up the first `width` partial sums in pairs, and writes the total.
-template <class E> void write_summed_gradient(const gradient& g, const lanes (&sums)[2], size_t width) {
+// Adds up the first `sum_count` partial sums in pairs, and writes the total.
+template <class E> void write_summed_gradient(const gradient& g, const lanes (&sums)[2], size_t sum_count) {
   float s[16];
   sums[0].store(s), sums[1].store(s + 8);
-  for (size_t half = width / 2; half; half /= 2)
+  for (size_t half = sum_count / 2; half; half /= 2)
     for (size_t k = 0; k < half; ++k) s[k] += s[k + half];
   write_single_gradient<E>(g, 0, from_float<typename E::type>(s[0]), s[0]);
 }
@@ -277,38 +277,41 @@ template <class E>
   lanes sums[max_gradients][2] = {};
   if (!has_sums && n % 16 == 0) return loops.write_blocks(g, operands, n, sums);
 
-  // The last `width` elements are computed first, before anything is written. The loop then processes the run in steps
-  // of `width` elements, up to `steps_end`. This includes the first `repeated_count` of the last elements, so
-  // `new_mask` excludes them from the results that were computed first.
-  const size_t width = n <= 4 ? 2 : n <= 8 ? 4
-                                : n <= 16  ? 8
-                                           : 16,
-               block = std::min<size_t>(width, 8),
-               blocks = width / block, tail_begin = n - width, steps_end = width * std::max<size_t>(1, (n - 1) / width);
+  // The last `elements_per_step` elements are computed first, before anything is written. The loop then processes the
+  // run in steps of `elements_per_step` elements, up to `steps_end`. This includes the first `repeated_count` of the
+  // last elements, so `new_mask` excludes them from the results that were computed first.
+  const size_t elements_per_step = n <= 4    ? 2
+                                   : n <= 8  ? 4
+                                   : n <= 16 ? 8
+                                             : 16,
+               elements_per_block = std::min<size_t>(elements_per_step, 8),
+               blocks_per_step = elements_per_step / elements_per_block, tail_begin = n - elements_per_step,
+               steps_end = elements_per_step * std::max<size_t>(1, (n - 1) / elements_per_step);
   const ptrdiff_t repeated_count = static_cast<ptrdiff_t>(steps_end - tail_begin);
   const lanes new_mask[2] = {mask_from_lane(repeated_count), mask_from_lane(repeated_count - 8)};
   gradient_block<E> tail[2][max_gradients], first_block[max_gradients];
-  for (size_t k = 0; k < blocks; ++k) loops.compute_block(g, operands, tail_begin + 8 * k, block, false, tail[k]);
+  for (size_t k = 0; k < blocks_per_step; ++k)
+    loops.compute_block(g, operands, tail_begin + 8 * k, elements_per_block, false, tail[k]);
 
   for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j)
-    for (size_t k = 0; k < blocks && g[j].data && g[j].is_single_element; ++k)
+    for (size_t k = 0; k < blocks_per_step && g[j].data && g[j].is_single_element; ++k)
       sums[j][k] = tail[k][j].summand & new_mask[k];
-  if (width == 16) {
+  if (elements_per_step == 16) {
     loops.write_blocks(g, operands, steps_end, sums);
   } else {
-    loops.compute_block(g, operands, 0, block, false, first_block);
+    loops.compute_block(g, operands, 0, elements_per_block, false, first_block);
     for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j) {
       if (!g[j].data) continue;
       if (g[j].is_single_element) sums[j][0] = sums[j][0] + first_block[j].summand;
-      else write_masked_gradient_block(g[j], 0, block, first_block[j], mask_from_lane(0));
+      else write_masked_gradient_block(g[j], 0, elements_per_block, first_block[j], mask_from_lane(0));
     }
   }
   for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j) {
     if (!g[j].data) continue;
-    if (g[j].is_single_element) write_summed_gradient<E>(g[j], sums[j], width);
+    if (g[j].is_single_element) write_summed_gradient<E>(g[j], sums[j], elements_per_step);
     else
-      for (size_t k = 0; k < blocks; ++k)
-        write_masked_gradient_block(g[j], tail_begin + 8 * k, block, tail[k][j], new_mask[k]);
+      for (size_t k = 0; k < blocks_per_step; ++k)
+        write_masked_gradient_block(g[j], tail_begin + 8 * k, elements_per_block, tail[k][j], new_mask[k]);
   }
 }
 

@@ -12,7 +12,7 @@ constexpr size_t chunk_size = 512;       // elements that are converted at a tim
 const conversion_kernels& get_conversion_kernels() { return for_this_processor(conversion_kernel_table); }
 
 copy_factor convert_factor(VELTDataType type, float x) {
-  copy_factor factor{x, x != 0};         // as a boolean, NaN is true
+  copy_factor factor{x, x != 0};         // if the type is boolean, a factor of NaN counts as true
   with_type(type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::is_integral_v<T>) factor.as_integer = static_cast<std::make_unsigned_t<T>>(truncate_to<T>(x));
     else if constexpr (!std::is_same_v<T, boolean>) factor.as_float = to_float(from_float<T>(x));

@@ -33,7 +33,7 @@ template <class S, class D> auto to_integer_lanes(int_lanes x) {
   else if constexpr (std::is_same_v<S, uint32_t>) return zero_extend(x);
   else return sign_extend(x);
 }
-template <class, class> int_lanes to_integer_lanes(const long_lanes& x) { return truncate_to_ints(x); }
+template <class, class> int_lanes to_integer_lanes(const long_lanes& x) { return lower_32_bits(x); }
 template <class, class D> auto to_integer_lanes(lanes x) {
   if constexpr (sizeof(D) <= 2 || std::is_same_v<D, int32_t>) {
     return truncate_to_int(x);
@@ -79,7 +79,7 @@ void convert(void* destination, const void* source, size_t n, quantization sourc
 }
 
 template <size_t Size> void copy_bytes(void* destination, const void* source, size_t n, quantization) {
-  // memmove instead of memcpy, because operands can overlap in malformed graphs.
+  // Uses memmove instead of memcpy, because operands can overlap in malformed graphs.
   if (destination != source && n != 0) std::memmove(destination, source, n * Size);
 }
 
@@ -127,23 +127,25 @@ void copy_scaled(void* destination, const void* source, size_t n, copy_factor fa
   const D* const in = static_cast<const D*>(source);
   if constexpr (is_floating<D>) {
     using element = policy<D>;
-    const lanes a(factor.as_float), addend(factor.addend);
+    const lanes factor_lanes(factor.as_float), addend(factor.addend);
     const contiguous<element> values{in}, old{out};
-    if (!accumulate) transform_blocks<element>(out, n, [=](lanes v) { return addend + v * a; }, values);
+    if (!accumulate) transform_blocks<element>(out, n, [=](lanes v) { return addend + v * factor_lanes; }, values);
     else if (std::is_same_v<D, half> && !round_product)
-      transform_blocks<element>(out, n, [=](lanes v, lanes o) { return o + v * a; }, values, old);
-    else transform_blocks<element>(out, n, [=](lanes v, lanes o) { return o + element::round(v * a); }, values, old);
+      transform_blocks<element>(out, n, [=](lanes v, lanes o) { return o + v * factor_lanes; }, values, old);
+    else
+      transform_blocks<element>(
+          out, n, [=](lanes v, lanes o) { return o + element::round(v * factor_lanes); }, values, old);
   } else if constexpr (is_boolean<D>) {
-    const uint8_t a = factor.as_integer != 0, old_value_mask = accumulate ? 0xff : 0;
+    const uint8_t factor_mask = factor.as_integer != 0, old_value_mask = accumulate ? 0xff : 0;
 #pragma GCC ivdep
-    for (size_t i = 0; i < n; ++i) out[i].value = (out[i].value & old_value_mask) | (in[i].value & a);
+    for (size_t i = 0; i < n; ++i) out[i].value = (out[i].value & old_value_mask) | (in[i].value & factor_mask);
   } else {
     using unsigned_type = std::common_type_t<D, unsigned>;    // unsigned, since `int` could overflow for the product of
                                                               // two 16-bit integers
-    const unsigned_type a = static_cast<D>(factor.as_integer),
+    const unsigned_type integer_factor = static_cast<D>(factor.as_integer),
                         old_value_mask = accumulate ? static_cast<unsigned_type>(-1) : 0;
 #pragma GCC ivdep
-    for (size_t i = 0; i < n; ++i) out[i] = static_cast<D>((out[i] & old_value_mask) + in[i] * a);
+    for (size_t i = 0; i < n; ++i) out[i] = static_cast<D>((out[i] & old_value_mask) + in[i] * integer_factor);
   }
 }
 

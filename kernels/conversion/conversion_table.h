@@ -16,8 +16,7 @@ struct conversion_kernels {
   scaled_copy_kernel scaled_copy[whole_byte_types::size];
 };
 
-// index: log2 of the element size (1, 2, 4 or 8 bytes)
-struct transpose_kernels { transpose_kernel by_size[4]; };
+struct transpose_kernels { transpose_kernel by_size[4]; };  // index: log2 of the element size (1, 2, 4 or 8 bytes)
 
 VELT_BUILDS(conversion_kernels, conversion_kernel_table);
 VELT_BUILDS(transpose_kernels, transpose_kernel_table);

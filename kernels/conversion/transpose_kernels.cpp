@@ -136,7 +136,7 @@ void transpose_through_buffer(size_t width, size_t height, const std::byte* sour
                               std::byte* destination, size_t destination_stride) {
   constexpr size_t block_row_bytes = 256, block_width = cache_line / Size, block_height = block_row_bytes / Size,
                    strip_width = 512;
-  // number of rows between the prefetch of a row and its use
+  // Each row is prefetched this number of rows before it is used.
   constexpr size_t prefetch_distance = std::min<size_t>(Size == 1 ? 64 : 128, block_height);
   constexpr size_t buffer_stride = block_row_bytes + cache_line;
   alignas(cache_line) std::byte buffer[block_width * buffer_stride];

@@ -30,20 +30,21 @@ class float_tensor {
   }
   float* fp32_ptr(ptrdiff_t index) const { return static_cast<float*>(values_.data) + index; }
 
-  const float* read(ptrdiff_t index, size_t n, fp32_buffer& buffer) const {
+  const float* read_as_fp32(ptrdiff_t index, size_t n, fp32_buffer& buffer) const {
     if (is_fp32()) return fp32_ptr(index);
     if (element_size() != 0)
       convert_descriptor_elements(buffer, type_descriptor(VELTDataTypeFloat32), element_ptr(index), values_, n);
     else for (size_t i = 0; i < n; ++i) buffer[i] = ndarray_get_float(values_, static_cast<size_t>(index) + i);
     return buffer;
   }
-  float read(ptrdiff_t index) const {
+  float read_as_fp32(ptrdiff_t index) const {
     fp32_buffer buffer;
-    return *read(index, 1, buffer);
+    return *read_as_fp32(index, 1, buffer);
   }
-  // Returns a buffer for results that will be passed to `write`: the tensor itself if it is fp32, otherwise `buffer`.
+  // Returns a buffer for results that will be passed to `write_fp32`: the tensor itself if it is fp32, otherwise
+  // `buffer`.
   float* result_buffer(ptrdiff_t index, fp32_buffer& buffer) const { return is_fp32() ? fp32_ptr(index) : buffer; }
-  void write(ptrdiff_t index, size_t n, const float* values) const {
+  void write_fp32(ptrdiff_t index, size_t n, const float* values) const {
     if (is_fp32()) {
       if (values != fp32_ptr(index)) std::copy_n(values, n, fp32_ptr(index));
     } else if (element_size() != 0) {
@@ -54,7 +55,7 @@ class float_tensor {
   }
 
  private:
-  // in bytes; 0 if elements are smaller than a byte
+  // Returns the size in bytes, or 0 if elements are smaller than a byte.
   size_t element_size() const { return element_bytes(values_.data_type); }
   VELTNDArrayDescriptor values_{};
 };

@@ -80,8 +80,8 @@ template <size_t N> class norm_groups {
       double totals[max_groups];
       return precise_sums(sums, chunk.group_count, totals).add_in_parts(chunk.member_runs, 1024, accumulate);
     }
-    std::fill_n(sums + chunk.group_count, std::min<size_t>(8, max_groups - chunk.group_count),
-                0.0f);  // kernels update blocks of 8 sums
+    // Kernels update blocks of 8 sums, so the unused sums of the last block must be cleared, too.
+    std::fill_n(sums + chunk.group_count, std::min<size_t>(8, max_groups - chunk.group_count), 0.0f);
     const size_t begin = chunk.member_runs.begin;
     accumulate_sums(sums, chunk.group_count, chunk.member_runs.end - begin, [&](range subrange) {
       sum_columns(elements, chunk, means, sums, {begin + subrange.begin, begin + subrange.end});

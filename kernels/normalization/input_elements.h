@@ -20,8 +20,8 @@ class input_elements {
       for (size_t first_element = 0, count; first_element < n; first_element += count) {
         count = std::min(n - first_element, float_tensor::buffer_size);
         float_tensor::fp32_buffer buffer;
-        fp32_kernels_.sum_rows(&total, in_.read(offset + static_cast<ptrdiff_t>(first_element), count, buffer), count,
-                               1, 0, means ? means + row : nullptr);
+        fp32_kernels_.sum_rows(&total, in_.read_as_fp32(offset + static_cast<ptrdiff_t>(first_element), count, buffer),
+                               count, 1, 0, means ? means + row : nullptr);
       }
       sums[row] += total;
     }
@@ -31,7 +31,7 @@ class input_elements {
     if (type_kernels_) return type_kernels_->sum_columns(sums, in_.element_ptr(offset), columns, rows, stride, means);
     for (; rows; --rows, offset += stride) {
       float_tensor::fp32_buffer buffer;
-      fp32_kernels_.sum_columns(sums, in_.read(offset, columns, buffer), columns, 1, 0, means);
+      fp32_kernels_.sum_columns(sums, in_.read_as_fp32(offset, columns, buffer), columns, 1, 0, means);
     }
   }
 

@@ -37,7 +37,8 @@ using normalize_runs_kernel = void (*)(const normalize_runs_args& runs, size_t n
 // Computes the statistics of a group from sums: the mean, the variance, and the inverse deviation. The latter is 1 /
 // sqrt(variance + epsilon) or 1 / (sqrt(variance) + epsilon).
 struct group_statistics {
-  float mean_weight = 1, variance_weight = 1;  // 1 / n, and 1 / n or 1 / (n - 1), for groups of n elements
+  float mean_weight = 1, variance_weight = 1;  // 1 / n for groups of n elements; variance_weight can also be 1 / (n -
+                                               // 1)
   float epsilon = 0;
   bool adds_epsilon_to_deviation = false;
 

@@ -182,7 +182,7 @@ class result_writer {
         return offset[i] + static_cast<ptrdiff_t>(is_broadcast(i) ? 0 : first);
       };
       const auto read = [&](const float_tensor& values, size_t i, size_t length, float_tensor::fp32_buffer& buffer) {
-        return values.read(block_offset(i), other_runs * static_cast<size_t>(stride[i]) + length, buffer);
+        return values.read_as_fp32(block_offset(i), other_runs * static_cast<size_t>(stride[i]) + length, buffer);
       };
       const auto operand = [&](const float_tensor& values, size_t i, float_tensor::fp32_buffer& buffer) {
         return !values ? normalization_operand{}
@@ -194,7 +194,7 @@ class result_writer {
       block.out = out.result_buffer(block_offset(norm_out), results), block.x = read(x, norm_x, count, in);
       block.gamma = operand(gamma, norm_gamma, gammas), block.beta = operand(beta, norm_beta, betas);
       compute_block(block, count);
-      out.write(block_offset(norm_out), count * runs.run_count, static_cast<const float*>(block.out));
+      out.write_fp32(block_offset(norm_out), count * runs.run_count, static_cast<const float*>(block.out));
       advance_elements(runs, count);
     }
   }

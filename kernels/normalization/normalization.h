@@ -28,7 +28,7 @@ struct normalization {
   VELTDataType type = VELTDataTypeFloat32;     // type of all operands: fp32 or fp16
   float epsilon = 0;
   bool unbiased = false;                       // divides the variance by n - 1 instead of n
-  bool adds_epsilon_to_deviation = false;      // uses 1 / (sqrt(variance) + epsilon) instead
+  bool adds_epsilon_to_deviation = false;      // divides by sqrt(variance) + epsilon, not sqrt(variance + epsilon)
   bool rounds_before_addend = false;           // fp16: rounds the result before the addend is added, too
   bool four_partial_sums = false;              // if groups are columns, adds element i to partial sum i % 4
   VELTActivation activation{};                 // function 0: no activation

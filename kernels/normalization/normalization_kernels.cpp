@@ -79,8 +79,8 @@ template <class E, bool stores_x_hat, class Finish, class Addend>
   store(n - 16, last, last_addend);
 }
 
+// `runs` is passed by value, since stores could alias the arguments otherwise.
 template <class E, class Statistic, bool rounds_twice, class Bound>
-// a copy, since stores could alias the arguments otherwise
 void normalize_runs(const normalize_runs_args runs, size_t n, Bound bound) {
   const auto finish = [=]<class V>(V x_hat, V gamma, V beta, V addend) {
     const V value = scale_and_shift<E>(x_hat, gamma, beta);

@@ -49,7 +49,7 @@ struct broadcast_value {
   twice<lanes> load_pair(size_t) const { return twice<lanes>(value); }
 };
 
-// defined for fp32 and fp16 in row_kernels.cpp
+// Defined for fp32 and fp16, in row_kernels.cpp.
 template <class E> void normalize_rows(const normalize_rows_args& rows);
 
 template <class E, class V> V scale_and_shift(V x_hat, V gamma, V beta) { return rounded<E>(x_hat) * gamma + beta; }

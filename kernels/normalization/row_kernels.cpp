@@ -18,10 +18,11 @@ template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
   using sixteen_lanes = twice<lanes>;
 
  public:
-  row_pipeline(const normalize_rows_args& r, Bound bound, const Gamma& gamma, const Beta& beta)
-      : args_(r), bound_(bound), gamma_(gamma), beta_(beta),
-        uses_streaming_stores_(r.is_streaming && std::is_same_v<E, f32> &&
-                               reinterpret_cast<uintptr_t>(r.out) % cache_line_size == 0 && r.out_stride % 16 == 0) {}
+  row_pipeline(const normalize_rows_args& args, Bound bound, const Gamma& gamma, const Beta& beta)
+      : args_(args), bound_(bound), gamma_(gamma), beta_(beta),
+        uses_streaming_stores_(args.is_streaming && std::is_same_v<E, f32> &&
+                               reinterpret_cast<uintptr_t>(args.out) % cache_line_size == 0 &&
+                               args.out_stride % 16 == 0) {}
 
   void normalize_all() {
     if (std::is_same_v<E, f32> && args_.n <= max_eight_rows_length) return normalize_row_batches();
@@ -159,11 +160,11 @@ template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
 
 // Normalizes contiguous rows of n elements each. Processes sixteen rows at a time, one per lane.
 template <size_t n, class E, class Bound>
-void normalize_short_rows(const normalize_rows_args& r, Bound bound, float* out, const float* x, size_t rows) {
-  const group_statistics& statistics = r.statistics;
+void normalize_short_rows(const normalize_rows_args& args, Bound bound, float* out, const float* x, size_t rows) {
+  const group_statistics& statistics = args.statistics;
   float gammas[max_short_row_length], betas[max_short_row_length];
-  operand<E>(r.gamma, 1.0f).load(0, n).store(gammas);
-  operand<E>(r.beta, -0.0f).load(0, n).store(betas);
+  operand<E>(args.gamma, 1.0f).load(0, n).store(gammas);
+  operand<E>(args.beta, -0.0f).load(0, n).store(betas);
   for_each_sixteen_rows<n>(x, rows, [&](size_t first, sixteen_rows (&x)[n], size_t count) {
     const sixteen_rows zero(0.0f), mean = add_elements_per_row(zero, x) * sixteen_rows(statistics.mean_weight);
     sixteen_rows squares[n];
@@ -177,18 +178,18 @@ void normalize_short_rows(const normalize_rows_args& r, Bound bound, float* out,
     store_rows(out + first * n, x, count);
   });
 }
-template <class E, class Bound> void normalize_short_rows(const normalize_rows_args& r, Bound bound) {
-  const auto* x = as_elements<E>(r.x);
-  auto* out = static_cast<typename E::type*>(r.out);
-  with_static_length(r.n, [&](auto n) {
-    if constexpr (std::is_same_v<E, f32>) return normalize_short_rows<n, E>(r, bound, out, x, r.rows);
+template <class E, class Bound> void normalize_short_rows(const normalize_rows_args& args, Bound bound) {
+  const auto* x = as_elements<E>(args.x);
+  auto* out = static_cast<typename E::type*>(args.out);
+  with_static_length(args.n, [&](auto n) {
+    if constexpr (std::is_same_v<E, f32>) return normalize_short_rows<n, E>(args, bound, out, x, args.rows);
     else
-      for (size_t remaining = r.rows, count; remaining != 0; remaining -= count, x += count * n, out += count * n) {
+      for (size_t remaining = args.rows, count; remaining != 0; remaining -= count, x += count * n, out += count * n) {
         const auto identity = [](auto v) { return v; };
         float floats[256 * n];
         count = std::min(std::size(floats) / n, remaining);
         transform_unrolled_blocks<f32>(floats, count * n, identity, contiguous<E>{x});
-        normalize_short_rows<n, E>(r, bound, floats, floats, count);
+        normalize_short_rows<n, E>(args, bound, floats, floats, count);
         transform_unrolled_blocks<E>(out, count * n, identity, contiguous<f32>{floats});
       }
   });
@@ -196,17 +197,17 @@ template <class E, class Bound> void normalize_short_rows(const normalize_rows_a
 
 }  // namespace
 
-template <class E> void normalize_rows(const normalize_rows_args& r) {
-  const auto n = static_cast<ptrdiff_t>(r.n);
-  const bool has_short_rows = r.n <= max_short_row_length && r.x_stride == n && r.out_stride == n;
-  with_clamp(r.upper_bound, [&]<class Bound>(Bound bound) {
+template <class E> void normalize_rows(const normalize_rows_args& args) {
+  const auto n = static_cast<ptrdiff_t>(args.n);
+  const bool has_short_rows = args.n <= max_short_row_length && args.x_stride == n && args.out_stride == n;
+  with_clamp(args.upper_bound, [&]<class Bound>(Bound bound) {
     const auto normalize_with = [&]<class Gamma, class Beta>(const Gamma& gamma, const Beta& beta) {
-      row_pipeline<E, Bound, Gamma, Beta>(r, bound, gamma, beta).normalize_all();
+      row_pipeline<E, Bound, Gamma, Beta>(args, bound, gamma, beta).normalize_all();
     };
-    if (has_short_rows) normalize_short_rows<E>(r, bound);
-    else if (r.gamma.is_broadcast || r.beta.is_broadcast)
-      normalize_with(operand<E>(r.gamma, 1.0f), operand<E>(r.beta, -0.0f));
-    else normalize_with(contiguous<E>{as_elements<E>(r.gamma.data)}, contiguous<E>{as_elements<E>(r.beta.data)});
+    if (has_short_rows) normalize_short_rows<E>(args, bound);
+    else if (args.gamma.is_broadcast || args.beta.is_broadcast)
+      normalize_with(operand<E>(args.gamma, 1.0f), operand<E>(args.beta, -0.0f));
+    else normalize_with(contiguous<E>{as_elements<E>(args.gamma.data)}, contiguous<E>{as_elements<E>(args.beta.data)});
   });
 }
 

@@ -13,7 +13,7 @@ namespace velt {
 // Size of a scale block along each dimension, in elements. 0 means the whole dimension. The last block may be shorter.
 using block_sizes = std::array<uint64_t, max_rank>;
 
-// Returns the block sizes for one scale per index along the axis.
+// Returns the block sizes of a tensor that has one scale per channel. `axis` is the dimension of the channels.
 constexpr block_sizes per_channel_blocks(uint64_t axis) {
   block_sizes blocks{};
   if (axis < blocks.size()) blocks[axis] = 1;

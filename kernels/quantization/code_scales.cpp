@@ -17,7 +17,7 @@ static bool are_exact_scales(const float* scale, size_t n, VELTDataType type) {
   uint32_t smallest = ~uint32_t{0}, largest = 0;
   for (size_t i = 0; i < n; ++i) {
     const uint32_t bits = std::bit_cast<uint32_t>(scale[i]) & 0x7fffffff;
-    // 0 is allowed: subtracting 1 makes it the largest integer
+    // A scale of 0 is allowed: subtracting 1 makes it the largest integer.
     smallest = std::min(smallest, bits - 1), largest = std::max(largest, bits);
   }
   return smallest >= min_bits - 1 && largest <= max_bits;

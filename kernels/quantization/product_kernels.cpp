@@ -21,15 +21,15 @@ using dequantized_weights = contiguous<f32>;
 
 // Multiplies the weights of several neurons by several input rows. The sums stay in registers.
 template <size_t rows, size_t neurons, class Weights>
-void multiply_tile(const quantized_product& p, const Weights (&w)[neurons], size_t neuron, size_t row) {
+void multiply_tile(const quantized_product& product, const Weights (&w)[neurons], size_t neuron, size_t row) {
   inputs x[rows];
-  for (size_t r = 0; r < rows; ++r) x[r].data = p.x + (row + r) * p.inner;
+  for (size_t r = 0; r < rows; ++r) x[r].data = product.x + (row + r) * product.inner;
 
   lanes_16 sums[neurons][rows];
   for (auto& neuron_sums : sums)
     for (lanes_16& sum : neuron_sums) sum = lanes_16(0.0f);
   size_t i = 0;
-  for (; p.inner - i >= 16; i += 16) {
+  for (; product.inner - i >= 16; i += 16) {
     lanes_16 values[rows];
     for (size_t r = 0; r < rows; ++r) values[r] = load_blocks<lanes_16>(x[r], i);
     for (size_t n = 0; n < neurons; ++n) {
@@ -40,37 +40,40 @@ void multiply_tile(const quantized_product& p, const Weights (&w)[neurons], size
   for (size_t n = 0; n < neurons; ++n)
     for (size_t r = 0; r < rows; ++r) {
       const auto multiply_lanes = [](lanes weight, lanes value) { return weight * value; };
-      float sum = add_remaining_elements(sums[n][r], i, p.inner, multiply_lanes, w[n], x[r]);
-      if (p.bias) sum += to_float(p.bias[neuron + n]);
-      p.y[(row + r) * p.neurons + neuron + n] = to_half(sum);
+      float sum = add_remaining_elements(sums[n][r], i, product.inner, multiply_lanes, w[n], x[r]);
+      if (product.bias) sum += to_float(product.bias[neuron + n]);
+      product.y[(row + r) * product.neurons + neuron + n] = to_half(sum);
     }
 }
 
 template <size_t neurons, class Weights>
-void multiply_rows(const quantized_product& p, const Weights (&w)[neurons], size_t neuron) {
+void multiply_rows(const quantized_product& product, const Weights (&w)[neurons], size_t neuron) {
   size_t row = 0;
-  for (; p.rows - row >= 4; row += 4) multiply_tile<4>(p, w, neuron, row);
-  for (; row < p.rows; ++row) multiply_tile<1>(p, w, neuron, row);
+  for (; product.rows - row >= 4; row += 4) multiply_tile<4>(product, w, neuron, row);
+  for (; row < product.rows; ++row) multiply_tile<1>(product, w, neuron, row);
 }
 
-template <size_t neurons> void multiply_neurons(const quantized_product& p, size_t neuron, float* scratch) {
+template <size_t neurons> void multiply_neurons(const quantized_product& product, size_t neuron, float* scratch) {
   quantized_weights quantized[neurons];
   for (size_t n = 0; n < neurons; ++n)
-    quantized[n] = {{p.codes + (neuron + n) * p.inner}, float(p.zero[neuron + n]), to_float(p.scale[neuron + n])};
-  if (!scratch) return multiply_rows(p, quantized, neuron);
+    quantized[n] = {{product.codes + (neuron + n) * product.inner},
+                    float(product.zero[neuron + n]),
+                    to_float(product.scale[neuron + n])};
+  if (!scratch) return multiply_rows(product, quantized, neuron);
   dequantized_weights dequantized[neurons];
   for (size_t n = 0; n < neurons; ++n) {
-    float* const weights = scratch + n * p.inner;
-    transform_blocks<f32>(weights, p.inner, [](lanes weight) { return weight; }, quantized[n]);
+    float* const weights = scratch + n * product.inner;
+    transform_blocks<f32>(weights, product.inner, [](lanes weight) { return weight; }, quantized[n]);
     dequantized[n].data = weights;
   }
-  multiply_rows(p, dequantized, neuron);
+  multiply_rows(product, dequantized, neuron);
 }
 
-void multiply_neuron_range(const quantized_product& p, size_t first_neuron, size_t end_neuron, float* scratch) {
+void multiply_neuron_range(const quantized_product& product, size_t first_neuron, size_t end_neuron, float* scratch) {
   size_t n = first_neuron;
-  for (; end_neuron - n >= neurons_per_tile; n += neurons_per_tile) multiply_neurons<neurons_per_tile>(p, n, scratch);
-  for (; n < end_neuron; ++n) multiply_neurons<1>(p, n, scratch);
+  for (; end_neuron - n >= neurons_per_tile; n += neurons_per_tile)
+    multiply_neurons<neurons_per_tile>(product, n, scratch);
+  for (; n < end_neuron; ++n) multiply_neurons<1>(product, n, scratch);
 }
 
 }  // namespace

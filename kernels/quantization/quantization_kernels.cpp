@@ -313,7 +313,7 @@ void transform_scale_blocks(typename Out::type* out, size_t n, const block_scale
   if (params.block_length == 1)
     return transform_unrolled<Out>(out, n, f, in, contiguous<f32>{params.scale}, contiguous<f32>{params.zero});
   size_t i = 0, k = 0;
-  // the most frequent block lengths, processed without an inner loop
+  // Processes the most frequent block lengths without an inner loop.
   const auto transform_full_blocks = [&]<class V>(std::type_identity<V>) {
     for (; params.block_length == lane_count<V> && n - i >= lane_count<V>; i += lane_count<V>, ++k) {
       prefetch_codes(in, i);

@@ -138,7 +138,7 @@ std::optional<chunk_loops> plan_chunk_loops(const scaled_operands& args, size_t 
   }
   const chunk_loops::dimension& last = result.dimensions[result.rank - 1];
   if (last.size != 1 && last.element != chunk_loops::unit_strides) {
-    // 4-bit codes can't be gathered, so chunks have a single element
+    // Strided 4-bit codes can't be gathered, so each chunk has a single element.
     if (is_nibble(in.data_type)) result.dimensions[result.rank++] = {};
     else result.chunk_strides = last.element;
   }

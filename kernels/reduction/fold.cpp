@@ -246,8 +246,8 @@ void group_fold::fold_members(group_accumulators& accumulators, const strided_gr
   }
   // The row kernels use at least eight partial sums for each row, so their fp32 sums are accurate for more terms than
   // those of the column kernels.
-  const size_t max_plain_members = !are_unweighted_columns(groups) && can_use_row_kernels(step) ? 512 : 64;
-  if (type_ != VELTDataTypeFloat32 || members.end - members.begin <= max_plain_members)
+  const size_t max_fp32_members = !are_unweighted_columns(groups) && can_use_row_kernels(step) ? 512 : 64;
+  if (type_ != VELTDataTypeFloat32 || members.end - members.begin <= max_fp32_members)
     return sum_members(accumulators, groups, step, shifts, members);
 
   // If members are close to each other and far from 0, such as coordinates or prices, each addition to an fp32 sum is

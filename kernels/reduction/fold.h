@@ -63,7 +63,7 @@ class group_fold {
   void initialize_accumulators(group_accumulators& accumulators, reduction_step step, size_t count) const;
   bool can_use_row_kernels(reduction_step step) const;
   bool are_unweighted_columns(const strided_groups& groups) const;
-  // with the summation order of graphs
+  // Whether to sum each row in the order of `row_sum`, as graphs do.
   bool uses_graph_row_sums(reduction_step step, const strided_groups& groups) const;
   void fold_single_group_in_parallel(group_accumulators& accumulators, const strided_groups& group, reduction_step step,
                                      const float* shifts) const;
@@ -77,7 +77,7 @@ class group_fold {
   void call_fold_kernels(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
                          const float* shifts, range members) const;
   VELTDataType compute_type() const;
-  // kernel for elements of compute_type()
+  // Returns the kernel that folds columns of type compute_type().
   reduction_fold_kernels::fold_columns get_column_kernel(reduction_step step) const;
   void fold_weighted_columns(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
                              fold_args args, range members) const;

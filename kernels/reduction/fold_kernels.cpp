@@ -299,14 +299,14 @@ void find_best_in_columns(void* accumulators, const void* in, size_t columns, si
   }
 }
 
-inline lanes as_lanes(lanes x) { return x; }
-inline lanes as_lanes(int_lanes x) { return from_bits(x); }
+inline lanes bits_as_lanes(lanes x) { return x; }
+inline lanes bits_as_lanes(int_lanes x) { return from_bits(x); }
 
 // Returns the index of the first element that equals x. The row must contain x, and have at least eight elements. In a
 // short row, all elements are compared, from the last to the first: stopping at the match would cost a branch
 // misprediction, which takes longer. Long rows are searched from the start until the match.
 template <class E> size_t find_first_equal(const typename E::type* row, size_t row_length, loaded_vector<E> x) {
-  const auto is_equal = [=](size_t i) { return as_lanes(E::load(row + i) == x); };
+  const auto is_equal = [=](size_t i) { return bits_as_lanes(E::load(row + i) == x); };
   constexpr size_t min_long_row = 256;
   if (row_length < min_long_row) {
     constexpr float iota[8] = {0, 1, 2, 3, 4, 5, 6, 7};
@@ -356,13 +356,13 @@ void find_best_in_rows(void* accumulators, const void* in, size_t row_length, si
 }
 
 template <class E> void transpose_eight_rows(void* transposed, const void* const* rows, size_t row_length) {
-  auto* out = static_cast<float*>(transposed);  // 32-bit elements; int32 ones keep their bits
+  auto* out = static_cast<float*>(transposed);  // the elements have 32 bits; int32 elements are moved as floats, too
   for (size_t i = 0; i < row_length; i += 8) {
     const size_t count = std::min<size_t>(8, row_length - i);
     lanes block[8];
     for (size_t k = 0; k < 8; ++k) {
       const auto* row = static_cast<const typename E::type*>(rows[k]) + i;
-      block[k] = as_lanes(count == 8 ? E::load(row) : load_partial<E>(row, count));
+      block[k] = bits_as_lanes(count == 8 ? E::load(row) : load_partial<E>(row, count));
     }
     transpose(block);
     for (size_t k = 0; k < count; ++k) block[k].store(out + (i + k) * 8);

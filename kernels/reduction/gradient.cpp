@@ -149,7 +149,7 @@ class gradient_runner {
   const args& args_;
   const reduction_function& function_;
   void (*const kernel_)(const reduction_gradient_args&);
-  size_t sequential_items_ = args_.batch_count;  // number of batch items in the sequential loop
+  size_t sequential_items_ = args_.batch_count;  // number of batch items that each thread processes one after another
   loop_nest<args::operand_count> rows_;
   size_t row_length_ = 1;          // elements per row; their distance is `element_stride_`
   offsets element_stride_{};

@@ -16,7 +16,7 @@ enum class reduction_step : uint8_t {
 inline constexpr size_t reduction_step_count = static_cast<size_t>(reduction_step::argmin) + 1;
 // The following functions rely on the order of the enumerators.
 constexpr bool is_sum(reduction_step step) { return step < reduction_step::product; }
-// whether the order of the elements affects rounding
+// Whether the order of the elements affects rounding.
 constexpr bool depends_on_order(reduction_step step) { return step < reduction_step::maximum; }
 constexpr bool finds_index(reduction_step step) { return step >= reduction_step::argmax; }
 
@@ -75,7 +75,7 @@ struct reduction_fold_kernels {
   // order.
   using fold_rows = void (*)(void* accumulators, const void* in, size_t row_length, size_t rows, ptrdiff_t row_stride,
                              const fold_args&);
-  // null if the step doesn't support the element type
+  // A kernel is null if the step doesn't support the element type.
   fold_columns columns[reduction_step_count][reduction_element_count];
   fold_rows rows[reduction_step_count][reduction_element_count];
 

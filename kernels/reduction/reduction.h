@@ -65,7 +65,7 @@ enum class reduction_order : uint8_t {
   graph,        // contiguous elements are added in the order of `row_sum` (kernels/simd/row_sum.h); if several reduced
                 // axes can't be merged, the outermost becomes the innermost loop
   adjacent_axes,  // for packed tensors whose reduced axes are adjacent; long rows have eight partial sums
-  separate_axes,  // for packed tensors with other axes in between
+  separate_axes,  // for packed tensors with kept axes between the reduced ones
   strided       // for tensors that aren't packed
 };
 

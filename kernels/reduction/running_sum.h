@@ -7,7 +7,7 @@ namespace velt {
 
 struct running_sum_args {
   size_t axis = 0;                 // axis of the sums; the last axis of a tensor is the innermost one
-  bool exclusive = false;          // result i doesn't include element i
+  bool exclusive = false;          // excludes element i from result i
   bool reverse = false;            // sums from the last element to the first
   size_t threads = 0;              // maximum number of threads; 0: all cores
 };

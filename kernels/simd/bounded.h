@@ -26,9 +26,9 @@ template <class E> struct unbounded_row {
 template <class E> struct bounded_row {
   using T = typename E::type;
   const T* data;
-  int64_t first, end;                            // valid elements, as a range of indices of `data`
+  int64_t first, end;                            // data[first] to data[end - 1] are inside the row
   float outside_value;
-  uint64_t first_valid_mask = valid_mask(0);     // bit i is set if element i is valid; for the first 64 elements
+  uint64_t first_valid_mask = valid_mask(0);     // bit i is set if data[i] is inside the row, for i < 64
 
   // Returns the elements from `index` on, one for each lane of V.
   template <class V> V load(int64_t index) const {

@@ -62,7 +62,7 @@ inline word_lanes operator&(word_lanes a, word_lanes b) { return {_mm_and_si128(
 inline word_lanes operator|(word_lanes a, word_lanes b) { return {_mm_or_si128(a.v, b.v)}; }
 inline word_lanes operator^(word_lanes a, word_lanes b) { return {_mm_xor_si128(a.v, b.v)}; }
 inline word_lanes and_not(word_lanes mask, word_lanes a) { return {_mm_andnot_si128(mask.v, a.v)}; }
-// compares signed integers
+// Compares signed integers.
 inline word_lanes operator>(word_lanes a, word_lanes b) { return {_mm_cmpgt_epi16(a.v, b.v)}; }
 inline word_lanes select(word_lanes mask, word_lanes a, word_lanes b) { return (mask & a) | and_not(mask, b); }
 

@@ -18,7 +18,8 @@ template <class Element> struct contiguous {
   }
 };
 
-template <class Element> struct broadcast {      // one element for all i; it is loaded before the first store
+template <class Element> struct broadcast {      // reader that returns the same element for all i; loads it only once,
+                                                 // before the first store
   decltype(Element::load(nullptr)) value;
   explicit broadcast(const typename Element::type* data) {
     // Broadcasts from a register. Copying the element to memory and loading eight copies would stall, since store

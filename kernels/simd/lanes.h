@@ -200,7 +200,7 @@ struct long_lanes {
   }
 };
 
-inline int_lanes truncate_to_ints(const long_lanes& a) {
+inline int_lanes lower_32_bits(const long_lanes& a) {
   const auto pair = [](__m128i x, __m128i y) {
     return _mm_castps_si128(_mm_shuffle_ps(_mm_castsi128_ps(x), _mm_castsi128_ps(y), _MM_SHUFFLE(2, 0, 2, 0)));
   };
@@ -218,7 +218,7 @@ inline long_lanes sign_extend(int_lanes a) {
 inline int_lanes is_zero(const long_lanes& a) {
   long_lanes mask;
   for (int i = 0; i < 4; ++i) mask.v[i] = _mm_cmpeq_epi64(a.v[i], _mm_setzero_si128());
-  return truncate_to_ints(mask);
+  return lower_32_bits(mask);
 }
 
 #ifdef __AVX__

@@ -22,10 +22,10 @@ inline constexpr float quiet_nan = std::numeric_limits<float>::quiet_NaN();
 
 // --- Helpers --------------------------------------------------------------------------------------------------------
 
-inline lanes from_bit_pattern(uint32_t bits) { return lanes(std::bit_cast<float>(bits)); }
+inline lanes broadcast_bits(uint32_t bits) { return lanes(std::bit_cast<float>(bits)); }
 template <class V> inline V abs(V x) { return and_not(V(-0.0f), x); }
 template <class V> inline V sign_bit(V x) { return x & V(-0.0f); }
-// whether the sign bit is set, also for -0 and NaN
+// Whether the sign bit is set, also for -0 and NaN.
 template <class V> inline V has_sign_bit(V x) { return (sign_bit(x) | V(1.0f)) < V(0.0f); }
 
 // Returns the polynomial whose coefficients are `first` and `rest`, with the highest power first. Each product and each
@@ -175,7 +175,7 @@ template <class V> inline V log2(V x) {
   static constexpr float inverses[8] = {1,           0.8913464f, 0.8015896f, 0.728728f,
                                         0.66727036f, 0.6150394f, 0.573344f,  0.531859f};
   static constexpr float logarithms[8] = {0,            0.1659419f,   0.3190643f,   0.45654768f,
-                                          // minus 1 from here on, because the exponent is increased by 1
+                                          // From here on, 1 is subtracted, because the exponent is increased by 1.
                                           -0.41634333f, -0.29875076f, -0.19747289f, -0.08911568f};
   const V is_subnormal = x < V(std::numeric_limits<float>::min());
   const V normal = select(is_subnormal, x * V(0x1p24f), x);
@@ -195,7 +195,7 @@ template <class V> inline V log2(V x) {
 
 // Reduces x to the argument of `sin_pi`: returns x / pi + shift minus the nearest integer. The sign is reversed if this
 // integer is odd.
-inline lanes reduce_to_half_periods(lanes x, double shift) {
+inline lanes reduce_angle(lanes x, double shift) {
   double_lanes hi(inverse_pi_table[0].hi), lo(inverse_pi_table[0].lo);
   if (mask_bits(abs(x) >= lanes(0x1p25f))) {
     int32_t bits[8];
@@ -210,7 +210,7 @@ inline lanes reduce_to_half_periods(lanes x, double shift) {
     lo = double_lanes::load(lo_values);
   }
   const double_lanes x64 = to_double(x), periods = hi * x64 + double_lanes(shift);
-  // the lowest bit of `rounded` is set if the nearest integer is odd
+  // The lowest bit of `rounded` is set if the nearest integer is odd.
   const double_lanes rounding_constant(0x1.8p52), rounded = periods + rounding_constant;
   const lanes reduced = to_lanes((periods - (rounded - rounding_constant)) + lo * x64);
   return reduced ^ from_bits(lower_bits(rounded) << 31);
@@ -222,8 +222,8 @@ inline lanes sin_pi(lanes w) {
 }
 
 // The range reduction is accurate for every finite x. sin(-0) is +0.
-inline lanes sin(lanes x) { return sin_pi(reduce_to_half_periods(x, 0)); }
-inline lanes cos(lanes x) { return sin_pi(reduce_to_half_periods(x, 0.5)); }
+inline lanes sin(lanes x) { return sin_pi(reduce_angle(x, 0)); }
+inline lanes cos(lanes x) { return sin_pi(reduce_angle(x, 0.5)); }
 inline lanes tan(lanes x) { return sin(x) / cos(x); }
 
 // Returns asin(u) for |u| up to 0.5. Callers pass z = u * u, or 0 if u is tiny.
@@ -268,7 +268,7 @@ inline lanes atan(lanes x) {
 // (h / 2).
 inline constexpr float max_exp_argument = 88.72283f;
 
-// Returns -infinity for NaN.
+// Returns the hyperbolic sine of x, but -infinity for NaN.
 template <class V> inline V sinh(V x) {
   const V a = abs(x), is_large = a > V(max_exp_argument);
   const V t = expm1_positive(a * select(is_large, V(0.5f), V(1.0f)));
@@ -277,7 +277,7 @@ template <class V> inline V sinh(V x) {
   return (select(is_large, t, V(1.0f)) * ((u + t) * V(0.5f))) | sign_bit(x);
 }
 
-// Returns +infinity for NaN.
+// Returns the hyperbolic cosine of x, but +infinity for NaN.
 template <class V> inline V cosh(V x) {
   const V a = abs(x), is_large = a > V(max_exp_argument);
   const V e = exp_floor(a * select(is_large, V(0.5f), V(1.0f)));
@@ -294,9 +294,9 @@ template <bool to_nearest, class V> inline V tanh_with_rounding(V x) {
   const V e = (h + h) + minus_one;
   return (e / (e + V(2.0f))) | sign_bit(x);
 }
-// used by activation functions and forward arithmetic
+// Used by activation functions and forward arithmetic.
 template <class V> inline V tanh(V x) { return tanh_with_rounding<false>(x); }
-// used by gradients of arithmetic functions
+// Used by gradients of arithmetic functions.
 template <class V> inline V tanh_nearest(V x) { return tanh_with_rounding<true>(x); }
 
 // Returns ln(u) for positive u up to infinity, or ln(u) + ln 2 = ln(2 u) in lanes where `adds_ln2` is set. For u of

@@ -9,8 +9,7 @@
 
 namespace velt {
 
-// values of a block: 4 x 4, column by column, or 16 x 1
-inline constexpr size_t values_per_block = 16;
+inline constexpr size_t values_per_block = 16;  // values of a block: 4 x 4, column by column, or 16 x 1
 
 // A matrix in block compressed sparse row (BSR) format. Block row i consists of the blocks row_offsets[i] up to
 // row_offsets[i + 1] - 1. Block k is in block column column_indices[k].

@@ -14,7 +14,7 @@
 
 namespace velt {
 
-// offsets in bytes at which headers store the size of the buffer
+// Byte offsets at which headers store the size of the buffer.
 inline constexpr size_t fully_connected_size_offset = 4, convolution_size_offset = 8;
 
 // Returns element i of an array that may have any alignment.

@@ -37,8 +37,8 @@ bool has_small_window(const sparse_convolution_traits& layer) {
 constexpr auto is_fp16_with_small_window = [](const sparse_convolution_traits& layer) {
   return is_fp16_layer(layer) && has_small_window(layer);
 };
-constexpr auto is_fp32_with_small_window = [](const sparse_convolution_traits& l) {
-  return is_fp32_layer(l) && has_small_window(l);
+constexpr auto is_fp32_with_small_window = [](const sparse_convolution_traits& layer) {
+  return is_fp32_layer(layer) && has_small_window(layer);
 };
 constexpr auto has_fp16_weights = [](const sparse_convolution_traits& layer) {
   return layer.weight_type == VELTDataTypeFloat16;

@@ -62,7 +62,7 @@ void write_values(const view& y, size_t output, size_t row, size_t n, const floa
 // A buffer aligned to cache lines, because vector loads that cross cache lines are slower.
 class aligned_buffer {
  public:
-  float* reserve(size_t n) {
+  float* allocate(size_t n) {
     constexpr size_t line_floats = 64 / sizeof(float);
     if (memory_.size() < n + line_floats) memory_.resize(n + line_floats);
     return memory_.data() + (-reinterpret_cast<uintptr_t>(memory_.data()) / sizeof(float) & (line_floats - 1));
@@ -95,7 +95,7 @@ struct input_rows {
       read_as_fp32(call, rows.begin + r, 1, &row_major[r * row_stride]);
     panel_rows = std::min(max_panel_rows, std::bit_ceil(std::max<size_t>(count(), 8)));
     if (!needs_panels) return;
-    float* const panel_out = panels.reserve(round_up(count(), panel_rows) * row_stride);
+    float* const panel_out = panels.allocate(round_up(count(), panel_rows) * row_stride);
     panel_data = panel_out;
     const auto pack_eight_rows = [&](size_t task, size_t) {
       const size_t row = task * 8, n = std::min<size_t>(8, count() - row), panel_row = row % panel_rows;
@@ -137,7 +137,7 @@ class panel_worker {
                             ? (call_.uses_fp16 ? kernels.sum_4x4_blocks_fp16 : kernels.sum_4x4_blocks)
                             : kernels_by_format[panel_.interleaved.codes_format];
     const size_t lane_count = std::max<size_t>(panel_.interleaved.lane_count, 8);
-    float* const sums = sums_.reserve(inputs_.count() * lane_count);
+    float* const sums = sums_.allocate(inputs_.count() * lane_count);
     kernel(panel_.interleaved, inputs_.row_major.data(), inputs_.row_stride, inputs_.count(), sums, lane_count);
     for (size_t r = 0; r < inputs_.count(); ++r) {
       if (panel_.lists_per_output > 1 && panel_.is_interleaved()) add_upper_half(sums + r * lane_count, lane_count / 2);
@@ -151,7 +151,7 @@ class panel_worker {
     if (panel_.format == weight_panel::as_blocks) convert_blocks_to_taps(panel_, panel_rows);
     const size_t lists_per_sum = panel_.is_interleaved() ? 1 : panel_.lists_per_output,
                  sum_count = panel_.is_interleaved() ? panel_.interleaved.lane_count : n * lists_per_sum;
-    float* const sums = sums_.reserve(sum_count * panel_rows);
+    float* const sums = sums_.allocate(sum_count * panel_rows);
     transposed_sums_.resize(n * panel_rows);
     for (size_t row = 0; row < inputs_.count(); row += panel_rows) {
       const size_t rows = std::min(panel_rows, inputs_.count() - row);

@@ -28,7 +28,7 @@ class block_iterator {
 
   // Moves towards the next block by at most `max_delta` inputs, and returns the distance. After the last block, skips
   // the positions at which a block would extend past the last input.
-  uint32_t advance() {
+  uint32_t move_towards_next_block() {
     size_t delta = std::min(next_block_ - position_, max_delta);
     if (const size_t next_position = position_ + delta;
         has_outputs_ && !has_next_block() && next_position + block_size >= inputs_ && next_position < inputs_)
@@ -68,17 +68,17 @@ class block_iterator {
 
 class encoder {
  public:
-  explicit encoder(const dense_weights& w) : w_(w) {}
+  explicit encoder(const dense_weights& w) : dense_(w) {}
 
   void add_panel(range outputs) {
-    std::vector<uint16_t> rows(lane_count * w_.inputs);
-    w_.copy_weights(outputs, rows.data());
+    std::vector<uint16_t> rows(lane_count * dense_.inputs);
+    dense_.copy_weights(outputs, rows.data());
     block_iterator iterators[] = {
-        {rows.data(), w_.inputs, true},
-        {rows.data() + block_size * w_.inputs, w_.inputs, outputs.end - outputs.begin == lane_count}};
+        {rows.data(), dense_.inputs, true},
+        {rows.data() + block_size * dense_.inputs, dense_.inputs, outputs.end - outputs.begin == lane_count}};
     std::vector<uint32_t> deltas;
     const auto advance = [&] {
-      for (block_iterator& iterator : iterators) deltas.push_back(iterator.advance());
+      for (block_iterator& iterator : iterators) deltas.push_back(iterator.move_towards_next_block());
     };
     const auto are_at_blocks = [&] { return iterators[0].is_at_block() && iterators[1].is_at_block(); };
     while (iterators[0].has_next_block() || iterators[1].has_next_block()) {
@@ -106,8 +106,8 @@ class encoder {
     const uint64_t offsets[] = {buffer.add_section(widths_), buffer.add_section(deltas_.finish()),
                                 buffer.add_section(weights_, 16)};
     buffer.set_field(8, offsets);
-    if (!write_encoded_weights(buffer, encoding_id, w_, request)) return false;
-    log_encoding_statistics("fp16 batch single 4x4", weight_count_, 4 * step_count_, w_, request);
+    if (!write_encoded_weights(buffer, encoding_id, dense_, request)) return false;
+    log_encoding_statistics("fp16 batch single 4x4", weight_count_, 4 * step_count_, dense_, request);
     return true;
   }
 
@@ -117,7 +117,7 @@ class encoder {
     return &weights_.back() + 1 - step_bytes / sizeof(uint16_t);
   }
 
-  const dense_weights& w_;
+  const dense_weights& dense_;
   std::vector<uint8_t> widths_;
   bit_writer deltas_;
   std::vector<uint16_t> weights_;

@@ -146,8 +146,7 @@ extern const sparse_encoding blocks_4x4;                                   // de
 extern const sparse_encoding vxa2_streams;                                 // defined in streams.cpp
 // defined in slice_encoder.cpp
 extern const sparse_encoding vxa_fp16_slices, vxa_fp32_slices, vxa_fp32_slices_and_singles;
-// defined in slots.cpp
-extern const sparse_encoding vxa3_14_16, vxa3_12_16, vxa2_14_16, vxa2_12_16;
+extern const sparse_encoding vxa3_14_16, vxa3_12_16, vxa2_14_16, vxa2_12_16;  // defined in slots.cpp
 
 // Returns null if the id is unknown.
 const sparse_encoding* find_sparse_encoding(uint32_t id);

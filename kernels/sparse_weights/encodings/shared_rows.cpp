@@ -25,7 +25,7 @@ constexpr uint64_t unused_mask = ~uint64_t{0};
 constexpr size_t values_offset = 24, advances_offset = 48, masks_offset = 64, tables_offset = 88;
 
 struct shared_row_format {
-  size_t channels_per_group;                         // a multiple of 16
+  size_t channels_per_group;                         // 16 or 32
   bool starts_row_early = false;                     // also starts a new row if the weights would exactly fill the
                                                      // current row
   bool has_full_rows = false;                        // if all 16 channels have a weight, the weights get a row of their
@@ -250,7 +250,7 @@ class row_decoder {
   const buffer_reader& buffer_;
   const VELTDataType type_;
   uint64_t value_offsets_[2] = {}, mask_offset_ = 0, advance_offset_ = 0;
-  std::vector<const std::byte*> rows_;               // row of each kernel position
+  std::vector<const std::byte*> rows_;               // rows_[i]: the row that has the weights of kernel position i
 };
 
 }  // namespace

@@ -22,7 +22,7 @@ template <size_t InputsPerSlot> struct slot_area {
   size_t count = 1, current_slot = 0;
   slice_sizes used_sizes[129]{};                     // used_sizes[k]: number of weights in slot `count - k`;
                                                      // used_sizes[0] is for the next new slot
-  bool is_last_slot_used = false;                    // also set by an entry that has no weights
+  bool is_last_slot_used = false;                    // whether an entry refers to the last slot, even without weights
 
   // Appends n slots that aren't shared, and returns the index of the first one. Reuses the last slot if it is empty.
   size_t append_full_slots(size_t n) {
@@ -79,14 +79,15 @@ enum class slice_form { dense, single, shared };
 struct form_choice {
   slice_form few_weights_form = slice_form::single, some_weights_form = slice_form::shared,
              many_weights_form = slice_form::dense;
-  slice_form form_for(size_t weight_count, size_t min_dense_weights) const {
+  slice_form select_form(size_t weight_count, size_t min_dense_weights) const {
     return weight_count < 3                   ? few_weights_form
            : weight_count < min_dense_weights ? some_weights_form
                                               : many_weights_form;
   }
 };
 
-// Chooses the forms for a group of fp32 slices. If only a few slices would use a form, they get another form instead.
+// Chooses in which forms the fp32 slices of a group are stored. If only a few slices would have a form, they get
+// another form instead.
 form_choice choose_forms(const std::vector<size_t>& counts, bool has_singles) {
   constexpr size_t max_few_slices = 31;
   size_t single_slices = 0, shared_slices = 0, dense_slices = 0;
@@ -127,7 +128,7 @@ template <class T, const slice_format& f> class encoder {
 
  public:
   encoder(const dense_weights& w, bool has_singles)
-      : w_(w), slice_weight_counts_(w.inputs), has_singles_(has_singles) {}
+      : dense_(w), slice_weight_counts_(w.inputs), has_singles_(has_singles) {}
 
   // Encodes a group of outputs. Returns false if successive inputs are too far apart.
   bool add_group(range outputs) {
@@ -136,8 +137,9 @@ template <class T, const slice_format& f> class encoder {
         inputs_per_slot == 2 ? choose_forms(slice_weight_counts_, has_singles_) : velt::form_choice{};
     const auto select_inputs = [&](slice_form form) {
       inputs_.clear();
-      for (size_t input = 0; input < w_.inputs; ++input)
-        if (slice_weight_counts_[input] > 0 && forms.form_for(slice_weight_counts_[input], f.min_dense_weights) == form)
+      for (size_t input = 0; input < dense_.inputs; ++input)
+        if (slice_weight_counts_[input] > 0 &&
+            forms.select_form(slice_weight_counts_[input], f.min_dense_weights) == form)
           inputs_.push_back(input);
       return !inputs_.empty();
     };
@@ -162,7 +164,7 @@ template <class T, const slice_format& f> class encoder {
     const uint64_t offsets[] = {headers_offset, fields_offset,      lanes_offset,
                                 maps_offset,    first_slots_offset, second_slots_offset};
     buffer.set_field(8, offsets);
-    if (!write_encoded_weights(buffer, id, w_, request, w_.inputs * w_.outputs * sizeof(T))) return false;
+    if (!write_encoded_weights(buffer, id, dense_, request, dense_.inputs * dense_.outputs * sizeof(T))) return false;
     size_t single_count = 0, shared_count = 0, dense_count = 0;
     for (const slice_group_header& header : headers_)
       single_count += header.single_count, shared_count += header.shared_count, dense_count += header.dense_count;
@@ -171,20 +173,20 @@ template <class T, const slice_format& f> class encoder {
         text<256>("VELT Fully Connected Sparse Info: %s batch multi %zu * %zu * %zu, num nonzero %zu, "
                   "number of vxa vecfp %zu, number of vxa matfp+lut %zu, number of vxa matfp %zu, sparsify "
                   "size in bytes: %zu",
-                  is_fp32 ? "fp32" : "fp16", request.batch_size, w_.inputs, w_.outputs, weight_count_, single_count,
-                  shared_count, is_fp32 ? 0 : dense_count, request.out.stride[0])
+                  is_fp32 ? "fp32" : "fp16", request.batch_size, dense_.inputs, dense_.outputs, weight_count_,
+                  single_count, shared_count, is_fp32 ? 0 : dense_count, request.out.stride[0])
             .c_str());
     return true;
   }
 
  private:
-  T weight(size_t output, size_t input) const { return weights_[output * w_.inputs + input]; }
+  T weight(size_t output, size_t input) const { return weights_[output * dense_.inputs + input]; }
 
   void read_weights(range outputs) {
     output_count_ = outputs.end - outputs.begin;
-    weights_.assign(f.outputs_per_group * w_.inputs, T{});
-    w_.copy_weights(outputs, weights_.data());
-    for (size_t input = 0; input < w_.inputs; ++input) {
+    weights_.assign(f.outputs_per_group * dense_.inputs, T{});
+    dense_.copy_weights(outputs, weights_.data());
+    for (size_t input = 0; input < dense_.inputs; ++input) {
       slice_weight_counts_[input] = 0;
       for (size_t o = 0; o < output_count_; ++o) slice_weight_counts_[input] += is_nonzero(weight(o, input));
       weight_count_ += slice_weight_counts_[input];
@@ -293,7 +295,7 @@ template <class T, const slice_format& f> class encoder {
           return 1;
         }
         const bool has_both = second != none && second <= last_inputs_[1] + max_shared_delta;
-        const bool skips_inputs = second != none || last_inputs_[1] + max_shared_delta < encoder_.w_.inputs;
+        const bool skips_inputs = second != none || last_inputs_[1] + max_shared_delta < encoder_.dense_.inputs;
         add_entry({first, has_both ? second : none},
                   {first - last_inputs_[0], has_both ? second - last_inputs_[1] : skips_inputs ? max_shared_delta : 0});
         return has_both ? 2 : 1;
@@ -341,7 +343,7 @@ template <class T, const slice_format& f> class encoder {
     unsigned width_ = 1;
   };
 
-  const dense_weights& w_;
+  const dense_weights& dense_;
   std::vector<size_t> slice_weight_counts_;          // number of nonzero weights in each slice of the current group
   std::vector<T> weights_;
   size_t output_count_ = 0, weight_count_ = 0;       // outputs in the current group, and nonzero weights in all groups

@@ -25,7 +25,7 @@ struct slot_format {
   uint32_t id;
   size_t group_size, slots_per_group;
   lane_order order;
-  uint64_t header_size, second_section_alignment;    // alignment is in bytes
+  uint64_t header_size, second_section_alignment;    // both in bytes
   uint64_t slots_per_operation;                      // only used for statistics
   const char *name, *log_name = "", *unit_name = "neon";
 
@@ -42,16 +42,16 @@ constexpr size_t max_tile_width(size_t batch_size) { return batch_size < 2 ? 204
 
 // Returns the number of outputs in the block that begins at output `first`, including unused lanes. `previous_width` is
 // the size of the previous block.
-size_t next_block_width(const slot_format& f, size_t first, size_t outputs, size_t previous_width) {
+size_t next_block_width(const slot_format& format, size_t first, size_t outputs, size_t previous_width) {
   const size_t remaining = outputs - first;
-  if (f.has_tiles()) return std::min(previous_width, std::bit_floor(remaining));
-  return remaining >= 32 || f.order == lane_order::blocks_of_32 ? 32 : 8;
+  if (format.has_tiles()) return std::min(previous_width, std::bit_floor(remaining));
+  return remaining >= 32 || format.order == lane_order::blocks_of_32 ? 32 : 8;
 }
 
 struct code_position { size_t byte; unsigned shift; };
 // Returns where the code of a slot is stored, relative to the codes of the group.
-code_position locate_code(const slot_format& f, size_t lanes, size_t slot, size_t lane) {
-  if (f.has_tiles()) return {slot * lanes / 2 + lane / 2, static_cast<unsigned>(lane % 2) * 4};
+code_position locate_code(const slot_format& format, size_t lanes, size_t slot, size_t lane) {
+  if (format.has_tiles()) return {slot * lanes / 2 + lane / 2, static_cast<unsigned>(lane % 2) * 4};
   if (lanes == 8) return {lane, static_cast<unsigned>(slot) * 4};
   return {slot * 16 + nibble_byte(lane), nibble_shift(lane)};
 }
@@ -63,65 +63,69 @@ code_position locate_code(const slot_format& f, size_t lanes, size_t slot, size_
 struct group_layout {
   size_t full_groups = 0, windows = 0, dense_columns = 0;
 
-  group_layout(const slot_format& f, size_t inputs) : full_groups(inputs / f.group_size), windows(full_groups) {
-    const size_t tail_size = inputs % f.group_size;
+  group_layout(const slot_format& format, size_t inputs)
+      : full_groups(inputs / format.group_size), windows(full_groups) {
+    const size_t tail_size = inputs % format.group_size;
     if (tail_size >= 3) ++windows;
     else dense_columns = tail_size;
   }
   size_t group_count() const { return windows + (dense_columns > 0); }
-  size_t first_input(const slot_format& f, size_t inputs, size_t g) const {
-    return g < full_groups ? g * f.group_size : inputs - f.group_size;
+  size_t first_input(const slot_format& format, size_t inputs, size_t g) const {
+    return g < full_groups ? g * format.group_size : inputs - format.group_size;
   }
 };
 
 // Byte offsets of two sections in the buffer, and the size of the buffer.
 struct section_offsets { uint64_t codes = 0, weights = 0, size = 0; };
 
-std::optional<section_offsets> plan_sections(const slot_format& f, size_t inputs, size_t outputs) {
-  const group_layout groups(f, inputs);
+std::optional<section_offsets> plan_sections(const slot_format& format, size_t inputs, size_t outputs) {
+  const group_layout groups(format, inputs);
   const uint64_t lanes = align_up<uint64_t>(outputs, 8);
-  const auto codes_size = checked_mul<uint64_t>(lanes * f.slots_per_group / 2, groups.windows);
-  const auto weights_size = checked_mul<uint64_t>(lanes * 2, groups.windows * f.slots_per_group + groups.dense_columns);
+  const auto codes_size = checked_mul<uint64_t>(lanes * format.slots_per_group / 2, groups.windows);
+  const auto weights_size =
+      checked_mul<uint64_t>(lanes * 2, groups.windows * format.slots_per_group + groups.dense_columns);
   if (!codes_size || !weights_size || *weights_size > std::numeric_limits<uint32_t>::max()) return std::nullopt;
-  if (f.has_tiles()) {
-    const uint64_t codes_offset = f.header_size + align_up<uint64_t>(*weights_size, f.second_section_alignment);
-    return section_offsets{codes_offset, f.header_size, codes_offset + *codes_size};
+  if (format.has_tiles()) {
+    const uint64_t codes_offset =
+        format.header_size + align_up<uint64_t>(*weights_size, format.second_section_alignment);
+    return section_offsets{codes_offset, format.header_size, codes_offset + *codes_size};
   }
   // For each group, the codes of 8 outputs take 8 bytes. The total is rounded up to 16 bytes. With dense columns, the
   // section may have 16 bytes more than necessary.
   const uint64_t blocks = lanes / 8;
   const uint64_t code_section_size =
-      f.order != lane_order::blocks_of_32_and_8
+      format.order != lane_order::blocks_of_32_and_8
           ? *codes_size
           : 16 * ((groups.group_count() * blocks + 1) / 2 - (groups.dense_columns > 0 ? blocks / 2 : 0));
-  return section_offsets{f.header_size, f.header_size + code_section_size,
-                         f.header_size + code_section_size + *weights_size};
+  return section_offsets{format.header_size, format.header_size + code_section_size,
+                         format.header_size + code_section_size + *weights_size};
 }
 
 class encoder {
  public:
-  encoder(const slot_format& f, const dense_weights& w) : f_(f), w_(w), groups_(f, w.inputs) {}
+  encoder(const slot_format& format, const dense_weights& dense)
+      : format_(format), dense_(dense), groups_(format, dense.inputs) {}
 
   // Encodes all outputs. Returns false if a group has more nonzero weights than slots.
   bool add_all_blocks(size_t batch_size) {
-    for (size_t first = 0, lanes = max_tile_width(batch_size); first < w_.outputs; first += lanes) {
-      lanes = next_block_width(f_, first, w_.outputs, lanes);
-      if (!add_block({first, std::min(first + lanes, w_.outputs)}, lanes)) return false;
+    for (size_t first = 0, lanes = max_tile_width(batch_size); first < dense_.outputs; first += lanes) {
+      lanes = next_block_width(format_, first, dense_.outputs, lanes);
+      if (!add_block({first, std::min(first + lanes, dense_.outputs)}, lanes)) return false;
     }
     return true;
   }
 
   bool write_buffer(const encode_request& request) {
-    if (nonzero_count_ <= w_.outputs * groups_.group_count())
+    if (nonzero_count_ <= dense_.outputs * groups_.group_count())
       return report_failure_when_dumping<false>(
-          "VELT Fully Connected Sparsify: tried structured %s but number of non zeros is vey low %zu", f_.name,
+          "VELT Fully Connected Sparsify: tried structured %s but number of non zeros is vey low %zu", format_.name,
           nonzero_count_);
-    const auto offsets = plan_sections(f_, w_.inputs, w_.outputs);
+    const auto offsets = plan_sections(format_, dense_.inputs, dense_.outputs);
     if (!offsets) return false;
-    buffer_writer buffer(f_.header_size);
-    if (f_.has_tiles()) {
+    buffer_writer buffer(format_.header_size);
+    if (format_.has_tiles()) {
       buffer.add_section(weights_);
-      buffer.add_section(codes_, f_.second_section_alignment);
+      buffer.add_section(codes_, format_.second_section_alignment);
       buffer.set_field(8, offsets->weights);
       buffer.set_field(16, offsets->codes);
       buffer.set_field<uint64_t>(32, max_tile_width(request.batch_size));
@@ -132,14 +136,14 @@ class encoder {
       buffer.set_field(8, static_cast<uint32_t>(offsets->codes));
       buffer.set_field(12, static_cast<uint32_t>(offsets->weights));
     }
-    if (!write_encoded_weights(buffer, f_.id, w_, request)) return false;
-    if (f_.order == lane_order::blocks_of_32_and_8)
-      log_encoding_statistics("fp16 batch single", nonzero_count_, operation_count_, w_, request);
+    if (!write_encoded_weights(buffer, format_.id, dense_, request)) return false;
+    if (format_.order == lane_order::blocks_of_32_and_8)
+      log_encoding_statistics("fp16 batch single", nonzero_count_, operation_count_, dense_, request);
     else
       log_when_dumping(text<256>("VELT Fully Connected Sparse Info: fp16 batch single%s %zu * %zu, num non-zero %zu, "
                                  "number of %s fma %zu, sparsify size in bytes %zu%s",
-                                 f_.log_name, w_.inputs, w_.outputs, nonzero_count_, f_.unit_name, operation_count_,
-                                 static_cast<size_t>(buffer.size()), f_.has_tiles() ? "\n" : "")
+                                 format_.log_name, dense_.inputs, dense_.outputs, nonzero_count_, format_.unit_name,
+                                 operation_count_, static_cast<size_t>(buffer.size()), format_.has_tiles() ? "\n" : "")
                            .c_str());
     return true;
   }
@@ -147,49 +151,50 @@ class encoder {
  private:
   bool add_block(range outputs, size_t lanes) {
     const size_t count = outputs.end - outputs.begin;
-    rows_.resize(count * w_.inputs);
-    w_.copy_weights(outputs, rows_.data());
+    rows_.resize(count * dense_.inputs);
+    dense_.copy_weights(outputs, rows_.data());
     for (size_t g = 0; g < groups_.windows; ++g) {
       const size_t codes_size = codes_.size(), weights_size = weights_.size();
-      codes_.resize(codes_size + lanes * f_.slots_per_group / 2);
-      weights_.resize(weights_size + lanes * f_.slots_per_group);
+      codes_.resize(codes_size + lanes * format_.slots_per_group / 2);
+      weights_.resize(weights_size + lanes * format_.slots_per_group);
       for (size_t lane = 0; lane < count; ++lane)
-        if (!add_group(&rows_[lane * w_.inputs], g, lanes, lane, &codes_[codes_size], &weights_[weights_size]))
+        if (!add_group(&rows_[lane * dense_.inputs], g, lanes, lane, &codes_[codes_size], &weights_[weights_size]))
           return false;
     }
-    for (size_t column = w_.inputs - groups_.dense_columns; column < w_.inputs; ++column) {
+    for (size_t column = dense_.inputs - groups_.dense_columns; column < dense_.inputs; ++column) {
       for (size_t lane = 0; lane < count; ++lane) {
-        weights_.push_back(rows_[lane * w_.inputs + column]);
+        weights_.push_back(rows_[lane * dense_.inputs + column]);
         nonzero_count_ += is_nonzero(weights_.back());
       }
       weights_.resize(weights_.size() + lanes - count);
     }
-    operation_count_ += groups_.windows * lanes * f_.slots_per_group / f_.slots_per_operation;
+    operation_count_ += groups_.windows * lanes * format_.slots_per_group / format_.slots_per_operation;
     if (groups_.dense_columns > 0) operation_count_ += lanes == 32 ? 8 : groups_.dense_columns;
     return true;
   }
 
   bool add_group(const uint16_t* row, size_t g, size_t lanes, size_t lane, uint8_t* codes, uint16_t* weights) {
-    const size_t start = groups_.first_input(f_, w_.inputs, g), first_index = g * f_.group_size - start,
-                 code_scale = 16 / f_.group_size;
+    const size_t start = groups_.first_input(format_, dense_.inputs, g), first_index = g * format_.group_size - start,
+                 code_scale = 16 / format_.group_size;
     size_t slot = 0;
-    for (size_t i = first_index; i < f_.group_size; ++i) {
+    for (size_t i = first_index; i < format_.group_size; ++i) {
       if (!is_nonzero(row[start + i])) continue;
-      if (slot == f_.slots_per_group) return false;
+      if (slot == format_.slots_per_group) return false;
       store_code(codes, lanes, slot, lane, i * code_scale);
       weights[slot++ * lanes + lane] = row[start + i];
     }
     nonzero_count_ += slot;
-    for (; slot < f_.slots_per_group; ++slot) store_code(codes, lanes, slot, lane, (f_.group_size - 1) * code_scale);
+    for (; slot < format_.slots_per_group; ++slot)
+      store_code(codes, lanes, slot, lane, (format_.group_size - 1) * code_scale);
     return true;
   }
   void store_code(uint8_t* codes, size_t lanes, size_t slot, size_t lane, size_t code) const {
-    const code_position position = locate_code(f_, lanes, slot, lane);
+    const code_position position = locate_code(format_, lanes, slot, lane);
     codes[position.byte] |= static_cast<uint8_t>(code << position.shift);
   }
 
-  const slot_format& f_;
-  const dense_weights& w_;
+  const slot_format& format_;
+  const dense_weights& dense_;
   const group_layout groups_;
   std::vector<uint16_t> rows_;
   std::vector<uint8_t> codes_;
@@ -199,16 +204,16 @@ class encoder {
 
 class reader : public weights_reader {
  public:
-  reader(const slot_format& f, const buffer_reader& buffer, size_t inputs, size_t outputs,
+  reader(const slot_format& format, const buffer_reader& buffer, size_t inputs, size_t outputs,
          const section_offsets& offsets)
-      : f_(f), inputs_(inputs), outputs_(outputs), groups_(f, inputs), codes_(buffer.section_ptr(offsets.codes, 0)),
-        weights_(buffer.section_ptr(offsets.weights, 0)),
-        first_tile_width_(f.has_tiles() ? buffer.read_uint64(32) : 0) {
+      : format_(format), inputs_(inputs), outputs_(outputs), groups_(format, inputs),
+        codes_(buffer.section_ptr(offsets.codes, 0)), weights_(buffer.section_ptr(offsets.weights, 0)),
+        first_tile_width_(format.has_tiles() ? buffer.read_uint64(32) : 0) {
     for (size_t g = 0; g < groups_.windows; ++g) {
-      group_starts_.push_back(static_cast<uint32_t>(groups_.first_input(f, inputs, g)));
-      slot_starts_.insert(slot_starts_.end(), f.slots_per_group, group_starts_.back());
+      group_starts_.push_back(static_cast<uint32_t>(groups_.first_input(format, inputs, g)));
+      slot_starts_.insert(slot_starts_.end(), format.slots_per_group, group_starts_.back());
     }
-    supports_few_rows = !f.has_tiles() && groups_.dense_columns == 0;
+    supports_few_rows = !format.has_tiles() && groups_.dense_columns == 0;
   }
 
   // A block with more than 32 outputs is split into several panels.
@@ -218,7 +223,7 @@ class reader : public weights_reader {
     uint64_t &block_begin = position.end[block_first_output], &lanes = position.end[block_width];
     if (output == block_begin + lanes) {             // the previous block is complete
       block_begin = output;
-      lanes = next_block_width(f_, output, outputs_, lanes == 0 ? first_tile_width_ : lanes);
+      lanes = next_block_width(format_, output, outputs_, lanes == 0 ? first_tile_width_ : lanes);
     }
     position.outputs = {output, std::min(output + std::min<size_t>(lanes, 32), outputs_)};
     return true;
@@ -226,28 +231,28 @@ class reader : public weights_reader {
 
   bool read_panel(const panel_position& position, weight_panel& panel, size_t offset_scale) const override {
     const size_t block_begin = position.end[block_first_output], lanes = position.end[block_width];
-    const std::byte* const codes = codes_ + block_begin * f_.slots_per_group / 2 * groups_.windows;
+    const std::byte* const codes = codes_ + block_begin * format_.slots_per_group / 2 * groups_.windows;
     const std::byte* const weights =
-        weights_ + block_begin * sizeof(half) * (f_.slots_per_group * groups_.windows + groups_.dense_columns);
+        weights_ + block_begin * sizeof(half) * (format_.slots_per_group * groups_.windows + groups_.dense_columns);
     if (!supports_few_rows) {
       write_taps({position.outputs.begin - block_begin, position.outputs.end - block_begin}, lanes, codes, weights,
                  panel, offset_scale);
       return true;
     }
     // In blocks of 8 outputs, a single step processes both slots of a group.
-    const size_t lists_per_output = lanes < 32 ? f_.slots_per_group : 1;
+    const size_t lists_per_output = lanes < 32 ? format_.slots_per_group : 1;
     const std::vector<uint32_t>& starts = lanes < 32 ? group_starts_ : slot_starts_;
     panel.format = weight_panel::as_lanes;
     panel.lists_per_output = lists_per_output;
-    panel.interleaved = {
-        .codes_format = f_.group_size == 8 ? interleaved_weights::fp16_nibbles_8 : interleaved_weights::fp16_nibbles_16,
-        .lane_count = lanes * lists_per_output,
-        .step_count = starts.size(),
-        .window_starts = starts.data(),
-        .codes = codes,
-        .weights = weights,
-        .code_stride = lanes * lists_per_output / 2,
-        .weight_stride = lanes * lists_per_output * sizeof(half)};
+    panel.interleaved = {.codes_format = format_.group_size == 8 ? interleaved_weights::fp16_nibbles_8
+                                                                 : interleaved_weights::fp16_nibbles_16,
+                         .lane_count = lanes * lists_per_output,
+                         .step_count = starts.size(),
+                         .window_starts = starts.data(),
+                         .codes = codes,
+                         .weights = weights,
+                         .code_stride = lanes * lists_per_output / 2,
+                         .weight_stride = lanes * lists_per_output * sizeof(half)};
     return true;
   }
 
@@ -267,19 +272,19 @@ class reader : public weights_reader {
                          load_weight(weights, slot * lanes + lane));
     };
     for (size_t g = 0; g < groups_.windows; ++g) {
-      for (size_t slot = 0; slot < f_.slots_per_group; ++slot)
+      for (size_t slot = 0; slot < format_.slots_per_group; ++slot)
         for (size_t lane = lane_range.begin; lane < lane_range.end; ++lane) {
-          const code_position code_at = locate_code(f_, lanes, slot, lane);
+          const code_position code_at = locate_code(format_, lanes, slot, lane);
           add_tap(lane, slot, group_starts_[g] + (static_cast<size_t>(codes[code_at.byte]) >> code_at.shift & 15));
         }
-      codes += lanes * f_.slots_per_group / 2;
-      weights += lanes * f_.slots_per_group * sizeof(half);
+      codes += lanes * format_.slots_per_group / 2;
+      weights += lanes * format_.slots_per_group * sizeof(half);
     }
     for (size_t column = inputs_ - groups_.dense_columns; column < inputs_; ++column, weights += lanes * sizeof(half))
       for (size_t lane = lane_range.begin; lane < lane_range.end; ++lane) add_tap(lane, 0, column);
   }
 
-  const slot_format& f_;
+  const slot_format& format_;
   const size_t inputs_, outputs_;
   const group_layout groups_;
   std::vector<uint32_t> group_starts_, slot_starts_;  // first input of each group, and the same value repeated for each

@@ -21,11 +21,11 @@ constexpr size_t next_span_width(size_t first, size_t outputs, size_t previous_w
 
 class encoder {
  public:
-  encoder(const dense_weights& w, uint64_t workspace) : w_(w), max_steps_(workspace / 81 / 2 * 2) {}
+  encoder(const dense_weights& w, uint64_t workspace) : dense_(w), max_steps_(workspace / 81 / 2 * 2) {}
 
   bool add_all_spans() {
-    for (size_t first = 0, width = 0; first < w_.outputs; first += width) {
-      width = next_span_width(first, w_.outputs, width);
+    for (size_t first = 0, width = 0; first < dense_.outputs; first += width) {
+      width = next_span_width(first, dense_.outputs, width);
       if (!add_span({first, first + width}))
         return report_failure_when_dumping<false>("VELT Sparse Fully Connected: out of scratch memory to encode");
     }
@@ -37,7 +37,7 @@ class encoder {
     const uint64_t offsets[] = {buffer.add_section(weights_), buffer.add_section(codes_, row_alignment),
                                 buffer.add_section(advances_, advance_alignment)};
     buffer.set_field(8, offsets);
-    if (!write_encoded_weights(buffer, encoding_id, w_, request, w_.bytes)) return false;
+    if (!write_encoded_weights(buffer, encoding_id, dense_, request, dense_.bytes)) return false;
     size_t nonzero_count = 0, empty_rows = 0;
     for (size_t i = 0; i < weights_.size(); i += 32) {
       size_t nonzeros = 0;
@@ -47,7 +47,7 @@ class encoder {
     }
     log_when_dumping(text<256>("VELT Fully Connected Sparse Info: fp16 batch single %zu * %zu * %zu, num nonzero %zu, "
                                "number of vxa vecfp %zu, number of nop vecfp %zu, sparsify size in bytes: %zu",
-                               request.batch_size, w_.inputs, w_.outputs, nonzero_count, weights_.size() / 32,
+                               request.batch_size, dense_.inputs, dense_.outputs, nonzero_count, weights_.size() / 32,
                                empty_rows, static_cast<size_t>(buffer.size()))
                          .c_str());
     return true;
@@ -64,15 +64,15 @@ class encoder {
   // once.
   bool add_span(range outputs) {
     const size_t width = outputs.end - outputs.begin;
-    rows_.resize(width * w_.inputs);
-    w_.copy_weights(outputs, rows_.data());
+    rows_.resize(width * dense_.inputs);
+    dense_.copy_weights(outputs, rows_.data());
     stream streams[2] = {{0, std::vector<uint8_t>(width)}, {group_size, std::vector<uint8_t>(width)}};
     next_free_group_ = 2 * group_size;
     advances_.insert(advances_.end(), {0, 1});
     for (size_t advance_index = advances_.size() - 2;
-         streams[0].group_start < w_.inputs || streams[1].group_start < w_.inputs;)
+         streams[0].group_start < dense_.inputs || streams[1].group_start < dense_.inputs;)
       for (size_t s = 0; s < 2; ++s) {
-        if (streams[s].group_start >= w_.inputs) continue;
+        if (streams[s].group_start >= dense_.inputs) continue;
         const bool has_entry = advance_index < advances_.size();
         if (!has_entry) advances_.push_back(0);
         const size_t old_size = weights_.size();
@@ -93,7 +93,7 @@ class encoder {
                  codes_size = codes_.size();
     weights_.resize(weights_size + width);
     codes_.resize(codes_size + width / 2);
-    while (s.group_start < w_.inputs && !store_next_weights(s, &weights_[weights_size], &codes_[codes_size]) &&
+    while (s.group_start < dense_.inputs && !store_next_weights(s, &weights_[weights_size], &codes_[codes_size]) &&
            advance != max_advance) {
       const size_t group_distance = (next_free_group_ - old_start) / group_size + from_first_input;
       if (group_distance > max_advance) return false;
@@ -102,7 +102,7 @@ class encoder {
       next_free_group_ += group_size;
       std::ranges::fill(s.next_inputs, 0);
     }
-    if (s.group_start < w_.inputs) return true;
+    if (s.group_start < dense_.inputs) return true;
     weights_.resize(weights_size);                   // All groups are finished, so the new row is removed.
     codes_.resize(codes_size);
     return true;
@@ -110,9 +110,9 @@ class encoder {
 
   bool store_next_weights(stream& s, uint16_t* weights, uint8_t* codes) const {
     bool has_weights = false;
-    const size_t count = std::min(group_size, w_.inputs - s.group_start);
+    const size_t count = std::min(group_size, dense_.inputs - s.group_start);
     for (size_t t = 0; t < s.next_inputs.size(); ++t) {
-      const uint16_t* const row = &rows_[t * w_.inputs + s.group_start];
+      const uint16_t* const row = &rows_[t * dense_.inputs + s.group_start];
       size_t input = s.next_inputs[t];
       while (input < count && !is_nonzero(row[input])) ++input;
       s.next_inputs[t] = static_cast<uint8_t>(input < count ? input + 1 : group_size);
@@ -124,7 +124,7 @@ class encoder {
     return has_weights;
   }
 
-  const dense_weights& w_;
+  const dense_weights& dense_;
   const uint64_t max_steps_;
   std::vector<uint16_t> rows_, weights_;
   std::vector<uint8_t> codes_, advances_;

@@ -66,11 +66,11 @@ template <class T> std::optional<uint64_t> max_entry_count(const dense_weights& 
 
 template <class T> class encoder {
  public:
-  encoder(const dense_weights& w, uint64_t max_entries) : w_(w), max_entries_(max_entries) {}
+  encoder(const dense_weights& w, uint64_t max_entries) : dense_(w), max_entries_(max_entries) {}
 
   bool add_all_panels() {
-    for (range panel{}; panel.end < w_.outputs;) {
-      panel = next_panel<T>(panel.end, w_.outputs);
+    for (range panel{}; panel.end < dense_.outputs;) {
+      panel = next_panel<T>(panel.end, dense_.outputs);
       if (!add_panel(panel))
         return report_failure_when_dumping<false>(
             "VELT Fully Connected Sparsify: not enough memory in scratch memory to encode sparsity");
@@ -84,17 +84,17 @@ template <class T> class encoder {
     const uint64_t offsets[] = {buffer.add_section(widths_), buffer.add_section(deltas_.finish()),
                                 buffer.add_section(codes_, 16), buffer.add_section(weights_, 16)};
     buffer.set_field(8, offsets);
-    if (!write_encoded_weights(buffer, id, w_, request)) return false;
+    if (!write_encoded_weights(buffer, id, dense_, request)) return false;
     const auto count = std::ranges::count_if(weights_, [](T weight) { return is_nonzero(weight); });
-    log_encoding_statistics(window_traits<T>::name, static_cast<size_t>(count), 16 * window_count_, w_, request);
+    log_encoding_statistics(window_traits<T>::name, static_cast<size_t>(count), 16 * window_count_, dense_, request);
     return true;
   }
 
  private:
-  const T* weights_of(size_t output) const { return rows_.data() + output * w_.inputs; }
+  const T* weights_of(size_t output) const { return rows_.data() + output * dense_.inputs; }
   size_t find_next_weight(size_t output, size_t input) const {
     const T* const weights = weights_of(output);
-    while (input < w_.inputs && !is_nonzero(weights[input])) ++input;
+    while (input < dense_.inputs && !is_nonzero(weights[input])) ++input;
     return input;
   }
 
@@ -102,25 +102,25 @@ template <class T> class encoder {
   // window would extend past the last input, it begins earlier.
   size_t find_next_window(size_t outputs) const {
     const size_t first = *std::min_element(next_inputs_, next_inputs_ + outputs);
-    return first < w_.inputs && w_.inputs >= window_traits<T>::window_size
-               ? std::min(first, w_.inputs - window_traits<T>::window_size)
+    return first < dense_.inputs && dense_.inputs >= window_traits<T>::window_size
+               ? std::min(first, dense_.inputs - window_traits<T>::window_size)
                : first;
   }
 
   bool add_panel(range panel) {
     const size_t outputs = panel.end - panel.begin, lanes = lanes_in_panel<T>(panel);
-    rows_.resize(outputs * w_.inputs);
-    w_.copy_weights(panel, rows_.data());
+    rows_.resize(outputs * dense_.inputs);
+    dense_.copy_weights(panel, rows_.data());
     for (size_t o = 0; o < outputs; ++o) next_inputs_[o] = find_next_weight(o, 0);
 
     panel_deltas_.clear();
     size_t previous_start = 0;
-    for (size_t start; (start = find_next_window(outputs)) < w_.inputs; previous_start = start) {
+    for (size_t start; (start = find_next_window(outputs)) < dense_.inputs; previous_start = start) {
       if (codes_.size() + lanes > max_entries_) return false;
       panel_deltas_.push_back(static_cast<uint32_t>(start - previous_start));
       for (size_t o = 0; o < outputs; ++o) {
         const size_t input = next_inputs_[o];
-        const bool is_in_window = input < std::min(start + window_traits<T>::window_size, w_.inputs);
+        const bool is_in_window = input < std::min(start + window_traits<T>::window_size, dense_.inputs);
         codes_.push_back(is_in_window ? static_cast<uint8_t>((input - start) * sizeof(T)) : unused_code);
         weights_.push_back(is_in_window ? weights_of(o)[input] : T{});
         if (is_in_window) next_inputs_[o] = find_next_weight(o, input + 1);
@@ -129,14 +129,14 @@ template <class T> class encoder {
       weights_.resize(codes_.size());
       ++window_count_;
     }
-    panel_deltas_.push_back(static_cast<uint32_t>(w_.inputs - previous_start));
+    panel_deltas_.push_back(static_cast<uint32_t>(dense_.inputs - previous_start));
     const auto width = static_cast<unsigned>(std::bit_width(*std::ranges::max_element(panel_deltas_)));
     widths_.push_back(static_cast<uint8_t>(width));
     for (const uint32_t delta : panel_deltas_) deltas_.write_bits(delta, width);
     return true;
   }
 
-  const dense_weights& w_;
+  const dense_weights& dense_;
   const uint64_t max_entries_;
   std::vector<T> rows_;                              // dense weights of the current panel
   size_t next_inputs_[window_traits<T>::max_lanes];

@@ -81,12 +81,13 @@ class backward_pass {
       for (size_t i : {out_delta_index, out_index, in_delta_index, x_hat_index})
         offset[i] += static_cast<ptrdiff_t>(first);
       float_tensor::fp32_buffer out_delta, out, activation_delta;
-      const float* gradient = deltas_.out.read(offset[out_delta_index], count, out_delta);
+      const float* gradient = deltas_.out.read_as_fp32(offset[out_delta_index], count, out_delta);
       if (filter_.layer.activation.function != 0) {
-        apply_activation_backward(
-            activation_,
-            {.out = out_.read(offset[out_index], count, out), .out_delta = gradient, .in_delta = activation_delta},
-            count);
+        apply_activation_backward(activation_,
+                                  {.out = out_.read_as_fp32(offset[out_index], count, out),
+                                   .out_delta = gradient,
+                                   .in_delta = activation_delta},
+                                  count);
         gradient = activation_delta;
       }
       f(offset, count, first, gradient, filter_.x_hat + offset[x_hat_index]);
@@ -138,16 +139,16 @@ class backward_pass {
                                    float_tensor::fp32_buffer& buffer) const {
     if (!gamma_) return {};
     const bool is_broadcast = groups.is_broadcast(parameter_index);
-    return {gamma_.read(run_offset[parameter_index] + (is_broadcast ? 0 : static_cast<ptrdiff_t>(first)),
-                        is_broadcast ? 1 : n, buffer),
+    return {gamma_.read_as_fp32(run_offset[parameter_index] + (is_broadcast ? 0 : static_cast<ptrdiff_t>(first)),
+                                is_broadcast ? 1 : n, buffer),
             is_broadcast};
   }
 
   // Writes the gradients of beta and gamma. Each element of a parameter belongs to one group, in the same order.
   void write_parameter_deltas(const group_chunk& chunk, const group_sums& sums) const {
     const ptrdiff_t index = chunk.offset[parameter_index];
-    if (deltas_.beta) deltas_.beta.write(index, chunk.group_count, sums.g);
-    if (deltas_.gamma) deltas_.gamma.write(index, chunk.group_count, sums.gx);
+    if (deltas_.beta) deltas_.beta.write_fp32(index, chunk.group_count, sums.g);
+    if (deltas_.gamma) deltas_.gamma.write_fp32(index, chunk.group_count, sums.gx);
   }
 
   void compute_parameter_deltas(const image_groups& groups) const {
@@ -173,7 +174,7 @@ class backward_pass {
         const offsets group_offset = groups.group_offsets(chunk, i);
         factors[i] = filter_.inverse_variance[group_offset[statistic_index]];
         if (gamma_varies || !gamma_) continue;
-        const float gamma = gamma_.read(group_offset[parameter_index]);
+        const float gamma = gamma_.read_as_fp32(group_offset[parameter_index]);
         sums.g[i] *= gamma;
         sums.gx[i] *= gamma;
       }
@@ -204,7 +205,7 @@ class backward_pass {
           const auto [g_sum, gx_sum] = kernels_.sum_gradients(g, x, {}, n);
           sums.g[channel] += g_sum;
           sums.gx[channel] += gx_sum;
-          const float gamma = gamma_ ? gamma_.read(offset[parameter_index]) : 1;
+          const float gamma = gamma_ ? gamma_.read_as_fp32(offset[parameter_index]) : 1;
           // adding 0 converts -0 to 0, as in sums over several runs
           const float scaled_sums[] = {(0 + g_sum) * gamma, (0 + gx_sum) * gamma};
           write_input_deltas(offset, {nullptr, g, x, {&gamma}, {&scaled_sums[0]}, {&scaled_sums[1]},
@@ -221,9 +222,9 @@ class backward_pass {
   void write_input_deltas(const offsets& offset, input_delta_args block, float members, size_t n) const {
     float_tensor::fp32_buffer old_values, new_values;
     block.out = deltas_.in.result_buffer(offset[in_delta_index], new_values);
-    if (deltas_.accumulate) block.addend = {deltas_.in.read(offset[in_delta_index], n, old_values), false};
+    if (deltas_.accumulate) block.addend = {deltas_.in.read_as_fp32(offset[in_delta_index], n, old_values), false};
     kernels_.compute_input_delta(block, members, n);
-    deltas_.in.write(offset[in_delta_index], n, block.out);
+    deltas_.in.write_fp32(offset[in_delta_index], n, block.out);
   }
 
   const normalization_filter& filter_;

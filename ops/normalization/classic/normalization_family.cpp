@@ -24,8 +24,8 @@ const char* get_title(filter_type type) {
 void describe_normalization(const normalization_filter& filter, text<400>& details) {
   const normalization_layer_parameters& layer = filter.layer;
   details.append("%s%s", describe_tensor("-I", layer.i_desc).c_str(), describe_tensor("-O", layer.o_desc).c_str());
-  if (filter.has_beta()) details.append("-beta %f ", float_tensor(layer.beta_desc).read(0));
-  if (filter.has_gamma()) details.append("-gamma %f ", float_tensor(layer.gamma_desc).read(0));
+  if (filter.has_beta()) details.append("-beta %f ", float_tensor(layer.beta_desc).read_as_fp32(0));
+  if (filter.has_gamma()) details.append("-gamma %f ", float_tensor(layer.gamma_desc).read_as_fp32(0));
   details.append("-momentum %f -epsilon %f ", layer.momentum, layer.epsilon);
   if (layer.num_groups != 1) details.append("-num_groups %zu ", static_cast<size_t>(layer.num_groups));
 }
