@@ -21,7 +21,7 @@ template <size_t N> struct pool_params {
   uint64_t pads[2 * N];                  // before and after each dimension
   uint8_t ceil_mode;
   uint8_t include_padding;               // averages divide by the size of the window, including padding
-  uint8_t pad_mode;                      // a `window_padding`; `pads` is only used with `pads_given`
+  uint8_t pad_mode;                      // a `window_padding`; `pads` is only used with `explicit_padding`
   uint8_t single_thread;
   VELTDataType minimum_compute_type;     // ignored: sums are always fp32
 };

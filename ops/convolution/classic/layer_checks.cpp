@@ -71,7 +71,7 @@ constexpr requirement group_requirements[] = {
     {[](const layer_t& layer) { return layer.groups < 2 || has_oihw_weights(layer); },
      "VELT Create Layer Convolution: grouped convolution weight layout must be VELTDataLayoutConvolutionWeightsOIHW"}};
 
-// Weights may also be packed in panels of 32 output channels, as by `pack_panels`.
+// Weights may also be packed in panels of 32 output channels, as by `pack_output_channels`.
 constexpr requirement weight_layout_requirements[] = {
     {[](const layer_t& layer) { return has_oihw_weights(layer) || layer.w_desc.layout == panels_of_32; },
      "VELT Convolution Create: unsupported weight format"}};
