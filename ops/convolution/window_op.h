@@ -26,7 +26,7 @@ template <size_t N> class window_op : public Operation {
   std::array<int64_t, N> strides = all_ones(), dilations = all_ones(), window = all_ones();
   std::array<int64_t, 2 * N> pads{};                     // padding before and after each dimension
   int64_t groups = 1;
-  window_padding pad_type = explicit_padding;           // `pads` is only used with `explicit_padding`
+  window_padding pad_type = explicit_padding;            // `pads` is only used with `explicit_padding`
 
   bool can_partition() const override { return false; }
 
