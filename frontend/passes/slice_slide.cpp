@@ -118,7 +118,7 @@ class slice_mover {
       const bool is_sliced = std::ranges::any_of(*map, [&](size_t k) {
         return k != broadcast_dimension && !covers_dimension(slice.axes[k], slice.input("input")->shape[k]);
       });
-      if (is_sliced && !is_movable_type(tensor->data_type)) return false;
+      if (is_sliced && !supports_data_movement(tensor->data_type)) return false;
       if (is_sliced) operands.push_back({name, tensor, std::move(*map)});
     }
     const std::string name_suffix = copy ? ", op=" + std::to_string(op.id) + "}" : "}";

@@ -63,7 +63,7 @@ void read_make_list(OperationParser<op::make_list>& parser) {
 }
 
 template <class Op> void read_list_indices(OperationParser<Op>& parser) {
-  const char* const name = parser->index_name();
+  const char* const name = parser->index_input_name();
   if (!parser.find_constant_value(name)) parser.read_input(name, name);
   for (const int64_t index : parser.read_ints(name)) parser->indices.push_back(int32_t(index));
 }

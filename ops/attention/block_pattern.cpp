@@ -125,7 +125,7 @@ bool match_projection(AttentionBlock& block, const Tensor* gate) {
         reshape && reshape->kind == "reshape" ? producer_of<op::slice>(reshape->input("input")) : nullptr;
     const op::slice* gates = find_gates(gate, s);
     if (!qkv_slice || !gates || qkv_slice->input("input") != gates->input("input")) return false;
-    const auto qkv_rows = qkv_slice->find_row_selection(), gate_rows = gates->find_row_selection();
+    const auto qkv_rows = qkv_slice->find_last_axis_range(), gate_rows = gates->find_last_axis_range();
     if (!qkv_rows || !gate_rows || qkv_rows->count != 3 * s.projection_width() || gate_rows->count != s.heads)
       return false;
     block.first_row = qkv_rows->first;

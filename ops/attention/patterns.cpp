@@ -55,7 +55,7 @@ namespace {
 // If `column` is column `index` of a tensor with two columns, returns this tensor, otherwise null.
 Tensor* find_column_source(const Tensor* column, int64_t index) {
   const auto* slice = producer_of<op::slice>(column);
-  const auto selection = slice ? slice->find_row_selection() : std::nullopt;
+  const auto selection = slice ? slice->find_last_axis_range() : std::nullopt;
   Tensor* source = selection ? slice->input("input") : nullptr;
   return source && source->shape.back() == 2 && selection->first == index && selection->count == 1 ? source : nullptr;
 }

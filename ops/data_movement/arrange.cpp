@@ -29,15 +29,15 @@ view reshape_packed(const view& packed, const view& target) {
 }  // namespace
 
 ptrdiff_t slice_view(view& tensor, std::span<const axis_slice> slices) {
-  size_t offset = 0, rank = 0;
+  size_t offset = 0, new_rank = 0;
   for (size_t k = 0; k < slices.size(); ++k) {
     const axis_slice& slice = slices[k];
     offset += static_cast<size_t>(wrapping_multiply(slice.first, tensor.stride[k]));
     if (slice.is_squeezed) continue;
-    tensor.stride[rank] = wrapping_multiply(slice.step, tensor.stride[k]);
-    tensor.size[rank++] = static_cast<size_t>(slice.count);
+    tensor.stride[new_rank] = wrapping_multiply(slice.step, tensor.stride[k]);
+    tensor.size[new_rank++] = static_cast<size_t>(slice.count);
   }
-  tensor.rank = rank;
+  tensor.rank = new_rank;
   return static_cast<ptrdiff_t>(offset);
 }
 
@@ -81,7 +81,7 @@ void unfold_windows(view& tensor, size_t axis, size_t window_size, size_t step) 
   tensor.size[axis + 1] = window_size;
 }
 
-void advance(view& tensor, ptrdiff_t elements) { tensor.data = element_ptr(tensor, elements); }
+void advance_data(view& tensor, ptrdiff_t elements) { tensor.data = element_ptr(tensor, elements); }
 
 std::optional<loop_nest<2>> plan_copy(const view& out, const view& in) {
   const auto skip_unit_dimensions = [](const view& tensor, size_t& k) {
@@ -90,12 +90,12 @@ std::optional<loop_nest<2>> plan_copy(const view& out, const view& in) {
   };
   std::array<copy_axis, max_rank> axes;
   size_t rank = 0;
-  for (size_t i = 0, j = 0;; ++i, ++j) {
-    const bool has_dimension = skip_unit_dimensions(out, i);
-    if (has_dimension != skip_unit_dimensions(in, j)) return std::nullopt;
+  for (size_t out_axis = 0, in_axis = 0;; ++out_axis, ++in_axis) {
+    const bool has_dimension = skip_unit_dimensions(out, out_axis);
+    if (has_dimension != skip_unit_dimensions(in, in_axis)) return std::nullopt;
     if (!has_dimension) return plan_copy(std::span(axes).first(rank));
-    if (out.size[i] != in.size[j]) return std::nullopt;
-    axes[rank++] = {out.size[i], out.stride[i], in.stride[j]};
+    if (out.size[out_axis] != in.size[in_axis]) return std::nullopt;
+    axes[rank++] = {out.size[out_axis], out.stride[out_axis], in.stride[in_axis]};
   }
 }
 

@@ -15,7 +15,7 @@ namespace velt {
 struct axis_slice { int64_t first = 0, count = 1, step = 1; bool is_squeezed = false; };
 
 // `slice_view`, `reverse`, `slice_axis` and `select_index` change the sizes and strides of `tensor`, but not its data
-// pointer. They return the offset of the new first element, in elements, for a call of `advance`.
+// pointer. They return the offset of the new first element, in elements, for a call of `advance_data`.
 ptrdiff_t slice_view(view& tensor, std::span<const axis_slice> slices);  // slices[k] is for dimension k
 ptrdiff_t reverse(view& tensor, uint32_t axis_mask);                     // bit k: reverses dimension k
 
@@ -33,7 +33,7 @@ void permute(view& tensor, std::span<const uint64_t> target_axes);
 void unfold_windows(view& tensor, size_t axis, size_t window_size, size_t step);
 
 // Moves the data pointer by a number of elements.
-void advance(view& tensor, ptrdiff_t elements);
+void advance_data(view& tensor, ptrdiff_t elements);
 
 // Returns the loop nest of a copy from `in` to `out`. Returns nullopt if the shapes differ by more than dimensions of
 // size 1.

@@ -11,7 +11,8 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// Returns a view with the strides of `output` and the sizes of `input`.
+// Returns a view with the strides of `output` and the sizes of `input`: the slice of the output that receives the
+// input, except for its offset.
 view output_slice(const Tensor& output, const Tensor& input) {
   view slice = view_of(output);
   std::copy(input.shape.begin(), input.shape.end(), slice.size);
@@ -27,11 +28,12 @@ std::string describe_concatenation(const Operation& op, std::string_view operato
 }
 
 bool can_alias_inputs(const Operation& op) {
-  // Removing an input moves all later inputs, which would take quadratic time.
+  // Inputs that become views are removed from the list one by one, and each removal moves all later inputs. For longer
+  // lists, this quadratic time would be noticeable.
   if (op.inputs().size() > 1024) return false;
-  std::set<const Tensor*> distinct;
-  for (const auto& [name, input] : op.inputs()) distinct.insert(input);
-  return distinct.size() == op.inputs().size();
+  std::set<const Tensor*> distinct_inputs;
+  for (const auto& [name, input] : op.inputs()) distinct_inputs.insert(input);
+  return distinct_inputs.size() == op.inputs().size();
 }
 
 std::string_view find_input_name(const Operation& op, const Tensor* input) {
@@ -117,7 +119,7 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> concat::constexpr
     const auto* source = static_cast<const TensorConstant*>(static_cast<const Tensor*>(input));
     copies.push_back({source, plan_static_copy(output_slice(*out, *source), view_of(*source)),
                       axis_offset(name) * out->strides[size_t(axis)]});
-    // The output has these properties of the weights, too.
+    // If concatenated weights are marked as sparse, the result is marked, too.
     for (const char* attribute : {"VELT_pruned", "qef_sparse_bitmap"})
       if (source->attribute_strings->contains(attribute)) constant->attribute_strings.get_or_create().insert(attribute);
   }

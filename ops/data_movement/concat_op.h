@@ -41,7 +41,8 @@ class concat : public Operation {
   bool is_redundant() const;
   bool is_empty_along_axis(const Tensor* tensor) const;
 
-  // Cached, because inputs that become views of the output are removed.
+  // Start of each input along `axis`, by name. Computed once, because inputs are removed when they become views of the
+  // output, and the starts must not change then.
   mutable std::map<std::string, int64_t, std::less<>> input_offsets_;
   // Inputs that are views of an output with a dynamic shape.
   std::vector<const Tensor*> aliased_inputs_;

@@ -14,7 +14,7 @@ struct input_copy {
   ptrdiff_t out_offset = 0, in_offset = 0;
 };
 
-// Plans a copy from `in` to `out`. Returns nullopt if `plan_copy` rejects the shapes.
+// Plans a copy from `in` to `out`. Returns nullopt if their shapes differ by more than dimensions of size 1.
 inline std::optional<input_copy> plan_input_copy(const view& out, const view& in, ptrdiff_t in_offset = 0,
                                                  ptrdiff_t out_offset = 0) {
   const std::optional<loop_nest<2>> nest = plan_copy(out, in);
@@ -24,13 +24,13 @@ inline std::optional<input_copy> plan_input_copy(const view& out, const view& in
 // converted.
 inline int run_input_copy(const OpCall& call, size_t input_index, const input_copy& copy, bool single_thread) {
   if (copy.nest.run_count() == 0) return 0;
-  const auto first_element = [&](const IR::SerializedTensor& tensor, ptrdiff_t offset,
-                                 VELTDataType type) -> std::byte* {
+  const auto find_first_element = [&](const IR::SerializedTensor& tensor, ptrdiff_t offset,
+                                      VELTDataType type) -> std::byte* {
     void* const data = get_tensor_data(call.context, resolve_mutable_version(call.context, tensor));
     return data ? element_ptr(data, type, offset) : nullptr;
   };
-  std::byte* const out = first_element(call.output(), copy.out_offset, copy.out_type);
-  const std::byte* const in = first_element(call.input(input_index), copy.in_offset, copy.in_type);
+  std::byte* const out = find_first_element(call.output(), copy.out_offset, copy.out_type);
+  const std::byte* const in = find_first_element(call.input(input_index), copy.in_offset, copy.in_type);
   return out && in ? run_copy(copy.nest, single_thread, out, copy.out_type, in, copy.in_type) : -1;
 }
 
@@ -38,24 +38,26 @@ inline int run_input_copy(const OpCall& call, size_t input_index, const input_co
 // change the view of the input, and returns an optional `input_copy`. It isn't called if the output has no elements.
 // The plan is cached until the shapes change, except if it `depends_on_values` of other inputs.
 template <class Plan>
-int copy_input(const OpCall& call, bool single_thread, Plan&& plan_for_views, bool depends_on_values = false) {
-  const auto plan_if_sizes_known = [&](input_copy& result) {
+int execute_input_copy(const OpCall& call, bool single_thread, Plan&& plan_for_views,
+                       bool depends_on_values = false) {
+  const auto plan_if_sizes_known = [&](input_copy& copy) {
     if (has_unknown_size(call.context, call.output()) || has_unknown_size(call.context, call.input())) return false;
     const view out = make_tensor_shape_view(call.context, call.output());
-    // `load_shapes` would return a second output instead of the input, if the operation has one.
+    // Not `load_shapes`: it lists all outputs before the inputs, so for an operation with a scratch output, the second
+    // view would be that output.
     view in = make_tensor_shape_view(call.context, call.input());
-    result.nest.run_length = 0;
-    const auto planned_copy = element_count(out) ? plan_for_views(out, in) : std::optional(result);
-    return planned_copy && (result = *planned_copy, true);
+    copy.nest.run_length = 0;
+    const auto planned_copy = element_count(out) ? plan_for_views(out, in) : std::optional(copy);
+    return planned_copy && (copy = *planned_copy, true);
   };
-  if (input_copy result; depends_on_values)
-    return plan_if_sizes_known(result) ? run_input_copy(call, 0, result, single_thread) : -1;
+  if (input_copy copy; depends_on_values)
+    return plan_if_sizes_known(copy) ? run_input_copy(call, 0, copy, single_thread) : -1;
   const CachedPlan<input_copy> copy(call, plan_if_sizes_known);
   return copy ? run_input_copy(call, 0, *copy, single_thread) : -1;
 }
 
 int execute_copy_op(const OpCall& call);
-// Called through `execute_with_views`.
+// Copies from or to an interleaved layout. `execute_with_views` passes the views of the first output and input.
 int execute_copy_interleave_dynamic_op(const OpCall& call, const view& out, const view& in);
 
 }  // namespace velt

@@ -48,9 +48,9 @@ int copy::validate() {
     return reject(*this, unsupported, "copy on sub-byte types only supports contiguous memory layouts"), -1;
 
   if (has_dynamic_operand(*this)) return 0;      // dynamic shapes are checked at run time
-  QEF::shape declared = shape_of(*out);
-  const std::string error_text = QEF::shape_rules::squeeze(shape_of(*in), {}, declared);
-  return check_inferred_shape(*this, error_text, declared, *out) ? -1 : 0;
+  QEF::shape result_shape = shape_of(*out);
+  const std::string error_text = QEF::shape_rules::squeeze(shape_of(*in), {}, result_shape);
+  return check_inferred_shape(*this, error_text, result_shape, *out) ? -1 : 0;
 }
 
 // --- Rewrites -------------------------------------------------------------------------------------------------------
@@ -108,11 +108,12 @@ bool copy::apply_fusion() {
     // Handles all consumers in one call, since there may be thousands.
     for (; consumer; consumer = find_consumer_to_swap()) {
       Tensor* result = consumer->output("output");
-      Tensor* unconverted = add_tensor_like(*owner, *result, "cast_input_slice(" + in->name() + ")", in->data_type);
-      unconverted->qef_name = in->name();
+      Tensor* result_before_cast =
+          add_tensor_like(*owner, *result, "cast_input_slice(" + in->name() + ")", in->data_type);
+      result_before_cast->qef_name = in->name();
       consumer->set_input("input", in);
-      consumer->set_output("output", unconverted);
-      insert_copy(*owner, {kind, type, location}, unconverted, result)->attributes = attributes;
+      consumer->set_output("output", result_before_cast);
+      insert_copy(*owner, {kind, type, location}, result_before_cast, result)->attributes = attributes;
     }
   } else if (Operation* producer = find_producer_to_redirect()) {
     owner->retire_operation(this);

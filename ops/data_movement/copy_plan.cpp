@@ -35,92 +35,92 @@ void round_up_to_multiple(size_t& chunk_size, size_t multiple) {
 // --- Transposes: input and output are contiguous along different axes -----------------------------------------------
 
 struct transpose_nest {
-  loop_nest<2> batches;
-  // `width` is the size of the axis that is contiguous in the input, and `height` that of the axis that is contiguous
-  // in the output.
-  size_t width, height;
-  size_t in_row_stride, out_row_stride;
+  loop_nest<2> batch_nest;
+  // Sizes of the output matrix. Its rows are contiguous in the output, and its columns are contiguous in the input.
+  size_t rows, columns;
+  size_t in_column_stride, out_row_stride;
 };
 
 std::optional<transpose_nest> match_transpose(const loop_nest<2>& nest, const element_conversion& conversion) {
   if (nest.run_length != 1) return std::nullopt;
-  const auto contiguous_axis = [&](size_t operand) {
+  const auto find_contiguous_axis = [&](size_t operand) {
     size_t k = 0;
     while (k < nest.rank && nest.stride[operand][k] != 1) ++k;
     return k;
   };
-  const size_t in_axis = contiguous_axis(1), out_axis = contiguous_axis(0);
-  if (in_axis == nest.rank || out_axis == nest.rank || in_axis == out_axis) return std::nullopt;
-  // Transposes pay if the rows of both input and output have at least 16 bytes. Images with up to four channels are an
-  // exception, if the channels of a pixel are contiguous.
-  const size_t element_size = conversion.source_size(), width = nest.size[in_axis], height = nest.size[out_axis];
-  const size_t longer_side = std::max(width, height), min_pixels = 8;
-  const auto is_pixel_matrix = [&](size_t channels, ptrdiff_t stride) {
+  const size_t row_axis = find_contiguous_axis(1), column_axis = find_contiguous_axis(0);
+  if (row_axis == nest.rank || column_axis == nest.rank || row_axis == column_axis) return std::nullopt;
+  // Transposes pay if contiguous rows of both input and output have at least 16 bytes. Images with up to four channels
+  // are an exception, if the channels of a pixel are contiguous.
+  const size_t element_size = conversion.source_size(), rows = nest.size[row_axis], columns = nest.size[column_axis];
+  const size_t longer_side = std::max(rows, columns), min_pixels = 8;
+  const auto is_pixel_matrix = [&](size_t channels, ptrdiff_t pixel_stride) {
     return std::max(element_size, conversion.destination_size()) <= 4 && !conversion.accumulates() && channels <= 4 &&
-           stride == static_cast<ptrdiff_t>(channels) && longer_side >= min_pixels;
+           pixel_stride == static_cast<ptrdiff_t>(channels) && longer_side >= min_pixels;
   };
   if (longer_side * element_size < 16) return std::nullopt;
-  if (std::min(width, height) * element_size < 16 && !is_pixel_matrix(width, nest.stride[1][out_axis]) &&
-      !is_pixel_matrix(height, nest.stride[0][in_axis]))
+  if (std::min(rows, columns) * element_size < 16 && !is_pixel_matrix(rows, nest.stride[1][column_axis]) &&
+      !is_pixel_matrix(columns, nest.stride[0][row_axis]))
     return std::nullopt;
-  if (nest.stride[1][out_axis] < 0 || nest.stride[0][in_axis] <= 0) return std::nullopt;
+  if (nest.stride[1][column_axis] < 0 || nest.stride[0][row_axis] <= 0) return std::nullopt;
   // Copying one element to many outputs is faster with an inner loop along the output.
-  if (nest.stride[1][out_axis] == 0 && height >= 8) return std::nullopt;
-  transpose_nest transpose{nest, width, height, static_cast<size_t>(nest.stride[1][out_axis]),
-                           static_cast<size_t>(nest.stride[0][in_axis])};
-  transpose.batches.remove_dimension(std::max(in_axis, out_axis));
-  transpose.batches.remove_dimension(std::min(in_axis, out_axis));
+  if (nest.stride[1][column_axis] == 0 && columns >= 8) return std::nullopt;
+  transpose_nest transpose{nest, rows, columns, static_cast<size_t>(nest.stride[1][column_axis]),
+                           static_cast<size_t>(nest.stride[0][row_axis])};
+  transpose.batch_nest.remove_dimension(std::max(row_axis, column_axis));
+  transpose.batch_nest.remove_dimension(std::min(row_axis, column_axis));
   return transpose;
 }
 
-// Returns the tiles of a transpose whose output exceeds the caches. Tiles are high, because their height is the length
-// of contiguous writes. About 32 tasks remain for the threads.
-tile_split split_into_large_tiles(size_t batches, size_t width, size_t height) {
-  constexpr size_t tile_width = 512, min_tile_height = 1024, task_count = 32;
-  const size_t tiles_across = (width - 1) / tile_width + 1, tiles_down = task_count / (tiles_across * batches) + 1;
-  return {true, 1, tile_width, std::max(min_tile_height, align_up((height - 1) / tiles_down + 1, size_t{64}))};
+// Returns the tiles of a transpose whose output exceeds the caches. Tiles have many columns, because those are written
+// contiguously. Threads get about 32 tiles in total.
+tile_split split_into_large_tiles(size_t batch_count, size_t rows, size_t columns) {
+  constexpr size_t tile_rows = 512, min_tile_columns = 1024, task_count = 32;
+  const size_t row_tiles = (rows - 1) / tile_rows + 1, column_tiles = task_count / (row_tiles * batch_count) + 1;
+  return {true, 1, tile_rows, std::max(min_tile_columns, align_up((columns - 1) / column_tiles + 1, size_t{64}))};
 }
 
 void transpose_matrices(const transpose_nest& transpose, size_t threads, void* out, const void* in,
                         const element_conversion& conversion) {
-  const size_t batches = transpose.batches.run_count();
-  const size_t row_bytes = transpose.height * conversion.destination_size();
-  const bool uses_streaming =
-      conversion.is_plain_copy() && row_bytes >= 1024 && batches * transpose.width * row_bytes >= cached_bytes_per_core;
+  const size_t batch_count = transpose.batch_nest.run_count();
+  const size_t out_row_bytes = transpose.columns * conversion.destination_size();
+  const bool uses_streaming = conversion.is_plain_copy() && out_row_bytes >= 1024 &&
+                              batch_count * transpose.rows * out_row_bytes >= cached_bytes_per_core;
   tile_split split = uses_streaming && threads != 1
-                         ? split_into_large_tiles(batches, transpose.width, transpose.height)
-                         : split_transpose(batches, transpose.width, transpose.height, threads == 1);
-  round_up_to_multiple(split.batches_per_block, count_runs_per_output(transpose.batches));
+                         ? split_into_large_tiles(batch_count, transpose.rows, transpose.columns)
+                         : split_transpose(batch_count, transpose.rows, transpose.columns, threads == 1);
+  round_up_to_multiple(split.batches_per_block, count_runs_per_output(transpose.batch_nest));
   // If output rows are short and a multiple of 2 KB apart, they map to few cache sets. L1 would then evict their cache
   // lines before the next matrix of the batch fills the rest of the same lines. So the loop writes only some rows at a
   // time, for all matrices.
-  const bool has_cache_conflicts = batches > 1 && transpose.width > 16 && row_bytes <= 64 &&
+  const bool has_cache_conflicts = batch_count > 1 && transpose.rows > 16 && out_row_bytes <= 64 &&
                                    transpose.out_row_stride * conversion.destination_size() % 2048 == 0;
-  const auto transpose_tiles = [&](range batch_range, size_t x, size_t y) {
-    const size_t end = std::min(transpose.width, x + split.tile_rows),
-                 height = std::min(split.tile_cols, transpose.height - y);
-    for (size_t width; x < end; x += width) {
-      width = has_cache_conflicts ? std::min(end - x, 32 / conversion.source_size()) : end - x;
-      for_each_run(transpose.batches, batch_range, [&](const auto& offset, size_t) {
+  const auto transpose_tile = [&](range batch_range, size_t row, size_t column) {
+    const size_t end_row = std::min(transpose.rows, row + split.tile_rows),
+                 column_count = std::min(split.tile_cols, transpose.columns - column);
+    for (size_t row_count; row < end_row; row += row_count) {
+      row_count = has_cache_conflicts ? std::min(end_row - row, 32 / conversion.source_size()) : end_row - row;
+      for_each_run(transpose.batch_nest, batch_range, [&](const auto& offset, size_t) {
         conversion.convert_transposed(
-            width, height,
-            element_address(in, offset[1] + static_cast<ptrdiff_t>(y * transpose.in_row_stride + x),
+            row_count, column_count,
+            element_address(in, offset[1] + static_cast<ptrdiff_t>(column * transpose.in_column_stride + row),
                             conversion.source_size()),
-            transpose.in_row_stride,
-            element_address(out, offset[0] + static_cast<ptrdiff_t>(x * transpose.out_row_stride + y),
+            transpose.in_column_stride,
+            element_address(out, offset[0] + static_cast<ptrdiff_t>(row * transpose.out_row_stride + column),
                             conversion.destination_size()),
             transpose.out_row_stride, uses_streaming);
       });
     }
   };
-  if (!split.parallel) return transpose_tiles({0, batches}, 0, 0);
-  const size_t tiles_across = (transpose.width - 1) / split.tile_rows + 1;
-  const size_t tiles = tiles_across * ((transpose.height - 1) / split.tile_cols + 1);
-  parallel_apply(tiles * ((batches - 1) / split.batches_per_block + 1), threads, [&](size_t task, size_t) {
-    const size_t first_batch = task / tiles * split.batches_per_block, tile = task % tiles;
-    transpose_tiles({first_batch, std::min(batches, first_batch + split.batches_per_block)},
-                    tile % tiles_across * split.tile_rows, tile / tiles_across * split.tile_cols);
-  });
+  if (!split.parallel) return transpose_tile({0, batch_count}, 0, 0);
+  const size_t row_tiles = (transpose.rows - 1) / split.tile_rows + 1;
+  const size_t tiles_per_matrix = row_tiles * ((transpose.columns - 1) / split.tile_cols + 1);
+  parallel_apply(
+      tiles_per_matrix * ((batch_count - 1) / split.batches_per_block + 1), threads, [&](size_t task, size_t) {
+        const size_t first_batch = task / tiles_per_matrix * split.batches_per_block, tile = task % tiles_per_matrix;
+        transpose_tile({first_batch, std::min(batch_count, first_batch + split.batches_per_block)},
+                       tile % row_tiles * split.tile_rows, tile / row_tiles * split.tile_cols);
+      });
 }
 
 // --- Short runs: an inner loop copies many of them ------------------------------------------------------------------
@@ -130,30 +130,31 @@ size_t longest_axis(const loop_nest<2>& nest) {
 }
 
 struct short_run_copier {
-  static constexpr size_t max_runs = 2048;
+  static constexpr size_t max_l1_runs = 2048;
   size_t run_length;                             // in elements
   const element_conversion& conversion;
 
-  // Copies `count` runs of `run_length` elements. Strides are in elements.
-  void copy_inner_loop(size_t count, std::byte* out, ptrdiff_t out_stride, const std::byte* in,
+  // Copies `run_count` runs of `run_length` elements. Strides are in elements.
+  void copy_inner_loop(size_t run_count, std::byte* out, ptrdiff_t out_stride, const std::byte* in,
                        ptrdiff_t in_stride) const {
     const size_t in_size = conversion.source_size(), out_size = conversion.destination_size();
     const ptrdiff_t in_byte_stride = in_stride * static_cast<ptrdiff_t>(in_size),
                     out_byte_stride = out_stride * static_cast<ptrdiff_t>(out_size);
     if (conversion.is_plain_copy())
-      return copy_segments(run_length * in_size, count, in, in_byte_stride, out, out_byte_stride);
-    constexpr size_t capacity = 512;
-    alignas(64) std::byte in_buffer[capacity * sizeof(uint64_t)], out_buffer[capacity * sizeof(uint64_t)];
+      return copy_segments(run_length * in_size, run_count, in, in_byte_stride, out, out_byte_stride);
+    constexpr size_t buffer_elements = 512;
+    alignas(64) std::byte in_buffer[buffer_elements * sizeof(uint64_t)], out_buffer[buffer_elements * sizeof(uint64_t)];
     const auto in_run_bytes = static_cast<ptrdiff_t>(run_length * in_size),
                out_run_bytes = static_cast<ptrdiff_t>(run_length * out_size);
-    for (size_t n; count != 0; count -= n, in += static_cast<ptrdiff_t>(n) * in_byte_stride,
-                               out += static_cast<ptrdiff_t>(n) * out_byte_stride) {
-      n = std::min(capacity / run_length, count);
-      copy_segments(run_length * in_size, n, in, in_byte_stride, in_buffer, in_run_bytes);
+    for (size_t buffered_runs; run_count != 0; run_count -= buffered_runs,
+                                               in += static_cast<ptrdiff_t>(buffered_runs) * in_byte_stride,
+                                               out += static_cast<ptrdiff_t>(buffered_runs) * out_byte_stride) {
+      buffered_runs = std::min(buffer_elements / run_length, run_count);
+      copy_segments(run_length * in_size, buffered_runs, in, in_byte_stride, in_buffer, in_run_bytes);
       if (conversion.accumulates())
-        copy_segments(run_length * out_size, n, out, out_byte_stride, out_buffer, out_run_bytes);
-      conversion.convert(n * run_length, in_buffer, out_buffer);
-      copy_segments(run_length * out_size, n, out_buffer, out_run_bytes, out, out_byte_stride);
+        copy_segments(run_length * out_size, buffered_runs, out, out_byte_stride, out_buffer, out_run_bytes);
+      conversion.convert(buffered_runs * run_length, in_buffer, out_buffer);
+      copy_segments(run_length * out_size, buffered_runs, out_buffer, out_run_bytes, out, out_byte_stride);
     }
   }
 
@@ -169,15 +170,15 @@ struct short_run_copier {
     for_each_inner_loop(outer_nest, loop_range, [&](const auto& offset, size_t loop_count) {
       std::byte* const loop_out = out + offset[0] * out_size;
       const std::byte* const loop_in = in + offset[1] * in_size;
-      const ptrdiff_t out_row_stride = outer_nest.stride[0][0], in_row_stride = outer_nest.stride[1][0];
+      const ptrdiff_t out_loop_stride = outer_nest.stride[0][0], in_loop_stride = outer_nest.stride[1][0];
       if (conversion.is_plain_copy())
         return kernels.copy_rows({run_length * conversion.source_size(), nest.size[inner_axis], loop_count,
-                          {nest.stride[1][inner_axis] * in_size, in_row_stride * in_size},
-                          {nest.stride[0][inner_axis] * out_size, out_row_stride * out_size}},
+                          {nest.stride[1][inner_axis] * in_size, in_loop_stride * in_size},
+                          {nest.stride[0][inner_axis] * out_size, out_loop_stride * out_size}},
                                  loop_in, loop_out);
-      for (size_t r = 0; r < loop_count; ++r)
-        copy_inner_loop(nest.size[inner_axis], loop_out + static_cast<ptrdiff_t>(r) * out_row_stride * out_size,
-                        nest.stride[0][inner_axis], loop_in + static_cast<ptrdiff_t>(r) * in_row_stride * in_size,
+      for (size_t loop = 0; loop < loop_count; ++loop)
+        copy_inner_loop(nest.size[inner_axis], loop_out + static_cast<ptrdiff_t>(loop) * out_loop_stride * out_size,
+                        nest.stride[0][inner_axis], loop_in + static_cast<ptrdiff_t>(loop) * in_loop_stride * in_size,
                         nest.stride[1][inner_axis]);
     });
   }
@@ -195,11 +196,11 @@ struct short_run_copier {
   // Copies elements in two steps, to avoid cache conflicts between input and output: first to a small buffer in the
   // order of the input's memory, then from there in the order of the output's memory.
   void copy_through_buffer(const loop_nest<2>& nest, std::byte* out, const std::byte* in) const {
-    alignas(64) std::byte buffer[max_runs * sizeof(uint64_t)];
+    alignas(64) std::byte buffer[max_l1_runs * sizeof(uint64_t)];
     loop_nest<2> read_nest = nest, write_nest = nest;
-    ptrdiff_t packed_stride = 1;
-    for (size_t k = 0; k < nest.rank; packed_stride *= static_cast<ptrdiff_t>(nest.size[k++]))
-      read_nest.stride[0][k] = write_nest.stride[1][k] = packed_stride;
+    ptrdiff_t buffer_stride = 1;
+    for (size_t k = 0; k < nest.rank; buffer_stride *= static_cast<ptrdiff_t>(nest.size[k++]))
+      read_nest.stride[0][k] = write_nest.stride[1][k] = buffer_stride;
     std::swap(read_nest.stride[0], read_nest.stride[1]);
     sort_by_output_stride(read_nest);
     std::swap(read_nest.stride[0], read_nest.stride[1]);
@@ -215,20 +216,21 @@ struct short_run_copier {
   // Splits the longest axis in halves, recursively, until a part fits into L1 for any strides of input and output. Then
   // copies the part.
   void copy_recursively(const loop_nest<2>& nest, std::byte* out, const std::byte* in) const {
-    const size_t k = longest_axis(nest);
-    if (nest.run_count() <= max_runs) {
+    const size_t split_axis = longest_axis(nest);
+    if (nest.run_count() <= max_l1_runs) {
       if (run_length == 1 && conversion.is_plain_copy() && has_cache_conflicts(nest))
         return copy_through_buffer(nest, out, in);
-      return copy_inner_loops(nest, k, {0, nest.run_count() / nest.size[k]}, out, in);
+      return copy_inner_loops(nest, split_axis, {0, nest.run_count() / nest.size[split_axis]}, out, in);
     }
-    const size_t half = nest.size[k] / 2;
+    const size_t half = nest.size[split_axis] / 2;
     const auto half_offset = static_cast<ptrdiff_t>(half);
     loop_nest<2> half_nest = nest;
-    half_nest.size[k] = half;
+    half_nest.size[split_axis] = half;
     copy_recursively(half_nest, out, in);
-    half_nest.size[k] = nest.size[k] - half;
-    copy_recursively(half_nest, element_address(out, nest.stride[0][k] * half_offset, conversion.destination_size()),
-                     element_address(in, nest.stride[1][k] * half_offset, conversion.source_size()));
+    half_nest.size[split_axis] = nest.size[split_axis] - half;
+    copy_recursively(half_nest,
+                     element_address(out, nest.stride[0][split_axis] * half_offset, conversion.destination_size()),
+                     element_address(in, nest.stride[1][split_axis] * half_offset, conversion.source_size()));
   }
 };
 
@@ -247,12 +249,13 @@ bool is_output_order_fast(const loop_nest<2>& nest, const element_conversion& co
 void copy_short_runs(const loop_nest<2>& nest, work_split split, bool in_output_order, size_t threads, void* out,
                      const void* in, const element_conversion& conversion) {
   const short_run_copier copier{nest.run_length, conversion};
-  const size_t in_size = conversion.source_size(), out_size = conversion.destination_size(), inner_size = nest.size[0];
+  const size_t in_size = conversion.source_size(), out_size = conversion.destination_size(),
+               inner_loop_runs = nest.size[0];
   // Each chunk consists of whole inner loops.
-  if (in_output_order && nest.rank > 1 && inner_size * nest.run_length < 0x1000) {
-    round_up_to_multiple(split.rows_per_chunk, inner_size);
+  if (in_output_order && nest.rank > 1 && inner_loop_runs * nest.run_length < 0x1000) {
+    round_up_to_multiple(split.rows_per_chunk, inner_loop_runs);
     return for_each_chunk(split, nest.run_length, threads, [&](range chunk, size_t, size_t) {
-      copier.copy_inner_loops(nest, 0, {chunk.begin / inner_size, chunk.end / inner_size},
+      copier.copy_inner_loops(nest, 0, {chunk.begin / inner_loop_runs, chunk.end / inner_loop_runs},
                               element_address(out, 0, out_size), element_address(in, 0, in_size));
     });
   }
@@ -265,29 +268,30 @@ void copy_short_runs(const loop_nest<2>& nest, work_split split, bool in_output_
     });
 
   // Splits the longest axis among the threads.
-  const size_t k = longest_axis(nest);
+  const size_t split_axis = longest_axis(nest);
   const size_t chunk_count =
-      split.parallel ? std::min(nest.size[k], nest.run_count() * nest.run_length / 0x10000 + 1) : 1;
+      split.parallel ? std::min(nest.size[split_axis], nest.run_count() * nest.run_length / 0x10000 + 1) : 1;
   parallel_apply(chunk_count, threads, [&](size_t i, size_t) {
-    const range chunk = even_chunk(nest.size[k], i, chunk_count);
+    const range chunk = even_chunk(nest.size[split_axis], i, chunk_count);
     const auto offset = static_cast<ptrdiff_t>(chunk.begin);
     loop_nest<2> chunk_nest = nest;
-    chunk_nest.size[k] = chunk.end - chunk.begin;
-    copier.copy_recursively(chunk_nest, element_address(out, nest.stride[0][k] * offset, out_size),
-                            element_address(in, nest.stride[1][k] * offset, in_size));
+    chunk_nest.size[split_axis] = chunk.end - chunk.begin;
+    copier.copy_recursively(chunk_nest, element_address(out, nest.stride[0][split_axis] * offset, out_size),
+                            element_address(in, nest.stride[1][split_axis] * offset, in_size));
   });
 }
 
 // --- Permutations of the bytes in short rows ------------------------------------------------------------------------
 
 struct permutation_nest {
-  loop_nest<2> nest;                             // loops over rows that are contiguous in the output
+  loop_nest<2> row_nest;                         // loops over rows that are contiguous in the output
   permuted_rows rows;
 };
 
-// Returns a nest for copies that `permute_rows` supports. A row of the output consists of a run, and of further
-// dimensions that are contiguous in the output, up to `max_permuted_row_bytes`. Copies of strided single words are
-// excluded, because `copy_segments` has faster loops for them.
+// Matches copies that vector shuffles can do, since they only permute bytes within short output rows, such as swapped
+// color channels. A row consists of a run, and of further dimensions that are contiguous in the output, up to
+// `max_permuted_row_bytes`. Copies of strided single words are excluded, because `copy_segments` has faster loops for
+// them.
 std::optional<permutation_nest> match_permutation(const loop_nest<2>& nest, const element_conversion& conversion) {
   constexpr size_t min_runs = 64;                // shorter copies take less time than this function
   const size_t element_size = conversion.source_size();
@@ -300,34 +304,34 @@ std::optional<permutation_nest> match_permutation(const loop_nest<2>& nest, cons
   for (size_t i = 0; i < rows.row_bytes; ++i) rows.source_offsets[i] = static_cast<ptrdiff_t>(i);
   while (outer_nest.rank > 1 && outer_nest.stride[0][0] * signed_size == static_cast<ptrdiff_t>(rows.row_bytes) &&
          outer_nest.size[0] * rows.row_bytes <= max_permuted_row_bytes) {
-    const size_t inner_bytes = rows.row_bytes;
-    for (; rows.row_bytes != outer_nest.size[0] * inner_bytes; ++rows.row_bytes)
+    const size_t inner_row_bytes = rows.row_bytes;
+    for (; rows.row_bytes != outer_nest.size[0] * inner_row_bytes; ++rows.row_bytes)
       rows.source_offsets[rows.row_bytes] =
-          rows.source_offsets[rows.row_bytes - inner_bytes] + outer_nest.stride[1][0] * signed_size;
+          rows.source_offsets[rows.row_bytes - inner_row_bytes] + outer_nest.stride[1][0] * signed_size;
     outer_nest.remove_dimension(0);
   }
   outer_nest.run_length = rows.row_bytes / element_size;
   rows.row_count = outer_nest.size[0], rows.source_row_stride = outer_nest.stride[1][0] * signed_size;
-  const bool is_packed = outer_nest.stride[0][0] * signed_size == static_cast<ptrdiff_t>(rows.row_bytes),
-             is_strided_word = outer_nest.run_length == 1 && element_size > 1;
-  return is_packed && !is_strided_word && rows.can_shuffle_rows() ? std::optional(result) : std::nullopt;
+  const bool has_packed_rows = outer_nest.stride[0][0] * signed_size == static_cast<ptrdiff_t>(rows.row_bytes),
+             is_single_word = outer_nest.run_length == 1 && element_size > 1;
+  return has_packed_rows && !is_single_word && rows.can_shuffle_rows() ? std::optional(result) : std::nullopt;
 }
 
 void permute_elements(const permutation_nest& permutation, size_t threads, void* out, const void* in,
                       size_t element_size) {
-  const size_t row_length = permutation.nest.run_length, inner_size = permutation.nest.size[0];
+  const size_t row_length = permutation.row_nest.run_length, inner_loop_rows = permutation.row_nest.size[0];
   const auto permute_rows = for_this_processor(segment_copy_table).permute_rows;
-  work_split split = refine_split(split_copy(permutation.nest.run_count(), row_length, threads == 1), row_length);
+  work_split split = refine_split(split_copy(permutation.row_nest.run_count(), row_length, threads == 1), row_length);
   // Each chunk consists of whole inner loops.
-  const bool has_short_inner_loops = permutation.nest.rank > 1 && inner_size * row_length < 0x1000;
-  if (has_short_inner_loops) round_up_to_multiple(split.rows_per_chunk, inner_size);
-  loop_nest<2> outer_nest = permutation.nest;
+  const bool has_short_inner_loops = permutation.row_nest.rank > 1 && inner_loop_rows * row_length < 0x1000;
+  if (has_short_inner_loops) round_up_to_multiple(split.rows_per_chunk, inner_loop_rows);
+  loop_nest<2> outer_nest = permutation.row_nest;
   if (has_short_inner_loops) outer_nest.remove_dimension(0);
   for_each_chunk(split, row_length, threads, [&](range chunk, size_t, size_t) {
-    if (has_short_inner_loops) chunk = {chunk.begin / inner_size, chunk.end / inner_size};
+    if (has_short_inner_loops) chunk = {chunk.begin / inner_loop_rows, chunk.end / inner_loop_rows};
     for_each_inner_loop(outer_nest, chunk, [&](const auto& offset, size_t count) {
       permuted_rows rows = permutation.rows;
-      rows.row_count = has_short_inner_loops ? inner_size : count;
+      rows.row_count = has_short_inner_loops ? inner_loop_rows : count;
       if (has_short_inner_loops)
         rows.batch_count = count,
         rows.destination_batch_stride = outer_nest.stride[0][0] * static_cast<ptrdiff_t>(element_size),
@@ -359,18 +363,18 @@ std::optional<element_conversion> merge_runs_into_words(loop_nest<2>& nest, cons
 }  // namespace
 
 loop_nest<2> plan_copy(std::span<const copy_axis> axes) {
-  loop_nest<2> nest, accumulated;
+  loop_nest<2> nest, summing_nest;
   for (const copy_axis& axis : axes) {
     if (axis.size == 0) return nest = {}, nest.run_length = 0, nest;
-    if (axis.size != 1) (axis.out_stride == 0 ? accumulated : nest).add(axis.size, {axis.out_stride, axis.in_stride});
+    if (axis.size != 1) (axis.out_stride == 0 ? summing_nest : nest).add(axis.size, {axis.out_stride, axis.in_stride});
   }
   sort_by_output_stride(nest);
   merge_dimensions(nest);
   split_off_run(nest, false);
-  if (accumulated.rank == 0) return nest;
-  accumulated.run_length = nest.run_length;
-  for (size_t k = 0; k < nest.rank; ++k) accumulated.add(nest.size[k], {nest.stride[0][k], nest.stride[1][k]});
-  return accumulated;
+  if (summing_nest.rank == 0) return nest;
+  summing_nest.run_length = nest.run_length;
+  for (size_t k = 0; k < nest.rank; ++k) summing_nest.add(nest.size[k], {nest.stride[0][k], nest.stride[1][k]});
+  return summing_nest;
 }
 
 void run_copy(const loop_nest<2>& nest, size_t threads, void* out, const void* in,
@@ -380,8 +384,8 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* out, const void* i
   // For so few elements, the choice of an algorithm would take longer than the copy.
   if (nest.rank == 0 && nest.run_length <= 256) return conversion.convert(nest.run_length, in, out);
   loop_nest<2> word_nest = nest;
-  if (const auto words = merge_runs_into_words(word_nest, conversion))
-    return run_copy(word_nest, threads, out, in, *words);
+  if (const auto word_conversion = merge_runs_into_words(word_nest, conversion))
+    return run_copy(word_nest, threads, out, in, *word_conversion);
   if (const auto transpose = match_transpose(nest, conversion))
     return transpose_matrices(*transpose, threads, out, in, conversion);
   if (const auto permutation = match_permutation(nest, conversion); permutation && out != in)
@@ -407,10 +411,10 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* out, const void* i
                               !conversion.accumulates();
   parallel_runs(nest_plan<2>{nest, {}, split}, [&](const auto& offset, size_t n) {
     const std::byte* const run_in = element_address(in, offset[1], in_size);
-    std::byte* const destination = element_address(out, offset[0], out_size);
-    if (!uses_streaming) return conversion.convert(n, run_in, destination);
-    if (conversion.is_plain_copy()) return stream_copy(destination, run_in, n * out_size);
-    stream_elements(destination, out_size, n, [&](void* results, size_t first, size_t count) {
+    std::byte* const run_out = element_address(out, offset[0], out_size);
+    if (!uses_streaming) return conversion.convert(n, run_in, run_out);
+    if (conversion.is_plain_copy()) return stream_copy(run_out, run_in, n * out_size);
+    stream_elements(run_out, out_size, n, [&](void* results, size_t first, size_t count) {
       conversion.convert(count, run_in + first * in_size, results);
     });
   }, threads);

@@ -78,8 +78,8 @@ int write_shape_vector(const OpCall& call, const std::string& error_text, const 
 }  // namespace
 
 int set_view_layout(const ShapeCall& call, const IR::SerializedTensor& tensor, const view& layout, ptrdiff_t offset) {
-  const WritableShape current = writable_shape(call.context, tensor);
-  if (current.strides) std::copy_n(layout.stride, tensor.rank, current.strides);
+  const WritableShape view_shape = writable_shape(call.context, tensor);
+  if (view_shape.strides) std::copy_n(layout.stride, tensor.rank, view_shape.strides);
   else if (!is_packed(layout)) return -1;
   invalidate_plans(call.context);
   if (has_unknown_size(call.context, tensor)) return 0;
@@ -104,25 +104,26 @@ namespace {
 // Calls f(output dimension, input dimension) for all dimensions that exist on both sides of a copy. `dropped_axes` is a
 // mask of input dimensions that the output doesn't have. If it is 0, the declared shapes tell which dimensions of size
 // 1 are removed or added.
-void for_each_matching_axis(const ShapeCall& call, uint8_t dropped_axes, auto&& f) {
+void for_each_matching_axis(const ShapeCall& call, uint8_t dropped_axes, auto&& visit_axes) {
   const TensorShape output = get_tensor_declared_shape(call.context, call.output());
   const TensorShape input = get_tensor_declared_shape(call.context, call.input());
-  const auto is_dropped = [&](size_t i, size_t j) {
-    return dropped_axes ? dropped_axes >> j & 1
-                        : input.rank > output.rank && input.sizes[j] == 1 && output.sizes[i] != 1;
+  const auto is_dropped = [&](size_t out_axis, size_t in_axis) {
+    return dropped_axes ? dropped_axes >> in_axis & 1
+                        : input.rank > output.rank && input.sizes[in_axis] == 1 && output.sizes[out_axis] != 1;
   };
-  for (size_t i = 0, j = 0; i < output.rank; ++i) {
-    while (j < input.rank && is_dropped(i, j)) ++j;
-    const bool is_inserted =
-        input.rank <= output.rank && output.sizes[i] == 1 && (j >= input.rank || input.sizes[j] != 1);
-    if (!is_inserted && j < input.rank) f(i, j++);
+  for (size_t out_axis = 0, in_axis = 0; out_axis < output.rank; ++out_axis) {
+    while (in_axis < input.rank && is_dropped(out_axis, in_axis)) ++in_axis;
+    const bool is_inserted = input.rank <= output.rank && output.sizes[out_axis] == 1 &&
+                             (in_axis >= input.rank || input.sizes[in_axis] != 1);
+    if (!is_inserted && in_axis < input.rank) visit_axes(out_axis, in_axis++);
   }
 }
 
 int copy_matching_sizes(const ShapeCall& call, uint8_t dropped_axes) {
   const int64_t* in_sizes = get_tensor_sizes(call.context, call.input());
   SizeWriter sizes = call.output_sizes();
-  for_each_matching_axis(call, dropped_axes, [&](size_t i, size_t j) { sizes.set_if_dynamic(i, in_sizes[j]); });
+  for_each_matching_axis(call, dropped_axes,
+                         [&](size_t out_axis, size_t in_axis) { sizes.set_if_dynamic(out_axis, in_sizes[in_axis]); });
   return 0;
 }
 
@@ -138,7 +139,8 @@ int deduce_copy_alias_shape(const ShapeCall& call) {
   copy_matching_sizes(call, dropped_axes);
   const view in = make_tensor_shape_view(call.context, call.input());
   view layout = make_tensor_shape_view(call.context, call.output());
-  for_each_matching_axis(call, dropped_axes, [&](size_t i, size_t j) { layout.stride[i] = in.stride[j]; });
+  for_each_matching_axis(call, dropped_axes,
+                         [&](size_t out_axis, size_t in_axis) { layout.stride[out_axis] = in.stride[in_axis]; });
   return set_view_layout(call, call.output(), layout, 0);
 }
 
@@ -154,13 +156,14 @@ int deduce_permute_shape(const ShapeCall& call) {
 
 int deduce_reshape_shape(const ShapeCall& call) {
   std::array<int64_t, shape::capacity> size_buffer;
-  const std::span target = std::span(size_buffer).first(call.output().rank);
+  const std::span requested_sizes = std::span(size_buffer).first(call.output().rank);
   if (!is_size_type(get_tensor_data_type(call.context, call.input(1))))
     return report_failure("VELT: Invalid data type for tensor.");
   if (!call.has_input_values(1) || has_unknown_size(call.context, call.input())) return mark_sizes_unknown(call);
-  if (!target.empty() && !call.read_input_ints(1, target)) return -1;
+  if (!requested_sizes.empty() && !call.read_input_ints(1, requested_sizes)) return -1;
   shape result;
-  const std::string error_text = rules::reshape(input_sizes(call), {target.data(), target.size()}, result);
+  const std::string error_text =
+      rules::reshape(input_sizes(call), {requested_sizes.data(), requested_sizes.size()}, result);
   return write_reshape_sizes(call, error_text, result);
 }
 
@@ -172,23 +175,23 @@ int deduce_reshape_alias_shape(const ShapeCall& call) {
 }
 
 // Concatenates sizes of reference tensors to the output's shape. Reference tensor i is input 4 + i. It contributes
-// dimensions begin[i] to end[i] - 1, or all from begin[i] on if end_masks[i] is set.
+// dimensions begins[i] to ends[i] - 1, or all from begins[i] on if end_masks[i] is set.
 int deduce_reshape_like_shape(const ShapeCall& call) {
   for (size_t i = 1; i < call.op.input_count; ++i)
     if (i < 4 ? !call.has_input_values(i) : has_unknown_size(call.context, call.input(i)))
       return mark_sizes_unknown(call);
   const auto fail = [] { return report_failure_with_errno("VELT reshape_like: Error in shape deduction."); };
   const size_t reference_count = call.op.input_count - 4;
-  std::vector<int64_t> begin(reference_count), end(reference_count), end_masks(reference_count);
+  std::vector<int64_t> begins(reference_count), ends(reference_count), end_masks(reference_count);
   if (reference_count != 0 &&
-      !(call.read_input_ints(1, begin) && call.read_input_ints(2, end) && call.read_input_ints(3, end_masks)))
+      !(call.read_input_ints(1, begins) && call.read_input_ints(2, ends) && call.read_input_ints(3, end_masks)))
     return -1;
   shape result;
   for (size_t i = 0; i < reference_count; ++i) {
     const shape reference_shape = input_sizes(call, 4 + i);
-    const int64_t end_axis = end_masks[i] ? reference_shape.rank : end[i];
-    if (begin[i] < 0 || end_axis > reference_shape.rank) return fail();
-    for (int64_t k = begin[i]; k < end_axis; ++k)
+    const int64_t end_axis = end_masks[i] ? reference_shape.rank : ends[i];
+    if (begins[i] < 0 || end_axis > reference_shape.rank) return fail();
+    for (int64_t k = begins[i]; k < end_axis; ++k)
       if (!result.add(reference_shape[size_t(k)])) return fail();
   }
   if (result.rank != call.output().rank) return fail();
@@ -216,11 +219,11 @@ int deduce_concat_shape(const ShapeCall& call) {
   const std::string error_text = rules::concat(inputs, record.axis, false, result);
   if (const int status = write_output_shape(call, error_text, result); status || !record.in_place) return status;
 
-  view layout = make_tensor_shape_view(call.context, call.output());
+  view out_layout = make_tensor_shape_view(call.context, call.output());
   ptrdiff_t axis_offset = 0;
   for (size_t i = 0; i < inputs.size() && inputs[i][record.axis] >= 0; ++i) {
-    const ptrdiff_t offset = checked_mul(axis_offset, layout.stride[record.axis]).value_or(-1);
-    if (record.in_place_flags()[i] && set_view_layout(call, call.input(i), layout, offset) != 0) return -1;
+    const ptrdiff_t offset = checked_mul(axis_offset, out_layout.stride[record.axis]).value_or(-1);
+    if (record.in_place_flags()[i] && set_view_layout(call, call.input(i), out_layout, offset) != 0) return -1;
     axis_offset += inputs[i][record.axis];
   }
   return 0;

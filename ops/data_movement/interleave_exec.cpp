@@ -14,40 +14,40 @@ class interleaved_copy {
   interleaved_copy(const velt_graph_interleave_params& record, const view& out, const view& in)
       : record_(record), out_(out), in_(in) {}
 
-  int copy_from_axis(size_t k = 0, size_t axis_count = 0, ptrdiff_t out_offset = 0, ptrdiff_t in_offset = 0) {
-    if (k == out_.rank) return copy_collected_axes(axis_count, out_offset, in_offset);
+  int copy_from_axis(size_t k = 0, size_t loop_count = 0, ptrdiff_t out_offset = 0, ptrdiff_t in_offset = 0) {
+    if (k == out_.rank) return run_collected_loops(loop_count, out_offset, in_offset);
     const uint64_t out_factor = record_.output_factors[k], in_factor = record_.input_factors[k];
-    const auto factor = static_cast<ptrdiff_t>(std::max({uint64_t{1}, out_factor, in_factor}));
-    const size_t group_size = static_cast<size_t>(factor), group_count = out_.size[k] / group_size,
+    const auto signed_group_size = static_cast<ptrdiff_t>(std::max({uint64_t{1}, out_factor, in_factor}));
+    const size_t group_size = static_cast<size_t>(signed_group_size), group_count = out_.size[k] / group_size,
                  last_group_size = out_.size[k] % group_size;
     const copy_axis within_group{group_size, out_factor > 1 ? 1 : out_.stride[k], in_factor > 1 ? 1 : in_.stride[k]},
-        across_groups{group_count, (out_factor > 1 ? 1 : factor) * out_.stride[k],
-                      (in_factor > 1 ? 1 : factor) * in_.stride[k]};
+        across_groups{group_count, (out_factor > 1 ? 1 : signed_group_size) * out_.stride[k],
+                      (in_factor > 1 ? 1 : signed_group_size) * in_.stride[k]};
     if (group_count != 0) {
-      axes_[axis_count] = across_groups;
-      if (group_size > 1) axes_[axis_count + 1] = within_group;
-      if (const int result = copy_from_axis(k + 1, axis_count + (group_size > 1 ? 2 : 1), out_offset, in_offset))
+      loops_[loop_count] = across_groups;
+      if (group_size > 1) loops_[loop_count + 1] = within_group;
+      if (const int result = copy_from_axis(k + 1, loop_count + (group_size > 1 ? 2 : 1), out_offset, in_offset))
         return result;
     }
     if (last_group_size == 0) return 0;
-    axes_[axis_count] = {last_group_size, within_group.out_stride, within_group.in_stride};
+    loops_[loop_count] = {last_group_size, within_group.out_stride, within_group.in_stride};
     const auto groups_before = static_cast<ptrdiff_t>(group_count);
-    return copy_from_axis(k + 1, axis_count + 1, out_offset + groups_before * across_groups.out_stride,
+    return copy_from_axis(k + 1, loop_count + 1, out_offset + groups_before * across_groups.out_stride,
                           in_offset + groups_before * across_groups.in_stride);
   }
 
  private:
-  int copy_collected_axes(size_t axis_count, ptrdiff_t out_offset, ptrdiff_t in_offset) const {
+  int run_collected_loops(size_t loop_count, ptrdiff_t out_offset, ptrdiff_t in_offset) const {
     view out = out_, in = in_;
-    advance(out, out_offset);
-    advance(in, in_offset);
-    return run_copy(plan_copy(std::span(axes_).first(axis_count)), record_.single_thread, out.data, out.data_type,
+    advance_data(out, out_offset);
+    advance_data(in, in_offset);
+    return run_copy(plan_copy(std::span(loops_).first(loop_count)), record_.single_thread, out.data, out.data_type,
                     in.data, in.data_type);
   }
 
   const velt_graph_interleave_params& record_;
   const view &out_, &in_;
-  std::array<copy_axis, max_rank + 1> axes_;
+  std::array<copy_axis, max_rank + 1> loops_;
 };
 
 // Writes the output's strides to the second input, if the model leaves a stride open (-1) or the record requests it.

@@ -46,11 +46,11 @@ static bool verify(const velt_graph_concat_and_slice_params& record, const Opera
   const auto has_same_rank_and_type = [&](const IR::SerializedTensor& tensor) {
     return tensor.rank == rank && operands.type_of(tensor) == type;
   };
-  const uint64_t limit = uint64_t{1} << 62;        // sums of two such values don't overflow
+  const uint64_t overflow_limit = uint64_t{1} << 62;  // sums of two such values don't overflow
   return rank != 0 && rank <= max_rank && element_bytes(type) != 0 && has_same_rank_and_type(operands.output(1)) &&
          has_same_rank_and_type(operands.input()) && has_same_rank_and_type(operands.input(1)) &&
-         record.slice_count0 < limit && record.slice_start0 < limit && record.slice_count1 < limit &&
-         record.slice_start1 < limit;
+         record.slice_count0 < overflow_limit && record.slice_start0 < overflow_limit &&
+         record.slice_count1 < overflow_limit && record.slice_start1 < overflow_limit;
 }
 
 static bool verify(const velt_graph_stack_params& record, const Operands& operands) {
@@ -69,7 +69,7 @@ static bool verify(const velt_graph_interleave_params& record, const Operands& o
     return factors ? factors[k] : 1;
   };
   const uint32_t rank = operands.output().rank;
-  size_t axes = rank;
+  size_t nest_rank = rank;
   if (operands.input().rank != rank || rank > max_rank) return false;
   for (size_t k = 0; k < rank; ++k) {
     const uint64_t out_factor = std::max(record.output_factors[k], uint64_t{1}),
@@ -77,9 +77,9 @@ static bool verify(const velt_graph_interleave_params& record, const Operands& o
     if (out_factor != interleave_factor(operands.output(), k) || in_factor != interleave_factor(operands.input(), k))
       return false;
     if (out_factor != 1 && in_factor != 1 && out_factor != in_factor) return false;
-    axes += out_factor != 1 || in_factor != 1;
+    nest_rank += out_factor != 1 || in_factor != 1;
   }
-  return axes <= loop_nest<2>::capacity &&
+  return nest_rank <= loop_nest<2>::capacity &&
          (operands.input_count() < 2 || operands.type_of(operands.input(1)) == VELTDataTypeInt64);
 }
 
@@ -116,20 +116,20 @@ int copy_inputs_into_output(const OpCall& call, bool single_thread, SelectSlice&
     if (element_count(slice[0]) == 0) return true;
     const view in = make_tensor_shape_view(call.context, call.input(i));
     const std::optional<ptrdiff_t> offset = select_slice(slice[0], i, in);
-    const auto planned = offset ? plan_input_copy(slice[0], in, 0, *offset) : std::nullopt;
-    return planned && (copy = *planned, true);
+    const auto planned_copy = offset ? plan_input_copy(slice[0], in, 0, *offset) : std::nullopt;
+    return planned_copy && (copy = *planned_copy, true);
   };
   constexpr size_t max_cached_copies = 8;
-  using copies = std::array<input_copy, max_cached_copies>;
+  using copy_plans = std::array<input_copy, max_cached_copies>;
   const size_t input_count = call.input_count();
   if (input_count > max_cached_copies) {
     for (size_t i = 0; i < input_count; ++i)
       if (input_copy copy; !plan_input(i, copy) || run_input_copy(call, i, copy, single_thread) != 0) return -1;
     return 0;
   }
-  const CachedPlan<copies> cached_copies(call, [&](copies& result) {
+  const CachedPlan<copy_plans> cached_copies(call, [&](copy_plans& plans) {
     for (size_t i = 0; i < input_count; ++i)
-      if (!plan_input(i, result[i])) return false;
+      if (!plan_input(i, plans[i])) return false;
     return true;
   });
   for (size_t i = 0; cached_copies && i < input_count; ++i)
@@ -142,7 +142,7 @@ QEF::shape shape_of(const view& tensor) { return QEF::shape::of(std::span(tensor
 // Copies elements in row-major order between tensors of different shapes. If neither tensor is packed, copies to a
 // packed scratch tensor first, which is the second output.
 int copy_reshaped(const OpCall& call, const view& out, const view& in, bool single_thread) {
-  const auto copy_elements = [&](const view& destination, const view& source) {
+  const auto copy_row_major = [&](const view& destination, const view& source) {
     const auto nest = plan_reshape(destination, source);
     if (!nest) {
       QEF::shape target_shape = shape_of(destination);
@@ -153,21 +153,21 @@ int copy_reshaped(const OpCall& call, const view& out, const view& in, bool sing
                ? run_copy(*nest, single_thread, destination.data, destination.data_type, source.data, source.data_type)
                : -1;
   };
-  if (is_packed(out) || is_packed(in)) return copy_elements(out, in);
+  if (is_packed(out) || is_packed(in)) return copy_row_major(out, in);
   if (call.output_count() < 2)
     return call.fail(error, "Dynamic Reshape: Found no scratch space, which is necessary for non-contiguous outputs.");
   const view scratch = make_tensor_view(call.context, call.output(1));
-  if (copy_elements(scratch, in) != 0 || copy_elements(out, scratch) != 0)
+  if (copy_row_major(scratch, in) != 0 || copy_row_major(out, scratch) != 0)
     return call.fail(
         error, "Dynamic Reshape: An error occurred while copying from non-contiguous input to contiguous scratch.");
   return 0;
 }
 
-template <class Record> int execute_full_copy(const OpCall& call) {
-  return copy_input(call, op_params<Record>(call).single_thread, plan_full_copy);
+template <class Record> int execute_dynamic_copy(const OpCall& call) {
+  return execute_input_copy(call, op_params<Record>(call).single_thread, plan_full_copy);
 }
-constexpr auto execute_copy_dynamic_op = execute_full_copy<copy_dynamic_params>;
-constexpr auto execute_cast_dynamic_op = execute_full_copy<cast_dynamic_params>;
+constexpr auto execute_copy_dynamic_op = execute_dynamic_copy<copy_dynamic_params>;
+constexpr auto execute_cast_dynamic_op = execute_dynamic_copy<cast_dynamic_params>;
 
 loop_nest<2> make_transpose_nest(const velt_graph_transpose_params& record) {
   loop_nest<2> nest = make_copy_nest(record);
@@ -185,7 +185,7 @@ int execute_transpose2d_op(const OpCall& call) {
 
 int execute_permute_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_permute_params>(call);
-  return copy_input(call, record.single_thread, [&](const view& out, view& in) {
+  return execute_input_copy(call, record.single_thread, [&](const view& out, view& in) {
     permute(in, record.output_axis);
     return plan_input_copy(out, in);
   });
@@ -200,7 +200,7 @@ int execute_flatten2d_dynamic_op(const OpCall& call, const view& out, const view
 
 int execute_reverse_op(const OpCall& call) {
   const auto& record = op_params<reverse_params>(call);
-  return copy_input(call, record.single_thread, [&](const view& out, view& in) {
+  return execute_input_copy(call, record.single_thread, [&](const view& out, view& in) {
     const ptrdiff_t offset = reverse(in, record.axes);
     return plan_input_copy(out, in, offset);
   });
@@ -212,9 +212,10 @@ int execute_concat_dynamic_op(const OpCall& call) {
   size_t axis_offset = 0;
   const auto select_slice = [&](view& slice, size_t i, const view& in) -> std::optional<ptrdiff_t> {
     if (axis >= slice.rank || in.rank != slice.rank) return std::nullopt;
-    const size_t remaining = slice.size[axis] - axis_offset, count = in.size[axis];
-    if (count > remaining || (i + 1 == call.input_count() && count != remaining)) return std::nullopt;
-    return slice_axis(slice, axis, std::exchange(axis_offset, axis_offset + count), count);
+    const size_t remaining_size = slice.size[axis] - axis_offset, input_size = in.size[axis];
+    if (input_size > remaining_size || (i + 1 == call.input_count() && input_size != remaining_size))
+      return std::nullopt;
+    return slice_axis(slice, axis, std::exchange(axis_offset, axis_offset + input_size), input_size);
   };
   return copy_inputs_into_output(call, record.single_thread, select_slice) == 0
              ? 0
@@ -238,8 +239,8 @@ int execute_concat_and_slice_op(const OpCall& call) {
   // Copies `count` columns, from `in_column` of the input to `out_column` of the output.
   const auto copy_columns = [&](view out, size_t out_column, view in, size_t in_column, size_t count) {
     if (out_column + count > out.size[last_axis] || in_column + count > in.size[last_axis]) return false;
-    advance(out, slice_axis(out, last_axis, out_column, count));
-    advance(in, slice_axis(in, last_axis, in_column, count));
+    advance_data(out, slice_axis(out, last_axis, out_column, count));
+    advance_data(in, slice_axis(in, last_axis, in_column, count));
     const auto nest = plan_copy(out, in);
     return nest &&
            (nest->run_count() == 0 ||
@@ -257,7 +258,7 @@ int execute_concat_and_slice_op(const OpCall& call) {
 int execute_sliding_windows_dynamic_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_sliding_windows_params>(call);
   const auto size = static_cast<size_t>(record.size);
-  return copy_input(call, record.single_thread, [&](const view& out, view& in) -> std::optional<input_copy> {
+  return execute_input_copy(call, record.single_thread, [&](const view& out, view& in) -> std::optional<input_copy> {
     if (in.size[record.axis] < size) return std::nullopt;
     unfold_windows(in, record.axis, size, static_cast<size_t>(record.stride));
     return plan_input_copy(out, in);
@@ -323,40 +324,41 @@ int execute_reverse_sequence_op(const OpCall& call, const view& out, const view&
   if (!lengths.data || lengths.size[0] != in.size[batch_axis] || !have_same_sizes(out, in)) return -1;
   // The nest iterates over all sequences and their lengths. Contiguous sequences with a common length are merged, and
   // reversed as one sequence with larger steps.
-  loop_nest<3> sequences;
+  loop_nest<3> sequence_nest;
   for (size_t k = out.rank; k-- > 0;)
     if (k != seq_axis)
-      sequences.add(out.size[k], {out.stride[k], in.stride[k], k == batch_axis ? lengths.stride[0] : 0});
-  remove_unit_dimensions(sequences);
-  sort_by_output_stride(sequences);
-  merge_dimensions(sequences);
-  if (sequences.rank != 0 && sequences.stride[0][0] == 1 && sequences.stride[1][0] == 1 &&
-      sequences.stride[2][0] == 0) {
-    sequences.run_length = sequences.size[0];
-    sequences.remove_dimension(0);
+      sequence_nest.add(out.size[k], {out.stride[k], in.stride[k], k == batch_axis ? lengths.stride[0] : 0});
+  remove_unit_dimensions(sequence_nest);
+  sort_by_output_stride(sequence_nest);
+  merge_dimensions(sequence_nest);
+  if (sequence_nest.rank != 0 && sequence_nest.stride[0][0] == 1 && sequence_nest.stride[1][0] == 1 &&
+      sequence_nest.stride[2][0] == 0) {
+    sequence_nest.run_length = sequence_nest.size[0];
+    sequence_nest.remove_dimension(0);
   }
   const auto element_size = static_cast<ptrdiff_t>(element_bytes(out.data_type));
-  const sequence_layout layout{sequences.run_length * static_cast<size_t>(element_size), out.size[seq_axis],
+  const sequence_layout layout{sequence_nest.run_length * static_cast<size_t>(element_size), out.size[seq_axis],
                                out.stride[seq_axis] * element_size, in.stride[seq_axis] * element_size};
   const auto reverse_kernel = choose_reverse_kernel(layout);
-  int result = 1;                                // stays positive if the type of `lengths` isn't supported
+  int status = 1;                                // stays positive if the type of `lengths` isn't supported
   const auto reverse_with_lengths = [&]<class T>(std::type_identity<T>) {
     if constexpr (std::signed_integral<T> && sizeof(T) <= sizeof(int32_t)) {
-      result = 0;
-      for_each_inner_loop(sequences, all_runs(sequences), [&](const auto& offset, size_t count) {
+      status = 0;
+      for_each_inner_loop(sequence_nest, all_runs(sequence_nest), [&](const auto& offset, size_t count) {
         std::byte* sequence_out = element_ptr(out, offset[0]);
         const std::byte* sequence_in = element_ptr(in, offset[1]);
         const T* length = static_cast<const T*>(lengths.data) + offset[2];
-        for (; count != 0; --count, sequence_out += sequences.stride[0][0] * element_size,
-                           sequence_in += sequences.stride[1][0] * element_size, length += sequences.stride[2][0])
+        for (; count != 0; --count, sequence_out += sequence_nest.stride[0][0] * element_size,
+                           sequence_in += sequence_nest.stride[1][0] * element_size,
+                           length += sequence_nest.stride[2][0])
           reverse_kernel(layout, sequence_out, sequence_in,
                          std::min(static_cast<size_t>(std::max<T>(*length, 0)), layout.step_count));
       });
     }
   };
   with_type(lengths.data_type, reverse_with_lengths);
-  return result > 0 ? call.fail(unsupported, "execute_reverse_sequence_op: encountered unsupported indexing type.")
-                    : result;
+  return status > 0 ? call.fail(unsupported, "execute_reverse_sequence_op: encountered unsupported indexing type.")
+                    : status;
 }
 
 // --- Kernel rows ----------------------------------------------------------------------------------------------------
@@ -439,8 +441,8 @@ constexpr KernelRow rows[] = {
 }  // namespace
 
 // Executes a permutation and the cast that follows it as one copy, if the cast is the permutation's only consumer.
-// Returns the number of executed operations: 2, or 0 if they can't be fused. If the cast can be fused with arithmetic
-// after it, leaves it for that.
+// Returns the number of executed operations: 2, or 0 if they can't be fused. Also returns 0 if the cast can be fused
+// with arithmetic operations that follow it.
 size_t run_fused_permutation(const OpCall& call, following_operations next_operations) {
   constexpr int64_t min_bytes = 1 << 14;         // smaller tensors aren't worth the time of this search
   const IR::SerializedTensor& intermediate = call.output();

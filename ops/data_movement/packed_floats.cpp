@@ -19,11 +19,11 @@ packed_floats::packed_floats(const view& source, VELTDataType rounding_type, boo
   for (size_t k = source.rank, stride = 1; k-- > 0; stride *= source.size[k])
     tensor_.stride[k] = static_cast<ptrdiff_t>(stride);
   run_copy(*plan_copy(tensor_, source), single_thread, tensor_.data, tensor_.data_type, source.data, source.data_type);
-  std::array<uint16_t, 512> rounded;
-  for (size_t i = 0; rounding_type && i < n; i += rounded.size()) {
-    const size_t count = std::min(rounded.size(), n - i);
-    convert_elements(count, VELTDataTypeFloat32, data() + i, rounding_type, rounded.data());
-    convert_elements(count, rounding_type, rounded.data(), VELTDataTypeFloat32, data() + i);
+  std::array<uint16_t, 512> rounded_values;
+  for (size_t i = 0; rounding_type && i < n; i += rounded_values.size()) {
+    const size_t count = std::min(rounded_values.size(), n - i);
+    convert_elements(count, VELTDataTypeFloat32, data() + i, rounding_type, rounded_values.data());
+    convert_elements(count, rounding_type, rounded_values.data(), VELTDataTypeFloat32, data() + i);
   }
 }
 

@@ -28,19 +28,19 @@ class packed_floats {
 // Calls f with an fp32 view of the values of `tensor`. f may add to the values of the view, which are then rounded to
 // the type of `tensor` and stored there. Rounding each sum to fp16 or bf16 in between would lose small terms. The view
 // has the dimension order of the tensor's memory.
-template <class F> void accumulate_in_fp32(const view& tensor, F&& f) {
-  if (tensor.data_type == VELTDataTypeFloat32) return f(tensor);
+template <class F> void accumulate_in_fp32(const view& tensor, F&& accumulate) {
+  if (tensor.data_type == VELTDataTypeFloat32) return accumulate(tensor);
   std::vector<uint64_t> axis_order(tensor.rank);   // dimensions by descending stride
   std::iota(axis_order.begin(), axis_order.end(), uint64_t{0});
   std::ranges::sort(axis_order, std::greater(), [&](uint64_t k) { return tensor.stride[k]; });
-  view row_major = tensor;
+  view sorted_view = tensor;
   for (size_t k = 0; k < tensor.rank; ++k)
-    row_major.size[k] = tensor.size[axis_order[k]], row_major.stride[k] = tensor.stride[axis_order[k]];
-  const packed_floats sums(row_major, 0, true);
+    sorted_view.size[k] = tensor.size[axis_order[k]], sorted_view.stride[k] = tensor.stride[axis_order[k]];
+  const packed_floats sums(sorted_view, 0, true);
   view fp32_view = sums.tensor();
   permute(fp32_view, axis_order);
-  f(fp32_view);
-  run_copy(*plan_copy(row_major, sums.tensor()), true, tensor.data, tensor.data_type, sums.data(),
+  accumulate(fp32_view);
+  run_copy(*plan_copy(sorted_view, sums.tensor()), true, tensor.data, tensor.data_type, sums.data(),
            VELTDataTypeFloat32);
 }
 

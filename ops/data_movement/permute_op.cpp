@@ -19,7 +19,8 @@ std::string permute::to_string() const {
 
 int permute::validate() {
   const Tensor *in = input("input"), *out = output("output");
-  if (!is_movable_type(out->data_type)) return reject(*this, unsupported, "operand type not supported by permute");
+  if (!supports_data_movement(out->data_type))
+    return reject(*this, unsupported, "operand type not supported by permute");
   if (in->data_type != out->data_type)
     return reject(*this, unsupported, "permute requires input and output types to match");
   return infer_and_check_shape(*this, *out, QEF::shape_rules::transpose, shape_of(*in), perm);
@@ -43,21 +44,22 @@ SupportedUnits permute::supported_target_units() const {
   if (!available_accelerators(*this)) return {};
   uint32_t units = hardware.matrix_extension && !keeps_last_axis() ? SupportedUnits::SME : 0u;
   if (hardware.vxa_generation > 0) {
-    const size_t last = perm.size() - 1;
+    const size_t last_axis = perm.size() - 1;
     const auto has_large_matrices = [&] {
-      const int64_t k = perm.back();
+      const int64_t new_last_axis = perm.back();
       return in->has_dynamic_shape() ||
-             ((in->shape[size_t(k)] - 1) * in->strides[size_t(k)] + in->shape[last]) *
+             ((in->shape[size_t(new_last_axis)] - 1) * in->strides[size_t(new_last_axis)] + in->shape[last_axis]) *
                      element_bits(out->data_type) >=
                  512;
     };
     const auto has_aligned_rows = [&] {
-      const int64_t stride = out->strides[output_axes()[last]];
+      const int64_t stride = out->strides[output_axes()[last_axis]];
       return out->has_dynamic_shape() || (stride >= 0 && stride % 64 == 0);
     };
-    const unsigned bits = element_bits(out->data_type);
+    const unsigned type_bits = element_bits(out->data_type);
     if (keeps_last_axis() ||
-        (has_large_matrices() && (bits >= 16 || (bits == 8 && hardware.vxa_generation != 1 && has_aligned_rows()))))
+        (has_large_matrices() &&
+         (type_bits >= 16 || (type_bits == 8 && hardware.vxa_generation != 1 && has_aligned_rows()))))
       units |= SupportedUnits::VXA;
   }
   const bool is_small = !in->has_dynamic_shape() && in->num_elements() < 8192;
@@ -70,24 +72,24 @@ SupportedUnits permute::supported_target_units() const {
 // plain copy is faster then.
 int permute::generate_transpose(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) const {
   const Tensor *in = input("input"), *out = output("output");
-  const std::vector<uint64_t> order = output_axes();
-  const size_t last = perm.size() - 1, column_axis = size_t(perm.back());
+  const std::vector<uint64_t> out_axes = output_axes();
+  const size_t last_axis = perm.size() - 1, column_axis = size_t(perm.back());
   std::vector<copy_axis> batches;
-  for (size_t k = 0; k < last; ++k)
-    if (k != column_axis) batches.push_back({size_t(in->shape[k]), out->strides[order[k]], in->strides[k]});
-  const loop_nest<2> nest = plan_copy(batches);
-  if (nest.run_length != 1) return 1;
+  for (size_t k = 0; k < last_axis; ++k)
+    if (k != column_axis) batches.push_back({size_t(in->shape[k]), out->strides[out_axes[k]], in->strides[k]});
+  const loop_nest<2> batch_nest = plan_copy(batches);
+  if (batch_nest.run_length != 1) return 1;
   velt_graph_transpose_params record{};
   record.data_type = out->data_type;
-  record.rows = size_t(in->shape[last]);
+  record.rows = size_t(in->shape[last_axis]);
   record.cols = size_t(in->shape[column_axis]);
-  record.dst_row_stride = size_t(out->strides[order[last]]);
+  record.dst_row_stride = size_t(out->strides[out_axes[last_axis]]);
   record.src_col_stride = size_t(in->strides[column_axis]);
-  record.batch_rank = nest.rank;
-  for (size_t k = 0; k < nest.rank; ++k) {
-    record.batch_sizes[k] = nest.size[k];
-    record.dst_batch_strides[k] = size_t(nest.stride[0][k]);
-    record.src_batch_strides[k] = size_t(nest.stride[1][k]);
+  record.batch_rank = batch_nest.rank;
+  for (size_t k = 0; k < batch_nest.rank; ++k) {
+    record.batch_sizes[k] = batch_nest.size[k];
+    record.dst_batch_strides[k] = size_t(batch_nest.stride[0][k]);
+    record.src_batch_strides[k] = size_t(batch_nest.stride[1][k]);
   }
   const uint32_t kernel = select_kernel(*this, unit, transpose_kernels, builder);
   split_transpose_work(record, kernel != transpose_kernels.generic || has_single_thread_option(*this));
@@ -127,7 +129,7 @@ std::string reverse::to_string() const {
 
 int reverse::validate() {
   const Tensor *in = input("input"), *out = output("output");
-  if (in->data_type != out->data_type || !is_movable_type(out->data_type) ||
+  if (in->data_type != out->data_type || !supports_data_movement(out->data_type) ||
       (out->data_type == VELTDataTypeBFloat16 && !replaces_slice))
     return reject(*this, unsupported, "reverse op only supports int8, uint8, int16, uint16, fp32, fp16, int32, bool");
   const QEF::shape sizes = shape_of(*in);
@@ -170,7 +172,8 @@ std::string reverse_sequence::to_string() const {
 
 int reverse_sequence::validate() {
   const Tensor *in = input("input"), *out = output("output"), *lengths = input("lengths");
-  if (in->data_type != out->data_type || !is_movable_type(out->data_type) || out->data_type == VELTDataTypeBFloat16)
+  if (in->data_type != out->data_type || !supports_data_movement(out->data_type) ||
+      out->data_type == VELTDataTypeBFloat16)
     return reject(*this, unsupported,
                  "reverse_sequence op only supports bool, int32, fp16, fp32, int16, int8, uint16, uint8");
   if (lengths->data_type != VELTDataTypeInt32 && lengths->data_type != VELTDataTypeInt16 &&

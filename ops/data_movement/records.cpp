@@ -26,7 +26,7 @@ velt_graph_copy_params make_copy_record(const loop_nest<2>& nest, VELTDataType t
   return record;
 }
 
-void split_copy_work(velt_graph_copy_params& record, bool single_thread) {
+void set_copy_split(velt_graph_copy_params& record, bool single_thread) {
   const work_split split = split_copy(record.num_contiguous_regions, record.contig_size, single_thread);
   record.use_dispatch = split.parallel;
   record.single_thread = single_thread;
@@ -34,21 +34,21 @@ void split_copy_work(velt_graph_copy_params& record, bool single_thread) {
   record.elements_per_block = split.columns_per_chunk;
 }
 
-bool is_element_type(VELTDataType type) { return type == 1 || find_element_info(type); }
+bool is_valid_type(VELTDataType type) { return type == 1 || find_element_info(type); }
 
 }  // namespace
 
 velt_graph_copy_params copy_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type) {
   velt_graph_copy_params record = make_copy_record(nest, type, 0);
-  // Elements of less than 8 bits are copied as one block of bytes.
-  if (element_bytes(type) != 0) split_copy_work(record, single_thread);
+  // Elements of less than 8 bits are copied as one block of bytes, which isn't split for threads.
+  if (element_bytes(type) != 0) set_copy_split(record, single_thread);
   return record;
 }
 
 velt_graph_copy_params cast_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type,
                                         VELTDataType dest_type) {
   velt_graph_copy_params record = make_copy_record(nest, type, dest_type);
-  split_copy_work(record, single_thread);
+  set_copy_split(record, single_thread);
   return record;
 }
 
@@ -64,7 +64,7 @@ loop_nest<2> make_copy_nest(const velt_graph_copy_params& record) {
 // Whether a copy is valid and stays within `output_bytes` and `input_bytes`.
 static bool verify_copy(const velt_graph_copy_params& record, VELTDataType dest_type, uint64_t output_bytes,
                         uint64_t input_bytes) {
-  if (record.non_contig_rank > 8 || !is_element_type(record.type) || !is_element_type(dest_type)) return false;
+  if (record.non_contig_rank > 8 || !is_valid_type(record.type) || !is_valid_type(dest_type)) return false;
   const loop_nest<2> nest = make_copy_nest(record);
   if (count_runs(nest) != record.num_contiguous_regions) return false;
   if (nest.run_count() == 0) return true;
@@ -148,7 +148,7 @@ loop_nest<2> make_copy_nest(const velt_graph_transpose_params& record) {
 }
 
 bool verify(const velt_graph_transpose_params& record, const Operands& operands) {
-  if (record.batch_rank > 6 || !is_element_type(record.data_type) || element_bytes(record.data_type) == 0) return false;
+  if (record.batch_rank > 6 || !is_valid_type(record.data_type) || element_bytes(record.data_type) == 0) return false;
   const loop_nest<2> nest = make_copy_nest(record);
   const auto runs = count_runs(nest);
   if (!runs) return false;

@@ -60,7 +60,7 @@ enum : uint32_t {
 // and a loop nest of up to 8 dimensions over the runs, innermost dimension first. Strides are in elements of the source
 // or the destination.
 struct velt_graph_copy_params {
-  // Both flags are 0 for small copies: the executor may choose the threads.
+  // `use_dispatch`: the copy is large enough for several threads. `single_thread`: the copy must run on one thread.
   uint8_t use_dispatch, single_thread, padding[6];
   uint64_t num_contiguous_regions;
   uint64_t regions_per_block, elements_per_block;
@@ -184,7 +184,7 @@ struct velt_graph_slice_by_index_params {
   uint8_t begin_mask[8], end_mask[8], squeeze_mask[8];
   uint8_t padding[2];
   int32_t begin[8], end[8], stride[8];
-  // Selects part `split_index` of `split_count` equal parts; -1, -1, 0 if unused.
+  // Part `split_index` of `split_count` equal parts along `split_axis`; -1, -1, 0 if the axis isn't split.
   int32_t split_axis, split_index, split_count;
 };
 static_assert(sizeof(velt_graph_slice_by_index_params) == 140 &&

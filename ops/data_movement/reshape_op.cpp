@@ -20,7 +20,7 @@ loop_nest<2> plan_static_reshape(const Tensor& out, const Tensor& in) {
 
 int reshape_base::validate() {
   const Tensor *in = input("input"), *out = output("output");
-  if (!is_movable_type(out->data_type)) return reject(*this, unsupported, type_error_messages().unsupported);
+  if (!supports_data_movement(out->data_type)) return reject(*this, unsupported, type_error_messages().unsupported);
   if (in->data_type != out->data_type) return reject(*this, unsupported, type_error_messages().mismatch);
   return check_sizes();
 }
@@ -110,9 +110,9 @@ int reshape::check_sizes() {
     return reject(*this, unsupported, "reshape: shape vector and output shape don't match.");
   if (!shape && has_dynamic_operand(*this))
     return reject(*this, error, "reshape of a tensor of unknown size needs a shape");
-  QEF::shape declared = shape_of(*out);
-  const std::string error_text = QEF::shape_rules::reshape_like(shape_of(*input("input")), declared);
-  return out->has_dynamic_shape() ? 0 : check_inferred_shape(*this, error_text, declared, *out);
+  QEF::shape result_shape = shape_of(*out);
+  const std::string error_text = QEF::shape_rules::reshape_like(shape_of(*input("input")), result_shape);
+  return out->has_dynamic_shape() ? 0 : check_inferred_shape(*this, error_text, result_shape, *out);
 }
 
 // Returns the reshape that produces "input", if this reshape can replace both. This requires that no other operation
@@ -209,9 +209,9 @@ reshape_base::type_messages reshape_like::type_error_messages() const {
 }
 
 int reshape_like::check_sizes() {
-  QEF::shape declared = shape_of(*output("output"));
-  const std::string error_text = QEF::shape_rules::reshape_like(shape_of(*input("input")), declared);
-  if (!has_dynamic_operand(*this)) return check_inferred_shape(*this, error_text, declared, *output("output"));
+  QEF::shape result_shape = shape_of(*output("output"));
+  const std::string error_text = QEF::shape_rules::reshape_like(shape_of(*input("input")), result_shape);
+  if (!has_dynamic_operand(*this)) return check_inferred_shape(*this, error_text, result_shape, *output("output"));
   const struct { const char* name; VELTDataType type; const char* message; } list_inputs[] = {
       {"begins", VELTDataTypeInt32, "reshape_like only supports `begins` arguments of int32 type."},
       {"ends", VELTDataTypeInt32, "reshape_like only supports `ends` arguments of int32 type."},

@@ -10,7 +10,7 @@ namespace {
 
 // Returns a new operation to replace `op`. The new operation takes the output's shape from a reference tensor instead
 // of a shape vector.
-template <class LikeOp> std::unique_ptr<LikeOp> make_like_op(const Operation& op, const std::string& kind) {
+template <class LikeOp> std::unique_ptr<LikeOp> make_replacement(const Operation& op, const std::string& kind) {
   auto result = std::make_unique<LikeOp>();
   result->kind = kind;
   result->type = "internal." + kind;
@@ -20,7 +20,7 @@ template <class LikeOp> std::unique_ptr<LikeOp> make_like_op(const Operation& op
 }
 
 void replace_by_fill_like(const fill& fill_op, Tensor* reference) {
-  auto replacement = make_like_op<fill_like>(fill_op, "fill_like");
+  auto replacement = make_replacement<fill_like>(fill_op, "fill_like");
   replacement->value = fill_op.value;
   replacement->set_input("input", reference);
   if (!fill_op.value) replacement->set_input("value", fill_op.input("value"));
@@ -29,7 +29,7 @@ void replace_by_fill_like(const fill& fill_op, Tensor* reference) {
 
 void replace_by_reshape_like(const Operation& reshape_op, Tensor* reference) {
   Subgraph& block = *reshape_op.owner;
-  auto replacement = make_like_op<reshape_like>(reshape_op, "reshape_like");
+  auto replacement = make_replacement<reshape_like>(reshape_op, "reshape_like");
   replacement->set_input("input", reshape_op.input("input"));
   replacement->set_input("ref_tensor0", reference);
   const int32_t zero[] = {0};
@@ -70,11 +70,11 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> shape::constexpr_
 // --- Rewrites ------------------------------------------------------------------------------------------------------
 
 std::vector<Operation*> shape::find_shape_consumers() const {
-  const Tensor* sizes = output("output");
+  const Tensor* shape_vector = output("output");
   std::vector<Operation*> consumers;
-  if (storage_root(sizes)->is_function_output) return consumers;
-  for (Operation* user : owner->users_of(sizes))
-    if ((user->kind == "fill" || user->kind == "reshape") && user->find_input("shape") == sizes)
+  if (storage_root(shape_vector)->is_function_output) return consumers;
+  for (Operation* user : owner->users_of(shape_vector))
+    if ((user->kind == "fill" || user->kind == "reshape") && user->find_input("shape") == shape_vector)
       consumers.push_back(user);
   return consumers;
 }

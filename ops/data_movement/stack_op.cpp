@@ -26,8 +26,8 @@ int stack::validate() {
 }
 
 // The number in an input's name is the index along `axis`, even after other inputs were removed.
-stack::slot stack::slot_of(std::string_view input) const {
-  slot result{view_of(*output("output")), 0};
+stack::output_slice stack::output_slice_for(std::string_view input) const {
+  output_slice result{view_of(*output("output")), 0};
   result.offset = select_index(result.layout, size_t(axis), concat::input_index(input));
   return result;
 }
@@ -37,10 +37,10 @@ int stack::alias_kind() const {
 }
 
 std::unique_ptr<TensorView> stack::make_alias_view(Tensor* tensor, Tensor* target) {
-  const slot slot = slot_of(find_input_name(*this, tensor));
+  const output_slice slice = output_slice_for(find_input_name(*this, tensor));
   auto view = TensorView::make_view_of(*tensor, target);
-  view->strides = size_list(slot.layout.stride, slot.layout.stride + slot.layout.rank);
-  view->byte_offset += uint64_t(slot.offset) * element_bytes(tensor->data_type);
+  view->strides = size_list(slice.layout.stride, slice.layout.stride + slice.layout.rank);
+  view->byte_offset += uint64_t(slice.offset) * element_bytes(tensor->data_type);
   return view;
 }
 
@@ -57,8 +57,8 @@ int stack::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targ
     return 0;
   }
   for (const auto& [name, input] : inputs()) {
-    const slot slot = slot_of(name);
-    emit_copy_into_output(builder, *this, tensors, unit, *input, slot.layout, slot.offset);
+    const output_slice slice = output_slice_for(name);
+    emit_copy_into_output(builder, *this, tensors, unit, *input, slice.layout, slice.offset);
   }
   return 0;
 }

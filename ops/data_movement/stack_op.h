@@ -26,8 +26,8 @@ class stack : public Operation {
  private:
   // The slice of the output that receives an input: its sizes and strides, and its offset from the start of the output,
   // in elements.
-  struct slot { view layout; ptrdiff_t offset; };
-  slot slot_of(std::string_view input) const;
+  struct output_slice { view layout; ptrdiff_t offset; };
+  output_slice output_slice_for(std::string_view input) const;
 };
 
 }  // namespace velt::graph_compiler::op

@@ -9,7 +9,7 @@ namespace velt::graph_compiler {
 
 loop_nest<2> plan_static_copy(const view& out, const view& in) { return plan_copy(out, in).value(); }
 
-bool is_movable_type(VELTDataType type) {
+bool supports_data_movement(VELTDataType type) {
   return is_floating(type) || is_one_of(type, {VELTDataTypeBoolean, VELTDataTypeInt8, VELTDataTypeInt16,
                                                VELTDataTypeInt32, VELTDataTypeUInt8, VELTDataTypeUInt16});
 }
@@ -20,11 +20,11 @@ uint32_t select_kernel(const Operation& op, TargetUnit unit, const device_kernel
   const target_hardware hardware = get_target_hardware(target_of(op));
   if (unit == TargetUnit::SME && hardware.matrix_extension) return kernels.sme;
   if (unit != TargetUnit::VXA || hardware.vxa_generation < 1) return kernels.generic;
-  const int generation = std::min(hardware.vxa_generation, 3);
+  const int vxa_generation = std::min(hardware.vxa_generation, 3);
   if (kernels.adds_function_attribute)
     builder.add_function_attribute(
-        IR::FunctionAttribute(uint32_t(IR::FunctionAttribute::arm64) + uint32_t(generation)));
-  return kernels.vxa[generation - 1];
+        IR::FunctionAttribute(uint32_t(IR::FunctionAttribute::arm64) + uint32_t(vxa_generation)));
+  return kernels.vxa[vxa_generation - 1];
 }
 
 uint32_t available_accelerators(const Operation& op) {
@@ -34,8 +34,8 @@ uint32_t available_accelerators(const Operation& op) {
 }
 
 bool is_faster_on_accelerator(const Operation& op, uint64_t bytes) {
-  const int shift = get_target_hardware(target_of(op)).vxa_generation >= 2 ? 7 : 6;
-  return static_cast<double>(bytes >> 5) > static_cast<double>((bytes >> shift) + 910) * 1.2;
+  const int log2_accelerator_throughput = get_target_hardware(target_of(op)).vxa_generation >= 2 ? 7 : 6;
+  return static_cast<double>(bytes >> 5) > static_cast<double>((bytes >> log2_accelerator_throughput) + 910) * 1.2;
 }
 
 SupportedUnits accelerators_for_run(const Operation& op, size_t run_length) {
@@ -57,28 +57,28 @@ void emit_copy(IR::gen::Builder& builder, const Operation& op, TargetUnit unit, 
 
 IR::gen::Tensor* add_subview(IR::gen::Builder& builder, const TensorMap& tensors, const Tensor& tensor,
                              const view& layout, ptrdiff_t offset) {
-  IR::gen::Tensor ir;
-  ir.storage = IR::Storage::view;
-  ir.data_type = tensor.data_type;
-  ir.sizes.assign(layout.size, layout.size + layout.rank);
-  ir.set_strides(size_list(layout.stride, layout.stride + layout.rank));
+  IR::gen::Tensor subview;
+  subview.storage = IR::Storage::view;
+  subview.data_type = tensor.data_type;
+  subview.sizes.assign(layout.size, layout.size + layout.rank);
+  subview.set_strides(size_list(layout.stride, layout.stride + layout.rank));
   const auto* tensor_view = dynamic_cast<const TensorView*>(&tensor);
-  ir.sd_available = tensor.sd_available;
-  ir.target = tensors.at(tensor_view ? tensor_view->target : &tensor);
-  ir.data_offset =
+  subview.sd_available = tensor.sd_available;
+  subview.target = tensors.at(tensor_view ? tensor_view->target : &tensor);
+  subview.data_offset =
       (tensor_view ? tensor_view->byte_offset : 0) + static_cast<uint64_t>(offset) * element_bytes(tensor.data_type);
-  return builder.add_tensor(std::move(ir));
+  return builder.add_tensor(std::move(subview));
 }
 
 void emit_copy_into_output(IR::gen::Builder& builder, const Operation& op, const TensorMap& tensors, TargetUnit unit,
                            const Tensor& input, const view& layout, ptrdiff_t offset) {
   const Tensor* out = op.output("output");
   const loop_nest<2> nest = plan_static_copy(layout, view_of(input));
-  IR::gen::Tensor* target = add_subview(builder, tensors, *out, layout, offset);
+  IR::gen::Tensor* output_slice = add_subview(builder, tensors, *out, layout, offset);
   if (builder.needs_tensor_names)
-    target->name = "anon_" + op.kind + "_view{of:" + out->name() + ", for:" + input.name() + " }";
+    output_slice->name = "anon_" + op.kind + "_view{of:" + out->name() + ", for:" + input.name() + " }";
   const uint64_t run_bytes = element_bytes(out->data_type) * nest.run_length;
-  emit_copy(builder, op, unit, nest, out->data_type, target, tensors.at(&input),
+  emit_copy(builder, op, unit, nest, out->data_type, output_slice, tensors.at(&input),
             run_bytes >= 128 && is_faster_on_accelerator(op, run_bytes * nest.run_count()));
 }
 

@@ -14,7 +14,7 @@ loop_nest<2> plan_static_copy(const view& out, const view& in);
 
 // Whether reshapes, slices and permutations support `type`: fp16, fp32, bf16, bool, and integers of 8 to 32 bits except
 // uint32.
-bool is_movable_type(VELTDataType type);
+bool supports_data_movement(VELTDataType type);
 
 // Kernel ids of an operation: `generic` for the processor, `vxa` for each generation of the matrix accelerator VXA, and
 // `sme` for the matrix extension SME.

@@ -40,8 +40,8 @@ class concat_product_fusion {
   bool run() const {
     const size_t in_place_rows = in_place_row_count(), copied_rows = first_target_.size[row_dimension_] - in_place_rows;
     view copy_source = first_source_, copy_target = first_target_;
-    advance(copy_source, slice_axis(copy_source, row_dimension_, in_place_rows, copied_rows));
-    advance(copy_target, slice_axis(copy_target, row_dimension_, in_place_rows, copied_rows));
+    advance_data(copy_source, slice_axis(copy_source, row_dimension_, in_place_rows, copied_rows));
+    advance_data(copy_target, slice_axis(copy_target, row_dimension_, in_place_rows, copied_rows));
     return multiply_matrix_rows(first_source_, {0, in_place_rows}) == 0 &&
            (copied_rows == 0 || run_copy(*plan_copy(copy_target, copy_source), params_.single_thread, copy_target.data,
                                          copy_target.data_type, copy_source.data, copy_source.data_type) == 0) &&
@@ -97,15 +97,15 @@ class concat_product_fusion {
     velt_graph_matmul_params params = params_;
     params.right_row_stride = static_cast<uint64_t>(right.stride[row_dimension_]);
     for (size_t i = 0; i < row_dimension_; ++i) params.right_batch_stride[i] = static_cast<uint64_t>(right.stride[i]);
-    advance(right, static_cast<ptrdiff_t>(rows.begin) * right.stride[row_dimension_]);
+    advance_data(right, static_cast<ptrdiff_t>(rows.begin) * right.stride[row_dimension_]);
     view out = out_, left = left_;
     const auto first_row = static_cast<ptrdiff_t>(rows.begin);
     if (params_.transpose_y) {
       params.columns = rows.end - rows.begin;
-      advance(out, first_row);
+      advance_data(out, first_row);
     } else {
       params.inner = rows.end - rows.begin;
-      advance(left, params_.transpose_x ? first_row * static_cast<ptrdiff_t>(params_.left_row_stride) : first_row);
+      advance_data(left, params_.transpose_x ? first_row * static_cast<ptrdiff_t>(params_.left_row_stride) : first_row);
     }
     return run_product(params, out, right, left, {}, !params_.transpose_y && rows.begin > 0 ? 1.0f : 0.0f);
   }

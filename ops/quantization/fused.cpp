@@ -160,7 +160,7 @@ bool run_fused_matvec(const compressed_weights& weights, const OpCall& product) 
     w.data = decompressed;
     w.size[1] = y.size[0] = columns.end - columns.begin;
     for (view* vector : {&y, &bias})
-      if (vector->data) advance(*vector, static_cast<ptrdiff_t>(columns.begin) * vector->stride[0]);
+      if (vector->data) advance_data(*vector, static_cast<ptrdiff_t>(columns.begin) * vector->stride[0]);
     return quantized ? fully_connected(layer->x, transposed(quantized->codes), quantized->scales, bias, y,
                                        layer->activation, 1)
                      : fully_connected(layer->x, w, bias, y, layer->activation, 1, layer->uniform_sums);
@@ -185,8 +185,8 @@ bool run_fused_matmul(const compressed_weights& weights, const OpCall& product) 
     params.single_thread = 1;
     view out_part = out, weights_part = right, bias_part = bias;
     weights_part.data = decompressed;
-    advance(out_part, static_cast<ptrdiff_t>(columns.begin));
-    if (bias.data) advance(bias_part, static_cast<ptrdiff_t>(columns.begin) * bias.stride[0]);
+    advance_data(out_part, static_cast<ptrdiff_t>(columns.begin));
+    if (bias.data) advance_data(bias_part, static_cast<ptrdiff_t>(columns.begin) * bias.stride[0]);
     return quantized ? dequantizing_gemv(quantized->codes, quantized->scales, row, out_part, bias_part)
                      : run_product(params, out_part, weights_part, left, bias_part);
   };
@@ -204,7 +204,7 @@ bool run_fused_gather(const compressed_weights& weights, const OpCall& gather) {
       element_count(operands.indices) > std::max(table.size[0] / 4, element_count(table) / elements_per_lookup))
     return false;
   const auto slice = operands.access->slice_axes();
-  if (operands.access->component_count != 1 || operands.access->components[0].size != table.size[0] ||
+  if (operands.access->tuple_length != 1 || operands.access->selected_dimensions[0].size != table.size[0] ||
       slice.size() + 1 != table.rank)
     return false;
   size_t row_length = 1;                             // elements of a slice, which must be contiguous
@@ -217,7 +217,7 @@ bool run_fused_gather(const compressed_weights& weights, const OpCall& gather) {
     ptrdiff_t row_length = 1;
     mutable std::vector<row_destination> destinations;
     void visit(const resolved_indices& indices) const override {
-      indices.for_each([&](const slice_offsets& offsets) {
+      indices.for_each_slice([&](const slice_offsets& offsets) {
         destinations.push_back(
             {static_cast<size_t>(offsets[indexed_side] / row_length), element_ptr(out, offsets[gathered_side])});
       });

@@ -274,13 +274,14 @@ int crop_images_backward(const crop_resize_parameters& crop, const std::vector<c
   for (size_t first_channel = 0; first_channel < channels && status == 0; first_channel += max_channels) {
     view in = in_delta, out = out_delta;
     const size_t count = std::min(max_channels, channels - first_channel);
-    advance(in, slice_axis(in, 1, first_channel, count)), advance(out, slice_axis(out, rank - 3, first_channel, count));
-    advance(in, slice_axis(in, 2, rows.begin, rows.end - rows.begin));
-    advance(in, slice_axis(in, 3, columns.begin, columns.end - columns.begin));
+    advance_data(in, slice_axis(in, 1, first_channel, count)),
+        advance_data(out, slice_axis(out, rank - 3, first_channel, count));
+    advance_data(in, slice_axis(in, 2, rows.begin, rows.end - rows.begin));
+    advance_data(in, slice_axis(in, 3, columns.begin, columns.end - columns.begin));
     accumulate_in_fp32(in, [&](view sums) {
       // `sums` has only the covered part of the images, but boxes have positions in the whole image.
-      advance(sums, -static_cast<ptrdiff_t>(rows.begin) * sums.stride[2] -
-                        static_cast<ptrdiff_t>(columns.begin) * sums.stride[3]);
+      advance_data(sums, -static_cast<ptrdiff_t>(rows.begin) * sums.stride[2] -
+                             static_cast<ptrdiff_t>(columns.begin) * sums.stride[3]);
       sums.size[2] = in_delta.size[2], sums.size[3] = in_delta.size[3];
       status = for_each_crop(crop, boxes, {0, boxes.size()}, has_batch_items, sums, out, add_gradient_of_type);
     });

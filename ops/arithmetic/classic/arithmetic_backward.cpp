@@ -369,7 +369,7 @@ class gradient_computation {
         if (!half_operands[i].tensor) continue;
         tensors[i] = *std::exchange(half_operands[i].tensor, &tensors[i]);
         if (tensors[i].size[axis] == size)
-          advance(tensors[i], slice_axis(tensors[i], axis, half.begin, half.end - half.begin));
+          advance_data(tensors[i], slice_axis(tensors[i], axis, half.begin, half.end - half.begin));
       }
       compute_all(half_operands);
     }

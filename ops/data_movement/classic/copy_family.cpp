@@ -4,23 +4,26 @@
 namespace velt {
 namespace {
 
-const copysum_filter& as_copy(const filter_record& filter) { return static_cast<const copysum_filter&>(filter); }
-
-int apply_copysum(const filter_record& filter, const filter_call& call) {
-  return apply_copysum_filter(as_copy(filter), call.batch_size, call.in, call.in_stride, call.out, call.out_stride);
+const copysum_filter& as_copysum_filter(const filter_record& filter) {
+  return static_cast<const copysum_filter&>(filter);
 }
 
-int backpropagate_copysum(const filter_record& filter, const filter_call& call, const filter_gradients& g) {
-  if (g.bias_delta) return report_failure("VELT Copysum filter has no bias: bias_delta must be NULL.");
-  if (g.weights_delta) return report_failure("VELT Copysum filter has no weights: weights_delta must be NULL.");
-  if (!g.in_delta || !g.in_delta->data)
+int apply_copysum(const filter_record& filter, const filter_call& call) {
+  return apply_copysum_filter(as_copysum_filter(filter), call.batch_size, call.in, call.in_stride, call.out,
+                              call.out_stride);
+}
+
+int backpropagate_copysum(const filter_record& filter, const filter_call& call, const filter_gradients& gradients) {
+  if (gradients.bias_delta) return report_failure("VELT Copysum filter has no bias: bias_delta must be NULL.");
+  if (gradients.weights_delta) return report_failure("VELT Copysum filter has no weights: weights_delta must be NULL.");
+  if (!gradients.in_delta || !gradients.in_delta->data)
     return report_failure("VELT Copysum filter: backward pass requires in_delta and in_delta->data to be non-NULL.");
-  return apply_copysum_backward(as_copy(filter), call.batch_size, g.in_delta, g.in_delta_stride, g.out_delta,
-                                g.out_delta_stride);
+  return apply_copysum_backward(as_copysum_filter(filter), call.batch_size, gradients.in_delta,
+                                gradients.in_delta_stride, gradients.out_delta, gradients.out_delta_stride);
 }
 
 void dump_copysum(const filter_record& record, const filter_call&, const char* about) {
-  const copysum_filter& filter = as_copy(record);
+  const copysum_filter& filter = as_copysum_filter(record);
   details_text details("{ .opstr = \"%s\", .zero_output = %c, .alpha = %f, .beta = %f, .apply_fn_type = %d, .sum = ",
                        filter.name, filter.zero_output ? 'T' : 'F', static_cast<double>(filter.alpha),
                        static_cast<double>(filter.beta), static_cast<int>(filter.apply_fn_type));
@@ -34,7 +37,7 @@ void dump_copysum(const filter_record& record, const filter_call&, const char* a
 const filter_family copysum_family = {
     .apply = apply_copysum,
     .backward = backpropagate_copysum,
-    .destroy = [](filter_record* f) { destroy_copysum_filter(static_cast<copysum_filter*>(f)); },
+    .destroy = [](filter_record* filter) { destroy_copysum_filter(static_cast<copysum_filter*>(filter)); },
     .log_call = dump_copysum};
 
 }  // namespace velt

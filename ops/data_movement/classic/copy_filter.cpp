@@ -67,7 +67,7 @@ bool check_wildcard_pair(const char* name, const operand& input, const operand& 
 // --- Dimensions ----------------------------------------------------------------------------------------------
 
 struct loop_dimension {
-  unsigned char index;
+  unsigned char symbol;
   size_t size;
   ptrdiff_t out_stride, in_stride;
   bool is_summed = false;                          // summed up to an output dimension of size 1
@@ -82,52 +82,53 @@ ptrdiff_t diagonal_stride(const view& tensor, size_t k, size_t loop_size) {
 
 // Builds the loop over the output, with one dimension for each index. Logs an error and returns false if sizes don't
 // match.
-bool build_loop_dimensions(const operand& input, const operand& output, dimension_vector& loop) {
+bool build_loop_dimensions(const operand& input, const operand& output, dimension_vector& loop_dimensions) {
   for (size_t k = 0; k < output.tensor.rank; ++k) {
-    const unsigned char symbol = output.axis_index[k];
+    const unsigned char symbol = output.axis_symbols[k];
     const size_t size = output.tensor.size[k], first_axis = output.find_axis(symbol);
     if (first_axis < k) {
       if (size != output.tensor.size[first_axis])
         return log_error(
             "VELT Tensor Contraction: index '%c' appears multiple times on right-hand side, but with different sizes",
             symbol);
-      const auto existing = std::ranges::find(loop, symbol, &loop_dimension::index);
+      const auto existing = std::ranges::find(loop_dimensions, symbol, &loop_dimension::symbol);
       existing->out_stride += diagonal_stride(output.tensor, k, existing->size);
       continue;
     }
-    loop_dimension added{symbol, size, output.tensor.stride[k], 0};
+    loop_dimension new_dimension{symbol, size, output.tensor.stride[k], 0};
     if (const size_t in_axis = input.find_axis(symbol); in_axis < input.tensor.rank) {
       const size_t in_size = input.tensor.size[in_axis];
-      if (in_size == size) added.in_stride = input.tensor.stride[in_axis];
-      else if (size == 1) added = {symbol, in_size, 0, input.tensor.stride[in_axis], true};
+      if (in_size == size) new_dimension.in_stride = input.tensor.stride[in_axis];
+      else if (size == 1) new_dimension = {symbol, in_size, 0, input.tensor.stride[in_axis], true};
       else if (in_size != 1)
         return log_error(
             "VELT Tensor Contraction: '%c', index %zu of input has size %zu and index %d of output has size %zu, "
             "but sizes are required to match",
             symbol, in_axis, in_size, static_cast<int>(k), size);
     }
-    loop.push_back(added);
+    loop_dimensions.push_back(new_dimension);
   }
   return true;
 }
 
 // Collects the dimensions of the input that the output doesn't have. Sums run over these dimensions. Also adds the
 // strides of repeated indices of the input. Logs an error and returns false if sizes don't match.
-bool collect_summands(const operand& input, dimension_vector& loop, dimension_vector& summands) {
+bool collect_summed_dimensions(const operand& input, dimension_vector& loop_dimensions,
+                               dimension_vector& summed_dimensions) {
   for (size_t in_axis = 0; in_axis < input.tensor.rank; ++in_axis) {
-    const unsigned char symbol = input.axis_index[in_axis];
+    const unsigned char symbol = input.axis_symbols[in_axis];
     const size_t size = input.tensor.size[in_axis], first_axis = input.find_axis(symbol);
-    auto existing = std::ranges::find(loop, symbol, &loop_dimension::index);
-    const bool is_in_loop = existing != loop.end();
+    auto existing = std::ranges::find(loop_dimensions, symbol, &loop_dimension::symbol);
+    const bool is_in_loop = existing != loop_dimensions.end();
     if (first_axis == in_axis) {
-      if (!is_in_loop) summands.push_back({symbol, size, 0, input.tensor.stride[in_axis]});
+      if (!is_in_loop) summed_dimensions.push_back({symbol, size, 0, input.tensor.stride[in_axis]});
       continue;
     }
     if (size != input.tensor.size[first_axis])
       return log_error(
           "VELT Tensor Contraction: index '%c' appears multiple times on left-hand side, but with different sizes",
           symbol);
-    if (!is_in_loop) existing = std::ranges::find(summands, symbol, &loop_dimension::index);
+    if (!is_in_loop) existing = std::ranges::find(summed_dimensions, symbol, &loop_dimension::symbol);
     existing->in_stride += diagonal_stride(input.tensor, in_axis, existing->size);
   }
   return true;
@@ -138,39 +139,44 @@ bool sums_in_fp32(VELTDataType output, const filter_parameters& parameters) {
   return is_fp16_or_bf16(output) && !accumulates_in_16_bits(parameters);
 }
 
-// Moves dimensions that are summed up to an output dimension of size 1 from `loop` to `summands`, and sorts `summands`
-// by the order of the input. Only moves dimensions if sums are in fp32, or if the dimension is empty, because an empty
-// sum must be 0.
-void move_summands(const operand& input, bool fp32_sums, dimension_vector& loop, dimension_vector& summands) {
-  const auto is_moved = [&](const loop_dimension& d) { return d.is_summed && (fp32_sums || d.size == 0); };
-  for (const loop_dimension& dimension : loop)
-    if (is_moved(dimension)) summands.push_back(dimension);
-  loop.erase(std::ranges::remove_if(loop, is_moved).begin(), loop.end());
-  std::ranges::stable_sort(summands, {}, [&](const loop_dimension& d) { return input.find_axis(d.index); });
+// Moves dimensions that are summed up to an output dimension of size 1 from `loop_dimensions` to `summed_dimensions`,
+// and sorts `summed_dimensions` by the order of the input. Only moves dimensions if sums are in fp32, or if the
+// dimension is empty, because an empty sum must be 0.
+void move_summed_dimensions(const operand& input, bool fp32_sums, dimension_vector& loop_dimensions,
+                            dimension_vector& summed_dimensions) {
+  const auto is_moved = [&](const loop_dimension& dimension) {
+    return dimension.is_summed && (fp32_sums || dimension.size == 0);
+  };
+  for (const loop_dimension& dimension : loop_dimensions)
+    if (is_moved(dimension)) summed_dimensions.push_back(dimension);
+  loop_dimensions.erase(std::ranges::remove_if(loop_dimensions, is_moved).begin(), loop_dimensions.end());
+  std::ranges::stable_sort(summed_dimensions, {}, [&](const loop_dimension& d) { return input.find_axis(d.symbol); });
 }
 
-copy_algorithm choose_algorithm(const dimension_vector& loop) {
-  const auto find_contiguous = [&](ptrdiff_t loop_dimension::*stride) {
-    return std::ranges::find_if(loop, [&](const loop_dimension& d) { return d.size > 1 && d.*stride == 1; });
+copy_algorithm choose_algorithm(const dimension_vector& loop_dimensions) {
+  const auto find_contiguous = [&](ptrdiff_t loop_dimension::*stride_member) {
+    return std::ranges::find_if(loop_dimensions,
+                                [&](const loop_dimension& d) { return d.size > 1 && d.*stride_member == 1; });
   };
-  if (std::ranges::any_of(loop,
+  if (std::ranges::any_of(loop_dimensions,
                           [](const loop_dimension& d) { return d.size > 1 && d.out_stride == 1 && d.in_stride == 1; }))
-    return copy_algorithm::runs;
+    return copy_algorithm::convert_runs;
   const auto contiguous_in = find_contiguous(&loop_dimension::in_stride),
              contiguous_out = find_contiguous(&loop_dimension::out_stride);
-  return contiguous_in != loop.end() && contiguous_out != loop.end() && contiguous_in->out_stride != 0
-             ? copy_algorithm::tiles
-             : copy_algorithm::direct;
+  return contiguous_in != loop_dimensions.end() && contiguous_out != loop_dimensions.end() &&
+                 contiguous_in->out_stride != 0
+             ? copy_algorithm::transpose_tiles
+             : copy_algorithm::sum_elements;
 }
 
-void store_dimensions(const dimension_vector& dimensions, view& tensor, ptrdiff_t loop_dimension::*stride) {
+void store_dimensions(const dimension_vector& dimensions, view& tensor, ptrdiff_t loop_dimension::*stride_member) {
   tensor.rank = dimensions.size();
   std::fill_n(tensor.size, max_rank + 1, 0);
   std::fill_n(tensor.stride, max_rank + 1, 0);
   size_t k = 0;
   for (const loop_dimension& dimension : dimensions) {
     tensor.size[k] = dimension.size;
-    tensor.stride[k++] = dimension.*stride;
+    tensor.stride[k++] = dimension.*stride_member;
   }
 }
 
@@ -191,27 +197,30 @@ bool initialize_filter(copysum_filter& filter, const char* input_name, const cha
           "descriptor (%zu) \"%s\""))
     return false;
   for (operand* side : {&input, &output})
-    if (side->index_string.empty()) side->tensor.rank = 0;  // a tensor with one element
+    if (side->index_string.empty()) side->tensor.rank = 0;  // without an index, the tensor is a scalar
   const size_t max_wildcards = std::max(input.max_wildcard_axes(), output.max_wildcard_axes());
-  expand_indices(input, max_wildcards);
-  expand_indices(output, max_wildcards);
+  assign_axis_symbols(input, max_wildcards);
+  assign_axis_symbols(output, max_wildcards);
 
-  dimension_vector loop, summands;
-  if (!build_loop_dimensions(input, output, loop) || !collect_summands(input, loop, summands)) return false;
-  const bool is_copy = summands.size() == 0;
+  dimension_vector loop_dimensions, summed_dimensions;
+  if (!build_loop_dimensions(input, output, loop_dimensions) ||
+      !collect_summed_dimensions(input, loop_dimensions, summed_dimensions))
+    return false;
+  const bool is_copy = summed_dimensions.size() == 0;
   const VELTDataType in_type = input.tensor.data_type, out_type = output.tensor.data_type;
   if (!copysum_pair_supported(in_type, out_type, is_copy))
     return log_error("VELT Tensor Contraction: Unsupported data type conversion %sfrom %s to %s",
                      is_copy ? "(in copy) " : "(in summation) ", element_name(in_type).data(),
                      element_name(out_type).data());
-  filter.zero_output = filter.beta == 0 && loop.size() != output.tensor.rank;
-  move_summands(input, sums_in_fp32(out_type, filter.parameters), loop, summands);
-  filter.apply_fn_type = summands.size() == 0 ? choose_algorithm(loop) : copy_algorithm::direct;
+  filter.zero_output = filter.beta == 0 && loop_dimensions.size() != output.tensor.rank;
+  move_summed_dimensions(input, sums_in_fp32(out_type, filter.parameters), loop_dimensions, summed_dimensions);
+  filter.apply_fn_type =
+      summed_dimensions.size() == 0 ? choose_algorithm(loop_dimensions) : copy_algorithm::sum_elements;
   filter.output_tensor = filter.output = output.tensor;
   filter.input = input.tensor;
-  store_dimensions(loop, filter.input, &loop_dimension::in_stride);
-  store_dimensions(loop, filter.output, &loop_dimension::out_stride);
-  store_dimensions(summands, filter.sum, &loop_dimension::in_stride);
+  store_dimensions(loop_dimensions, filter.input, &loop_dimension::in_stride);
+  store_dimensions(loop_dimensions, filter.output, &loop_dimension::out_stride);
+  store_dimensions(summed_dimensions, filter.sum, &loop_dimension::in_stride);
   return true;
 }
 
@@ -253,49 +262,49 @@ int apply_copysum_filter(const copysum_filter& filter, size_t batch_size, const 
   if (batch_size == 0 || element_count(filter.output_tensor) == 0) return 0;
   if (!in || !out) return report_failure_with_errno("VELT Copy Filter: in and out must not be NULL.\n");
 
-  dimension_list<copy_axis> loop;
+  dimension_list<copy_axis> loop_axes;
   for (size_t k = 0; k < filter.output.rank; ++k)
-    loop.push_back({filter.output.size[k], filter.output.stride[k], filter.input.stride[k]});
-  loop_nest<1> summands;
-  for (size_t k = 0; k < filter.sum.rank; ++k) summands.add(filter.sum.size[k], {filter.sum.stride[k]});
+    loop_axes.push_back({filter.output.size[k], filter.output.stride[k], filter.input.stride[k]});
+  loop_nest<1> sum_nest;
+  for (size_t k = 0; k < filter.sum.rank; ++k) sum_nest.add(filter.sum.size[k], {filter.sum.stride[k]});
   copy_algorithm algorithm = filter.apply_fn_type;
   const VELTDataType in_type = filter.input.data_type, out_type = filter.output.data_type;
   if (batch_size > 1)
-    loop.push_back({batch_size, static_cast<ptrdiff_t>(out_stride), static_cast<ptrdiff_t>(in_stride)});
+    loop_axes.push_back({batch_size, static_cast<ptrdiff_t>(out_stride), static_cast<ptrdiff_t>(in_stride)});
 
   // Axes with an output stride of 0 accumulate in the output. The output is set to 0 first, unless the caller wants to
-  // accumulate. If the sum has to be in fp32, or is so long that an fp32 sum would lose precision, these axes become
-  // summands instead.
-  const auto is_accumulated = [](const copy_axis& a) { return a.out_stride == 0 && a.size > 1; };
+  // accumulate. If the sum has to be in fp32, or is so long that an fp32 sum would lose precision, these axes move to
+  // `sum_nest` instead.
+  const auto is_accumulated = [](const copy_axis& axis) { return axis.out_stride == 0 && axis.size > 1; };
   size_t terms_per_output = 1;
-  for (const copy_axis& axis : loop) terms_per_output *= is_accumulated(axis) ? axis.size : 1;
+  for (const copy_axis& axis : loop_axes) terms_per_output *= is_accumulated(axis) ? axis.size : 1;
   if (terms_per_output > (out_type == VELTDataTypeFloat32 ? max_fp32_terms : 1) &&
       (out_type == VELTDataTypeFloat32 || sums_in_fp32(out_type, filter.parameters))) {
-    for (const copy_axis& axis : loop)
-      if (is_accumulated(axis)) summands.add(axis.size, {axis.in_stride});
-    loop.erase(std::ranges::remove_if(loop, is_accumulated).begin(), loop.end());
-    algorithm = copy_algorithm::direct;
+    for (const copy_axis& axis : loop_axes)
+      if (is_accumulated(axis)) sum_nest.add(axis.size, {axis.in_stride});
+    loop_axes.erase(std::ranges::remove_if(loop_axes, is_accumulated).begin(), loop_axes.end());
+    algorithm = copy_algorithm::sum_elements;
   }
-  const bool has_accumulated_axes = std::ranges::any_of(loop, is_accumulated);
+  const bool has_accumulated_axes = std::ranges::any_of(loop_axes, is_accumulated);
   // Integers aren't dequantized if the output is fp16 or bf16.
-  const bool is_scaled = out_type == VELTDataTypeFloat32 || !is_floating(out_type);
-  const copy_options options{is_scaled ? quantization{filter.input.data_scale, filter.input.data_bias} : quantization{},
-                             filter.alpha,
-                             filter.beta == 1 || has_accumulated_axes,
-                             algorithm == copy_algorithm::tiles};
+  const bool is_dequantized = out_type == VELTDataTypeFloat32 || !is_floating(out_type);
+  const copy_options options{
+      is_dequantized ? quantization{filter.input.data_scale, filter.input.data_bias} : quantization{}, filter.alpha,
+      filter.beta == 1 || has_accumulated_axes, algorithm == copy_algorithm::transpose_tiles};
   if (filter.zero_output || (has_accumulated_axes && filter.beta != 1))
     zero_output(filter.output_tensor, batch_size, out_stride, out);
 
   const size_t threads = get_global_config().default_thread_count == 1 ? 1 : filter.parameters.thread_count;
-  if (algorithm != copy_algorithm::direct) {
-    run_copy(plan_copy({loop.begin(), loop.end()}), threads, out, in, element_conversion(in_type, out_type, options));
+  if (algorithm != copy_algorithm::sum_elements) {
+    run_copy(plan_copy({loop_axes.begin(), loop_axes.end()}), threads, out, in,
+             element_conversion(in_type, out_type, options));
     return 0;
   }
   loop_nest<2> output_nest;
-  for (const copy_axis& axis : loop) output_nest.add(axis.size, {axis.out_stride, axis.in_stride});
+  for (const copy_axis& axis : loop_axes) output_nest.add(axis.size, {axis.out_stride, axis.in_stride});
   remove_unit_dimensions(output_nest);
   merge_dimensions(output_nest);
-  run_summed_copy(output_nest, summands, threads, out, out_type, in, in_type, options,
+  run_summed_copy(output_nest, sum_nest, threads, out, out_type, in, in_type, options,
                   accumulates_in_16_bits(filter.parameters));
   return 0;
 }

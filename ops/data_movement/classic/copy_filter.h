@@ -8,10 +8,10 @@
 
 namespace velt {
 
-// How elements are copied, which also determines how intermediate results are rounded. `direct` computes each output
-// element as a sum. `runs` and `tiles` convert the elements first. For fp16, `runs` adds the exact product of element
-// and factor to the output. The others round the product before they add it.
-enum class copy_algorithm : uint32_t { direct, runs, tiles };
+// How elements are copied, which also determines how intermediate results are rounded. `sum_elements` computes each
+// output element as a sum. `convert_runs` and `transpose_tiles` convert the elements first. For fp16, `convert_runs`
+// adds the exact product of element and factor to the output. The others round the product before they add it.
+enum class copy_algorithm : uint32_t { sum_elements, convert_runs, transpose_tiles };
 
 // A copy filter. It doesn't change after its creation, so several threads may use it.
 struct copysum_filter : filter_record {
@@ -23,7 +23,7 @@ struct copysum_filter : filter_record {
   copy_algorithm apply_fn_type;
   view output_tensor;
   view sum;                                        // sizes and input strides of the dimensions to sum over
-  view input, output;  // both have the sizes of the loop; the stride is 0 where a tensor is broadcast or accumulated
+  view input, output;  // sizes of the loop nest, and strides: 0 where the input is broadcast, or the output accumulates
   filter_parameters parameters;
 };
 static_assert(sizeof(copysum_filter) == 1000);

@@ -10,7 +10,9 @@
 namespace velt {
 namespace {
 
-size_t rank_of(const VELTNDArrayDescriptor& x) { return x.layout == 0 ? max_rank : layout_rank(x.layout); }
+size_t get_rank(const VELTNDArrayDescriptor& tensor) {
+  return tensor.layout == 0 ? max_rank : layout_rank(tensor.layout);
+}
 
 bool have_equal_sizes(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b, size_t rank) {
   return std::equal(a.size, a.size + std::min(rank, max_rank), b.size);
@@ -21,11 +23,12 @@ bool is_small_copy(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescripto
   constexpr VELTDataLayout layouts[] = {VELTDataLayoutVector, VELTDataLayout1DLastMajor, VELTDataLayoutRowMajorMatrix,
                                         VELTDataLayout2DLastMajor, VELTDataLayoutImageCHW, VELTDataLayout3DLastMajor};
   const auto is_simple = [&](VELTDataLayout layout) { return std::ranges::find(layouts, layout) != std::end(layouts); };
-  const size_t size = get_data_size(dest.data_type);
-  if (dest.flags != 0 || dest.data_type != src.data_type || (size != 1 && size != 2 && size != 4) || !dest.data ||
-      !src.data || !is_simple(dest.layout) || !is_simple(src.layout) || !have_equal_sizes(dest, src, rank))
+  const size_t element_size = get_data_size(dest.data_type);
+  if (dest.flags != 0 || dest.data_type != src.data_type ||
+      (element_size != 1 && element_size != 2 && element_size != 4) || !dest.data || !src.data ||
+      !is_simple(dest.layout) || !is_simple(src.layout) || !have_equal_sizes(dest, src, rank))
     return false;
-  size_t max_elements = 0x40000 / size;            // maximum for the product of the remaining sizes
+  size_t max_elements = 0x40000 / element_size;    // maximum for the product of the remaining sizes
   for (size_t k = 0; k < rank; ++k) {
     if (dest.size[k] == 0 || dest.size[k] > max_elements) return false;
     max_elements /= dest.size[k];
@@ -63,8 +66,8 @@ int copy_with_filter(const char* name, const char* output_indices, const VELTNDA
 int copy_ndarray(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src,
                  const filter_parameters* parameters) {
   if (!dest || !src) return -1;
-  const size_t rank = rank_of(*dest);
-  if (rank != rank_of(*src))
+  const size_t rank = get_rank(*dest);
+  if (rank != get_rank(*src))
     return report_failure_with_errno("VELTCopy: src and dest have a different number of dimensions.\n");
   if (rank <= 3 && is_small_copy(*dest, *src, rank)) return copy_small_tensor(*dest, *src, rank), 0;
 
@@ -81,8 +84,8 @@ int copy_ndarray(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor*
 int transpose_ndarray(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, size_t axis0, size_t axis1,
                       const filter_parameters* parameters) {
   if (!dest || !src) return -1;
-  const size_t rank = rank_of(*dest);
-  if (rank != rank_of(*src))
+  const size_t rank = get_rank(*dest);
+  if (rank != get_rank(*src))
     return report_failure_with_errno("VELTTranspose: src and dest have a different number of dimensions.\n");
   const auto [low, high] = std::minmax(axis0, axis1);
   if (high >= rank)

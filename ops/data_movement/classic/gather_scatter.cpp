@@ -22,7 +22,7 @@ struct indexed_call {
   const char* gathered_name() const { return is_scatter ? "input" : "output"; }
   indexed_tensors tensors() const { return {indexed(), indices, gathered()}; }
 
-  template <class... T> int refuse(int status, format_for<T...> format, T... values) const {
+  template <class... T> int fail(int status, format_for<T...> format, T... values) const {
     return log_error(format, values...), status;
   }
 };
@@ -37,19 +37,19 @@ bool is_index_type(VELTDataType type) {
 int load_and_check_operands(indexed_call& call, VELTScatterMode mode, const VELTNDArrayDescriptor& in,
                             const VELTNDArrayDescriptor& indices, const VELTNDArrayDescriptor& out) {
   if (mode != VELTScatterModeAdd && mode != VELTScatterModeUpdate)
-    return call.refuse(-1001, "VELTScatter: Only add and set ops are supported");
+    return call.fail(-1001, "VELTScatter: Only add and set ops are supported");
   call.accumulates = mode == VELTScatterModeAdd;
   if (!is_index_type(indices.data_type))
-    return call.refuse(-1004, "%s: Only 8, 16, 32 and 64 bit integer types may be used as indices data type",
-                       call.name);
+    return call.fail(-1004, "%s: Only 8, 16, 32 and 64 bit integer types may be used as indices data type",
+                     call.name);
   const struct { const char* name; VELTDataType type; } operands[] = {{"input", in.data_type},
                                                                       {"output", out.data_type}};
   for (const auto& [name, type] : operands)
     if (!with_type(type, [](auto) {}))
-      return call.refuse(-1004,
-                         "%s: Only 16 and 32 bit floating point and 8, 16 and 32 bit integer types may be used as %s "
-                         "data type",
-                         call.name, name);
+      return call.fail(-1004,
+                       "%s: Only 16 and 32 bit floating point and 8, 16 and 32 bit integer types may be used as %s "
+                       "data type",
+                       call.name, name);
   if (ndarray_to_canonical(in, call.in) != 0 || ndarray_to_canonical(indices, call.indices) != 0 ||
       ndarray_to_canonical(out, call.out) != 0)
     return -1002;
@@ -59,15 +59,15 @@ int load_and_check_operands(indexed_call& call, VELTScatterMode mode, const VELT
 
 // --- Elements --------------------------------------------------------------------------------------------------------
 
-// How elements are converted between types. `copied` converts them like copies do. `rounded` applies scale and bias,
-// rounds and saturates. Sums in fp32 are converted back in the same way.
-enum class value_conversion : uint8_t { copied, rounded };
+// How values become integers. `truncated`: fractions are cut off, as in copies, except for sums in a quantized tensor.
+// `rounded`: values are quantized with the tensor's scale and bias, rounded and saturated.
+enum class value_conversion : uint8_t { truncated, rounded };
 
 quantization quantization_of(const view& tensor) { return {tensor.data_scale, tensor.data_bias}; }
 
 // Whether equal elements represent equal values in both tensors, so that they needn't be converted.
 bool have_equal_representation(const view& a, const view& b, value_conversion conversion) {
-  return a.data_type == b.data_type && (conversion == value_conversion::copied || is_floating(a.data_type) ||
+  return a.data_type == b.data_type && (conversion == value_conversion::truncated || is_floating(a.data_type) ||
                                         (a.data_scale == b.data_scale && a.data_bias == b.data_bias));
 }
 
@@ -87,23 +87,22 @@ class slice_transfer final : public slice_visitor {
                  value_conversion conversion)
       : call_(call), in_(call.is_scatter ? tensors.gathered : tensors.indexed),
         out_(call.is_scatter ? tensors.indexed : tensors.gathered),
-        slice_(plan_slice_copy(access, call.is_scatter ? indexed_side : gathered_side)), conversion_(conversion),
-        truncates_(conversion == value_conversion::copied &&
+        slice_nest_(plan_slice_copy(access, call.is_scatter ? indexed_side : gathered_side)), conversion_(conversion),
+        truncates_(conversion == value_conversion::truncated &&
                    (!call.accumulates || (out_.data_scale == 1 && out_.data_bias == 0))) {}
 
   void visit(const resolved_indices& indices) const override {
     const index_side out_side = call_.is_scatter ? indexed_side : gathered_side;
-    indices.for_each([&](const slice_offsets& offsets) {
-      for_each_run(slice_, all_runs(slice_), [&](const auto& offset, size_t run_length) {
-        transfer_run(element_ptr(out_, offsets[out_side] + offset[0]),
-                     element_ptr(in_, offsets[1 - out_side] + offset[1]), run_length);
+    indices.for_each_slice([&](const slice_offsets& offsets) {
+      for_each_run(slice_nest_, all_runs(slice_nest_), [&](const auto& offset, size_t run_length) {
+        copy_or_add_run(element_ptr(out_, offsets[out_side] + offset[0]),
+                        element_ptr(in_, offsets[1 - out_side] + offset[1]), run_length);
       });
     });
   }
 
  private:
-  // Converts n elements between two types. Quantized inputs are always dequantized. For integer outputs, copied
-  // elements are truncated, and others are rounded. Sums are quantized again.
+  // Converts n elements between two types. Quantized inputs are always dequantized.
   void convert(size_t n, const view& in_view, const void* in, const view& out_view, void* out) const {
     if (truncates_ && !is_floating(out_view.data_type))
       convert_elements(n, in_view.data_type, in, out_view.data_type, out);
@@ -112,7 +111,7 @@ class slice_transfer final : public slice_visitor {
                      quantization_of(out_view));
   }
 
-  void transfer_run(std::byte* out, const std::byte* in, size_t count) const {
+  void copy_or_add_run(std::byte* out, const std::byte* in, size_t count) const {
     if (!call_.accumulates) return convert(count, in_, in, out_, out);
     if (sums_integers_) {
       with_type(out_.data_type, [&]<class T>(std::type_identity<T>) {
@@ -138,7 +137,7 @@ class slice_transfer final : public slice_visitor {
 
   const indexed_call& call_;
   const view &in_, &out_;
-  const loop_nest<2> slice_;
+  const loop_nest<2> slice_nest_;
   const value_conversion conversion_;
   const bool truncates_;
   // Whether integers can be added without dequantizing them.
@@ -148,18 +147,18 @@ class slice_transfer final : public slice_visitor {
 
 int execute_access(const indexed_call& call, const std::optional<indexed_access>& access, index_rule rule,
                    value_conversion conversion) {
-  if (!access) return call.refuse(-1003, "%s: the sizes of the tensors don't fit each other", call.name);
+  if (!access) return call.fail(-1003, "%s: the sizes of the tensors don't fit each other", call.name);
   if (have_equal_representation(call.in, call.out, conversion)) {
     if (!call.accumulates)
       return copy_indexed(*access, call.tensors(), rule, call.is_scatter ? indexed_side : gathered_side);
     if (is_floating(call.out.data_type)) return scatter(*access, call.tensors(), rule, VELTScatterModeAdd);
   }
-  const auto visit_slices = [&](const indexed_access& chunk_access, const indexed_tensors& chunk_tensors) {
+  const auto process_chunk = [&](const indexed_access& chunk_access, const indexed_tensors& chunk_tensors) {
     return for_each_index(chunk_access, chunk_tensors.indices, rule,
                           slice_transfer(call, chunk_tensors, chunk_access, conversion));
   };
-  return call.accumulates ? add_slices_precisely(*access, call.tensors(), std::ref(visit_slices))
-                          : visit_slices(*access, call.tensors());
+  return call.accumulates ? add_slices_precisely(*access, call.tensors(), std::ref(process_chunk))
+                          : process_chunk(*access, call.tensors());
 }
 
 // --- Along an axis ---------------------------------------------------------------------------------------------------
@@ -170,12 +169,12 @@ int check_sizes(const indexed_call& call, size_t axis) {
   const view &gathered = call.gathered(), &indexed = call.indexed(), &indices = call.indices;
   for (size_t d = 0; d < gathered.rank; ++d) {
     if (indices.rank != 1 && gathered.size[d] != indices.size[d])
-      return call.refuse(-1003, "%s: %s.size[%zu]=%zu must have same size as indices.size[%zu]=%zu%s", call.name,
-                         call.gathered_name(), d, gathered.size[d], d, indices.size[d],
-                         call.is_scatter ? "" : " if indices is not 1D");
+      return call.fail(-1003, "%s: %s.size[%zu]=%zu must have same size as indices.size[%zu]=%zu%s", call.name,
+                       call.gathered_name(), d, gathered.size[d], d, indices.size[d],
+                       call.is_scatter ? "" : " if indices is not 1D");
     if (d != axis && gathered.size[d] != indexed.size[d])
-      return call.refuse(-1003, "%s: %s.size[%zu]=%zu must have same size as %s.size[%zu]=%zu", call.name,
-                         call.gathered_name(), d, gathered.size[d], call.indexed_name(), d, indexed.size[d]);
+      return call.fail(-1003, "%s: %s.size[%zu]=%zu must have same size as %s.size[%zu]=%zu", call.name,
+                       call.gathered_name(), d, gathered.size[d], call.indexed_name(), d, indexed.size[d]);
   }
   return 0;
 }
@@ -187,17 +186,17 @@ int apply_along_axis(const indexed_call& call, size_t axis) {
     return execute_access(call, plan_slice_access(call.tensors(), axis, 0, true), index_rule::wrap_or_reject,
                           value_conversion::rounded);
   if (indices.rank != 1 && indices.rank != gathered.rank)
-    return call.refuse(-1003, "%s: indices must be a 1d array or have the same shape as %s", call.name,
-                       call.gathered_name());
+    return call.fail(-1003, "%s: indices must be a 1d array or have the same shape as %s", call.name,
+                     call.gathered_name());
   if (gathered.rank != indexed.rank)
-    return call.refuse(-1003, "%s: input and output tensors must have the same number of dimensions", call.name);
-  if (axis >= indexed.rank) return call.refuse(-1003, "%s: axis %zu is no dimension of the tensor", call.name, axis);
+    return call.fail(-1003, "%s: input and output tensors must have the same number of dimensions", call.name);
+  if (axis >= indexed.rank) return call.fail(-1003, "%s: axis %zu is no dimension of the tensor", call.name, axis);
   if (indices.rank == 1 && gathered.size[axis] != indices.size[0])
-    return call.refuse(-1003, "%s: %s.size[%zu]=%zu must have same size as indices.size[0]=%zu if indices is 1D",
-                       call.name, call.gathered_name(), axis, gathered.size[axis], indices.size[0]);
+    return call.fail(-1003, "%s: %s.size[%zu]=%zu must have same size as indices.size[0]=%zu if indices is 1D",
+                     call.name, call.gathered_name(), axis, gathered.size[axis], indices.size[0]);
   if (const int status = check_sizes(call, axis)) return status;
   return indices.rank == 1 ? execute_access(call, plan_slice_access(call.tensors(), axis, 0, true),
-                                            index_rule::wrap_or_reject, value_conversion::copied)
+                                            index_rule::wrap_or_reject, value_conversion::truncated)
                            : execute_access(call, plan_element_access(call.tensors(), axis), index_rule::reject,
                                             value_conversion::rounded);
 }
@@ -207,25 +206,27 @@ int apply_along_axis(const indexed_call& call, size_t axis) {
 int apply_tuples(const indexed_call& call) {
   const view &gathered = call.gathered(), &indexed = call.indexed(), &indices = call.indices;
   if (!call.is_scatter && indices.size[0] == 0) return 0;
-  const size_t last_axis = indices.rank - 1, depth = indices.size[last_axis];
-  if (depth > indexed.rank)
-    return call.refuse(-1003, "%s: indices.size[%zu]=%zu must be less than or equal to %s.ndim=%zu", call.name,
-                       last_axis, depth, call.indexed_name(), indexed.rank);
-  text<100> actual, expected;
-  bool is_valid = gathered.rank == last_axis + indexed.rank - depth;
+  const size_t last_axis = indices.rank - 1, tuple_length = indices.size[last_axis];
+  if (tuple_length > indexed.rank)
+    return call.fail(-1003, "%s: indices.size[%zu]=%zu must be less than or equal to %s.ndim=%zu", call.name,
+                     last_axis, tuple_length, call.indexed_name(), indexed.rank);
+  text<100> actual_shape, expected_shape;
+  bool is_valid = gathered.rank == last_axis + indexed.rank - tuple_length;
   const auto append_size = [](text<100>& sizes, size_t size) { sizes.append("%s%zu", sizes.size() ? ", " : "", size); };
-  for (size_t d = 0; d < gathered.rank; ++d) append_size(actual, gathered.size[d]);
-  for (size_t d = 0; d < last_axis + indexed.rank - depth; ++d) {
-    const size_t size = d < last_axis ? indices.size[d] : indexed.size[depth + d - last_axis];
-    append_size(expected, size);
+  for (size_t d = 0; d < gathered.rank; ++d) append_size(actual_shape, gathered.size[d]);
+  for (size_t d = 0; d < last_axis + indexed.rank - tuple_length; ++d) {
+    const size_t size = d < last_axis ? indices.size[d] : indexed.size[tuple_length + d - last_axis];
+    append_size(expected_shape, size);
     is_valid = is_valid && gathered.size[d] == size;
   }
   if (!is_valid)
-    return call.refuse(-1003,
-                       "%s: %s tensor (shape [%s]) must have shape matching first n-1 dimensions of indices + shape of "
-                       "any dimensions of %s not specified in final dimension of indices (i.e. [%s]).",
-                       call.name, call.gathered_name(), actual.c_str(), call.indexed_name(), expected.c_str());
-  return execute_access(call, plan_tuple_access(call.tensors(), 0, true), index_rule::reject, value_conversion::copied);
+    return call.fail(-1003,
+                     "%s: %s tensor (shape [%s]) must have shape matching first n-1 dimensions of indices + shape of "
+                     "any dimensions of %s not specified in final dimension of indices (i.e. [%s]).",
+                     call.name, call.gathered_name(), actual_shape.c_str(), call.indexed_name(),
+                     expected_shape.c_str());
+  return execute_access(call, plan_tuple_access(call.tensors(), 0, true), index_rule::reject,
+                        value_conversion::truncated);
 }
 
 }  // namespace

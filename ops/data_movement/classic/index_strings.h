@@ -14,18 +14,18 @@ namespace velt {
 // A list with up to one element for each dimension of a tensor, and one for the batch.
 template <class T> using dimension_list = small_vector<T, max_rank + 1>;
 
-// A tensor with its index string. axis_index[k] is the index of dimension k.
+// A tensor with its index string. axis_symbols[k] is the character of dimension k.
 struct einsum_operand {
   std::string_view index_string;                   // null-terminated
   view tensor;
-  unsigned char axis_index[max_rank] = {};
+  unsigned char axis_symbols[max_rank] = {};
 
   bool has_leading_wildcard() const { return !index_string.empty() && index_string.front() == '*'; }
   bool has_trailing_wildcard() const { return !index_string.empty() && index_string.back() == '*'; }
   bool has_wildcard() const { return has_leading_wildcard() || has_trailing_wildcard(); }
   // Returns the first dimension whose index is `symbol`, or the tensor's rank if there is none.
   size_t find_axis(unsigned char symbol) const {
-    return static_cast<size_t>(std::find(axis_index, axis_index + tensor.rank, symbol) - axis_index);
+    return static_cast<size_t>(std::find(axis_symbols, axis_symbols + tensor.rank, symbol) - axis_symbols);
   }
   // Returns an upper bound for the number of dimensions that the wildcard represents, which may be one too large.
   size_t max_wildcard_axes() const { return tensor.rank + 1 - std::min(index_string.size(), tensor.rank + 1); }
@@ -42,15 +42,16 @@ inline bool check_wildcard_position(const char* name, std::string_view indices) 
 // both numbers and `name`. If `may_be_scalar`, the index string of a tensor with one element may be empty.
 inline bool check_index_count(const char* name, const einsum_operand& operand,
                               message_format<size_t, size_t, const char*> format, bool may_be_scalar = true) {
-  const size_t n = operand.index_string.size(), rank = operand.tensor.rank;
-  const bool is_scalar = may_be_scalar && n == 0 && rank == 1 && operand.tensor.size[0] == 1;
-  return n == rank || (operand.has_wildcard() && n - 1 <= rank) || is_scalar || log_error(format, n, rank, name);
+  const size_t index_count = operand.index_string.size(), rank = operand.tensor.rank;
+  const bool is_scalar = may_be_scalar && index_count == 0 && rank == 1 && operand.tensor.size[0] == 1;
+  return index_count == rank || (operand.has_wildcard() && index_count - 1 <= rank) || is_scalar ||
+         log_error(format, index_count, rank, name);
 }
 
-// Sets the index of each dimension. The dimensions that a wildcard represents get the numbers 1 to `wildcard_indices`,
+// Sets the symbol of each dimension. The dimensions that a wildcard represents get the numbers 1 to `wildcard_indices`,
 // which is the maximum for all tensors of the operation. If tensors have different numbers of such dimensions, those
 // next to the named dimensions correspond.
-inline void expand_indices(einsum_operand& operand, size_t wildcard_indices) {
+inline void assign_axis_symbols(einsum_operand& operand, size_t wildcard_indices) {
   const size_t rank = std::min(operand.tensor.rank, max_rank),
                explicit_count = operand.index_string.size() - operand.has_wildcard();
   const size_t wildcard_axes = rank - explicit_count,
@@ -59,7 +60,7 @@ inline void expand_indices(einsum_operand& operand, size_t wildcard_indices) {
     const bool is_explicit = k >= first_explicit && k - first_explicit < explicit_count;
     const size_t wildcard_index =
         operand.has_leading_wildcard() ? wildcard_indices - wildcard_axes + k + 1 : k - explicit_count + 1;
-    operand.axis_index[k] = static_cast<unsigned char>(
+    operand.axis_symbols[k] = static_cast<unsigned char>(
         is_explicit ? operand.index_string[k - first_explicit + operand.has_leading_wildcard()] : wildcard_index);
   }
 }

@@ -38,7 +38,9 @@ border_amounts read_pad_amounts(const velt_graph_pad_params& params) {
   return result;
 }
 
-const padding_filter& as_padding(const filter_record& filter) { return static_cast<const padding_filter&>(filter); }
+const padding_filter& as_padding_filter(const filter_record& filter) {
+  return static_cast<const padding_filter&>(filter);
+}
 
 // --- Creation ------------------------------------------------------------------------------------------------
 
@@ -54,12 +56,12 @@ bool check_layer(const padding_layer_parameters& layer) {
   if (std::ranges::count(layouts, in.layout) == 0) return log_error("VELT Padding Create: Unsupported data layout.");
   if ((out.layout == 0 ? max_rank : layout_rank(out.layout)) != rank)
     return log_error("VELT Padding Create: input and output desciptors have differing numbers of dimensions.");
-  const auto amount = [&](size_t d) { return pad_amount{layer.padding_size[d][0], layer.padding_size[d][1]}; };
+  const auto get_pad_amount = [&](size_t d) { return pad_amount{layer.padding_size[d][0], layer.padding_size[d][1]}; };
   for (size_t d = 0; d < rank; ++d)
-    if (!can_pad(layer.padding_mode, in.size[d], amount(d)))
+    if (!can_pad(layer.padding_mode, in.size[d], get_pad_amount(d)))
       return log_error("VELT Padding Create: Input dimension is too small for the padding size.");
   for (size_t d = 0; d < rank; ++d) {
-    const auto border_size = checked_add(amount(d).before, amount(d).after);
+    const auto border_size = checked_add(get_pad_amount(d).before, get_pad_amount(d).after);
     const auto size = checked_add(border_size, uint64_t{in.size[d]});
     if (size != out.size[d] || *border_size > UINT32_MAX)
       return log_error("VELT Padding Create: Input size + padding sizes doesn't match output size in dimension %zu.",
@@ -99,7 +101,7 @@ padding_filter* padding_filter_create(const padding_layer_parameters* layer, con
 namespace {
 
 int apply_padding(const filter_record& record, const filter_call& call) {
-  const velt_graph_pad_params& params = as_padding(record).params;
+  const velt_graph_pad_params& params = as_padding_filter(record).params;
   if (!call.in) return report_failure_with_errno("VELT Padding Apply: input pointer is NULL");
   if (call.batch_size > 1 && call.in_stride == 0)
     return report_failure_with_errno("VELT Padding Apply: batch_size > 1 and in_stride is 0");
@@ -139,19 +141,19 @@ int copy_or_accumulate(const view& out, const view& in, bool accumulate) {
 
 // Computes the gradient of the input. If the border was copied from the input, adds its gradient to the elements that
 // it was copied from. Then copies the part of the gradient inside the border.
-int padding_backward(const filter_record& record, const filter_call& call, const filter_gradients& g) {
-  const padding_filter& filter = as_padding(record);
+int padding_backward(const filter_record& record, const filter_call& call, const filter_gradients& gradients) {
+  const padding_filter& filter = as_padding_filter(record);
   const velt_graph_pad_params& params = filter.params;
   const auto fail = [](const char* reason) {
     return report_failure_with_errno("VELT Padding Apply Backward: %s", reason);
   };
-  if (!g.in_delta || !g.in_delta->data)
+  if (!gradients.in_delta || !gradients.in_delta->data)
     return report_failure("VELT Padding: backward pass requires in_delta and in_delta->data to be non-NULL.");
-  if (g.bias_delta) return report_failure("VELT Padding filter has no bias: bias_delta must be NULL.");
-  if (call.batch_size > 1 && g.in_delta_stride == 0) return fail("batch_size>1 and in_stride is 0");
-  if (call.batch_size > 1 && g.out_delta_stride == 0) return fail("batch_size>1 and out_delta_stride is 0");
+  if (gradients.bias_delta) return report_failure("VELT Padding filter has no bias: bias_delta must be NULL.");
+  if (call.batch_size > 1 && gradients.in_delta_stride == 0) return fail("batch_size>1 and in_stride is 0");
+  if (call.batch_size > 1 && gradients.out_delta_stride == 0) return fail("batch_size>1 and out_delta_stride is 0");
   view in, out;
-  if (make_ordered_view(*g.in_delta, in) != 0 || make_ordered_view(*g.out_delta, out) != 0 ||
+  if (make_ordered_view(*gradients.in_delta, in) != 0 || make_ordered_view(*gradients.out_delta, out) != 0 ||
       !has_sizes(in, params.input) || !has_sizes(out, params.output))
     return fail("the gradients' sizes are not those of the layer");
 
@@ -159,37 +161,38 @@ int padding_backward(const filter_record& record, const filter_call& call, const
   const bool has_copied_border = params.mode != pad_constant;
   const bool uses_fp32_sums = (is_fp16_or_bf16(in.data_type) || is_fp16_or_bf16(out.data_type)) &&
                               !accumulates_in_16_bits(filter.parameters);
-  const VELTDataType type = uses_fp32_sums ? data_type_of<float> : out.data_type;
-  const call_scratch memory(filter.parameters, has_copied_border ? element_count(out) : 0, element_bytes(type));
-  if (has_copied_border && !memory.data) return -1;
+  const VELTDataType sum_type = uses_fp32_sums ? data_type_of<float> : out.data_type;
+  const call_scratch scratch(filter.parameters, has_copied_border ? element_count(out) : 0, element_bytes(sum_type));
+  if (has_copied_border && !scratch.data) return -1;
   // Processes one batch item at a time, because the buffer has the size of one item, and overlapping gradients must be
   // accumulated in order.
-  size_t call_count = call.batch_size;
-  if (!has_copied_border && call_count != 1 && spanned_elements(in) <= g.in_delta_stride) {
-    in = with_batch(in, call_count, g.in_delta_stride), out = with_batch(out, call_count, g.out_delta_stride);
-    call_count = 1;
+  size_t pass_count = call.batch_size;
+  if (!has_copied_border && pass_count != 1 && spanned_elements(in) <= gradients.in_delta_stride) {
+    in = with_batch(in, pass_count, gradients.in_delta_stride),
+    out = with_batch(out, pass_count, gradients.out_delta_stride);
+    pass_count = 1;
   }
-  for (size_t i = 0; i < call_count; ++i) {
+  for (size_t i = 0; i < pass_count; ++i) {
     view sums = out;
     if (has_copied_border) {
-      sums = make_packed_view(out, type, memory.data);
+      sums = make_packed_view(out, sum_type, scratch.data);
       if (copy_or_accumulate(sums, out, false) != 0 ||
           accumulate_border_gradient(sums, std::span(amounts).first(out.rank), params.mode) != 0)
         return -1;
     }
     for (size_t k = 0; k < in.rank; ++k) {
-      advance(sums, static_cast<ptrdiff_t>(amounts[k].before) * sums.stride[k]);
+      advance_data(sums, static_cast<ptrdiff_t>(amounts[k].before) * sums.stride[k]);
       sums.size[k] = in.size[k];
     }
-    if (copy_or_accumulate(in, sums, is_accumulated_gradient(g.in_delta)) != 0) return -1;
-    advance(in, static_cast<ptrdiff_t>(g.in_delta_stride));
-    advance(out, static_cast<ptrdiff_t>(g.out_delta_stride));
+    if (copy_or_accumulate(in, sums, is_accumulated_gradient(gradients.in_delta)) != 0) return -1;
+    advance_data(in, static_cast<ptrdiff_t>(gradients.in_delta_stride));
+    advance_data(out, static_cast<ptrdiff_t>(gradients.out_delta_stride));
   }
   return 0;
 }
 
 void summarize(const filter_record& record, text<200>& summary) {
-  const velt_graph_pad_params& params = as_padding(record).params;
+  const velt_graph_pad_params& params = as_padding_filter(record).params;
   summary.append("M:%d I:", static_cast<int>(params.mode));
   for (size_t k = 0; k < 4; ++k) summary.append(" %zu", params.input.size[k]);
   summary.append(" P:");

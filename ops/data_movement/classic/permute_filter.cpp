@@ -9,19 +9,19 @@ namespace {
 
 // Checks that each dimension appears exactly once.
 bool check_permutation(const uint64_t* permutation, size_t rank) {
-  size_t count[max_rank] = {};
+  size_t axis_counts[max_rank] = {};
   for (size_t i = 0; i < rank; ++i) {
     if (permutation[i] >= rank)
       return log_error("VELT Permute Filter: permutation array index %zu has illegal value of %zu", i,
                       static_cast<size_t>(permutation[i]));
-    ++count[permutation[i]];
+    ++axis_counts[permutation[i]];
   }
   for (size_t d = 0; d < rank; ++d) {
-    if (count[d] == 0) return log_error("VELT Permute Filter: permutation array is missing axis %zu", d);
-    if (count[d] > 1)
+    if (axis_counts[d] == 0) return log_error("VELT Permute Filter: permutation array is missing axis %zu", d);
+    if (axis_counts[d] > 1)
       return log_error(
           "VELT Permute Filter: permutation array axis %zu appears %zu times, each axis should appear exactly once", d,
-          count[d]);
+          axis_counts[d]);
   }
   return true;
 }

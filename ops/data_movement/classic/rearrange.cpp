@@ -40,11 +40,11 @@ int shuffle_direct_apply(VELTShuffleType type, const VELTNDArrayDescriptor& in, 
       ndarray_to_last_major(out, out_view) != 0 || in_view.rank != rank)
     return report_failure_with_errno("VELT Shuffle: unsupported data layout for shuffling op.");
   if (type > space_to_batch) return -1;
-  const bool to_space = type == pixel_shuffle || type == depth_to_space;
+  const bool moves_channels_to_space = type == pixel_shuffle || type == depth_to_space;
   return shuffle_channels(type, reversed(out_view), reversed(in_view), false) == 0
              ? 0
-             : report_failure_with_errno(to_space ? "VELT Shuffle: input and output sizes are not valid"
-                                                  : "VELT Shuffle: input and output sizes do not match");
+             : report_failure_with_errno(moves_channels_to_space ? "VELT Shuffle: input and output sizes are not valid"
+                                                                 : "VELT Shuffle: input and output sizes do not match");
 }
 
 int band_part_direct_apply(int lower, int upper, const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out) {

@@ -35,103 +35,108 @@ class row_summer {
     // Integers are only dequantized if the output is a floating-point type.
     copy_options options{is_floating(out_type) ? copy_settings.source_quantization : quantization{},
                          starts_from_output ? copy_settings.factor : 1, false, true};
-    convert_ = {in_type, sum_type, options};
-    convert_single_ = {in_type, sum_type, {options.source_quantization, 1, false, true, true}};
+    convert_term_ = {in_type, sum_type, options};
+    convert_single_term_ = {in_type, sum_type, {options.source_quantization, 1, false, true, true}};
     options.accumulate = true;
-    add_ = {in_type, sum_type, options};
-    if (!starts_from_output) scale_ = {sum_type, sum_type, {{}, copy_settings.factor}};
-    store_ = {sum_type, out_type, {{}, 1, copy_settings.accumulate && !starts_from_output}};
+    add_term_ = {in_type, sum_type, options};
+    if (!starts_from_output) scale_sum_ = {sum_type, sum_type, {{}, copy_settings.factor}};
+    store_sum_ = {sum_type, out_type, {{}, 1, copy_settings.accumulate && !starts_from_output}};
     load_output_ = {out_type, sum_type, {{}, 1, true}};
   }
 
-  // Computes n output elements, at most `capacity`. Strides are in bytes.
-  void compute_outputs(size_t n, std::byte* out, ptrdiff_t out_stride, const std::byte* in, ptrdiff_t in_stride) const {
-    const size_t size = store_.destination_size();
-    const auto packed_stride = static_cast<ptrdiff_t>(size);
+  // Computes a row of at most `capacity` output elements. Strides are in bytes.
+  void compute_outputs(size_t output_count, std::byte* out, ptrdiff_t out_stride, const std::byte* in,
+                       ptrdiff_t in_stride) const {
+    const size_t out_element_size = store_sum_.destination_size();
+    const auto packed_stride = static_cast<ptrdiff_t>(out_element_size);
     const bool is_packed_output = out_stride == packed_stride;
     alignas(64) std::byte buffer[capacity * sizeof(uint64_t)], packed_out[capacity * sizeof(uint64_t)];
-    if (!is_packed_output && (starts_from_output_ || store_.accumulates()))
-      copy_segments(size, n, out, out_stride, packed_out, packed_stride);
-    std::byte* const result = is_packed_output ? out : packed_out;
+    if (!is_packed_output && (starts_from_output_ || store_sum_.accumulates()))
+      copy_segments(out_element_size, output_count, out, out_stride, packed_out, packed_stride);
+    std::byte* const out_row = is_packed_output ? out : packed_out;
     const bool has_single_terms = term_nest_.rank == 0 && !starts_from_output_;
-    std::byte* const sums = has_single_terms && store_.is_plain_copy() ? result : buffer;
-    if (has_single_terms) convert_single_terms(n, in, in_stride, sums);
-    else add_terms(n, in, in_stride, sums, result);
-    if (!scale_.is_plain_copy()) scale_.convert(n, sums, sums);
-    if (sums != result) store_.convert(n, sums, result);
-    if (!is_packed_output) copy_segments(size, n, packed_out, packed_stride, out, out_stride);
+    std::byte* const sums = has_single_terms && store_sum_.is_plain_copy() ? out_row : buffer;
+    if (has_single_terms) convert_single_terms(output_count, in, in_stride, sums);
+    else add_terms(output_count, in, in_stride, sums, out_row);
+    if (!scale_sum_.is_plain_copy()) scale_sum_.convert(output_count, sums, sums);
+    if (sums != out_row) store_sum_.convert(output_count, sums, out_row);
+    if (!is_packed_output) copy_segments(out_element_size, output_count, packed_out, packed_stride, out, out_stride);
   }
 
  private:
   // Converts one input element for each output element. Reads all of them before anything is written, because the
   // output may be the input with smaller strides.
-  void convert_single_terms(size_t n, const std::byte* in, ptrdiff_t in_stride, std::byte* sums) const {
+  void convert_single_terms(size_t output_count, const std::byte* in, ptrdiff_t in_stride, std::byte* sums) const {
     alignas(64) std::byte packed_terms[capacity * sizeof(uint64_t)];
-    const size_t size = convert_single_.source_size();
-    const auto packed_stride = static_cast<ptrdiff_t>(size);
-    if (in_stride != packed_stride) copy_segments(size, n, in, in_stride, packed_terms, packed_stride);
-    convert_single_.convert(n, in_stride != packed_stride ? packed_terms : in, sums);
+    const size_t in_element_size = convert_single_term_.source_size();
+    const auto packed_stride = static_cast<ptrdiff_t>(in_element_size);
+    if (in_stride != packed_stride)
+      copy_segments(in_element_size, output_count, in, in_stride, packed_terms, packed_stride);
+    convert_single_term_.convert(output_count, in_stride != packed_stride ? packed_terms : in, sums);
   }
 
-  void add_terms(size_t n, const std::byte* in, ptrdiff_t in_stride, std::byte* sums,
+  void add_terms(size_t output_count, const std::byte* in, ptrdiff_t in_stride, std::byte* sums,
                  const std::byte* old_output) const {
     const bool is_fp32 = sum_type_ == VELTDataTypeFloat32;
     const auto add_term_range = [&](range term_range) {
-      if (term_range.begin == 0 && starts_from_output_) load_output_.convert(n, old_output, sums);
-      if (n < 8 && is_fp32 && term_nest_.rank != 0 && term_nest_.size[0] >= 16)
-        add_per_output(n, in, in_stride, term_range, reinterpret_cast<float*>(sums));
-      else add_rows(n, in, in_stride, term_range, sums);
+      if (term_range.begin == 0 && starts_from_output_) load_output_.convert(output_count, old_output, sums);
+      if (output_count < 8 && is_fp32 && term_nest_.rank != 0 && term_nest_.size[0] >= 16)
+        add_by_sum(output_count, in, in_stride, term_range, reinterpret_cast<float*>(sums));
+      else add_by_term(output_count, in, in_stride, term_range, sums);
     };
-    if (is_fp32) return accumulate_sums(reinterpret_cast<float*>(sums), n, term_nest_.run_count(), add_term_range);
-    std::memset(sums, 0, n * add_.destination_size());
+    if (is_fp32)
+      return accumulate_sums(reinterpret_cast<float*>(sums), output_count, term_nest_.run_count(), add_term_range);
+    std::memset(sums, 0, output_count * add_term_.destination_size());
     add_term_range(all_runs(term_nest_));
   }
 
-  // Adds terms to all n sums, one term per sum at a time. If the terms of a sum are contiguous, but the terms of
-  // adjacent sums aren't, blocks of terms are transposed first.
-  void add_rows(size_t n, const std::byte* in, ptrdiff_t in_stride, range term_range, std::byte* sums) const {
-    const size_t size = add_.source_size();
-    const auto packed_stride = static_cast<ptrdiff_t>(size);
+  // Adds the first term of each sum, then the second term of each sum, and so on. If the terms of a sum are contiguous,
+  // but the terms of adjacent sums aren't, blocks of terms are transposed first.
+  void add_by_term(size_t output_count, const std::byte* in, ptrdiff_t in_stride, range term_range,
+                   std::byte* sums) const {
+    const size_t in_element_size = add_term_.source_size();
+    const auto packed_stride = static_cast<ptrdiff_t>(in_element_size);
     constexpr size_t buffer_size = 0x4000;
     alignas(64) std::byte buffer[buffer_size];
     for_each_inner_loop(term_nest_, term_range, [&](const auto& offset, size_t count) {
       const std::byte* in_row = in + offset[0] * packed_stride;
       const ptrdiff_t term_stride = term_nest_.stride[0][0] * packed_stride;
       if (in_stride == packed_stride) {
-        for (; count != 0; --count, in_row += term_stride) add_.convert(n, in_row, sums);
+        for (; count != 0; --count, in_row += term_stride) add_term_.convert(output_count, in_row, sums);
       } else if (term_stride == packed_stride && count > 1 && in_stride > 0) {
-        const size_t block_width = buffer_size / (n * size);
-        for (size_t first = 0; first < count; first += block_width) {
-          const size_t width = std::min(block_width, count - first);
-          transpose_2d(size, width, n, in_row + first * size, static_cast<size_t>(in_stride / packed_stride), buffer,
-                       n);
-          for (size_t k = 0; k < width; ++k) add_.convert(n, buffer + k * n * size, sums);
+        const size_t terms_per_block = buffer_size / (output_count * in_element_size);
+        for (size_t first = 0; first < count; first += terms_per_block) {
+          const size_t block_terms = std::min(terms_per_block, count - first);
+          transpose_2d(in_element_size, block_terms, output_count, in_row + first * in_element_size,
+                       static_cast<size_t>(in_stride / packed_stride), buffer, output_count);
+          for (size_t k = 0; k < block_terms; ++k)
+            add_term_.convert(output_count, buffer + k * output_count * in_element_size, sums);
         }
       } else {
         for (; count != 0; --count, in_row += term_stride) {
-          copy_segments(size, n, in_row, in_stride, buffer, packed_stride);
-          add_.convert(n, buffer, sums);
+          copy_segments(in_element_size, output_count, in_row, in_stride, buffer, packed_stride);
+          add_term_.convert(output_count, buffer, sums);
         }
       }
     });
   }
 
-  // Adds all terms of one sum before those of the next, for few sums with many terms.
-  void add_per_output(size_t n, const std::byte* in, ptrdiff_t in_stride, range term_range, float* sums) const {
-    const size_t size = add_.source_size();
-    const auto packed_stride = static_cast<ptrdiff_t>(size);
+  // Adds all terms of one sum before those of the next. This is faster for few sums with many terms.
+  void add_by_sum(size_t output_count, const std::byte* in, ptrdiff_t in_stride, range term_range, float* sums) const {
+    const size_t in_element_size = add_term_.source_size();
+    const auto packed_stride = static_cast<ptrdiff_t>(in_element_size);
     alignas(64) std::byte packed_terms[capacity * sizeof(uint64_t)];
-    float values[capacity];
-    for (size_t i = 0; i < n; ++i, in += in_stride)
+    float fp32_terms[capacity];
+    for (size_t i = 0; i < output_count; ++i, in += in_stride)
       for_each_inner_loop(term_nest_, term_range, [&](const auto& offset, size_t count) {
         const std::byte* first_term = in + offset[0] * packed_stride;
         const ptrdiff_t term_stride = term_nest_.stride[0][0] * packed_stride;
         for (size_t first = 0; first < count; first += capacity) {
           const size_t chunk_size = std::min(capacity, count - first);
           if (term_stride != packed_stride)
-            copy_segments(size, chunk_size, first_term, term_stride, packed_terms, packed_stride);
-          convert_.convert(chunk_size, term_stride == packed_stride ? first_term : packed_terms, values);
-          for (size_t k = 0; k < chunk_size; ++k) sums[i] += values[k];
+            copy_segments(in_element_size, chunk_size, first_term, term_stride, packed_terms, packed_stride);
+          convert_term_.convert(chunk_size, term_stride == packed_stride ? first_term : packed_terms, fp32_terms);
+          for (size_t k = 0; k < chunk_size; ++k) sums[i] += fp32_terms[k];
           first_term += static_cast<ptrdiff_t>(chunk_size) * term_stride;
         }
       });
@@ -140,7 +145,7 @@ class row_summer {
   loop_nest<1> term_nest_;
   VELTDataType sum_type_;
   bool starts_from_output_;
-  element_conversion convert_, convert_single_, add_, scale_, store_, load_output_;
+  element_conversion convert_term_, convert_single_term_, add_term_, scale_sum_, store_sum_, load_output_;
 };
 
 // Chooses the axis along which rows of output elements are computed:
@@ -165,16 +170,17 @@ size_t choose_inner_axis(const loop_nest<2>& output_nest, const loop_nest<1>& te
 
 // Splits the sums into about 64 chunks for threads, if there are at least 2^17 terms in total. If there are fewer than
 // 64 rows, divides rows into chunks of at least `min_columns` output elements.
-work_split split_sums(size_t rows, size_t row_length, size_t term_count, size_t min_columns, bool single_thread) {
-  work_split split = make_single_chunk(rows, row_length);
+work_split split_sums(size_t row_count, size_t row_length, size_t term_count, size_t min_columns, bool single_thread) {
+  work_split split = make_single_chunk(row_count, row_length);
   constexpr size_t chunk_count = 64;
-  if (single_thread || rows * row_length * std::max<size_t>(term_count, 1) < 0x20000) return split;
-  if (rows >= chunk_count) split.rows_per_chunk = (rows - 1) / chunk_count + 1;
+  if (single_thread || row_count * row_length * std::max<size_t>(term_count, 1) < 0x20000) return split;
+  if (row_count >= chunk_count) split.rows_per_chunk = (row_count - 1) / chunk_count + 1;
   else {
     split.rows_per_chunk = 1;
-    split.columns_per_chunk = std::min(row_length, (row_length * rows / chunk_count / min_columns + 1) * min_columns);
+    split.columns_per_chunk =
+        std::min(row_length, (row_length * row_count / chunk_count / min_columns + 1) * min_columns);
   }
-  split.parallel = split.rows_per_chunk < rows || split.columns_per_chunk < row_length;
+  split.parallel = split.rows_per_chunk < row_count || split.columns_per_chunk < row_length;
   return split;
 }
 
@@ -207,12 +213,12 @@ void run_summed_copy(const loop_nest<2>& output_nest, const loop_nest<1>& sum_ne
                   in_stride = has_inner_axis ? output_nest.stride[1][inner_axis] * in_size : 0;
   loop_nest<2> outer_nest;
   size_t runs_per_output = 1;
-  for (const bool adds_accumulated : {true, false})
+  for (const bool is_accumulated_pass : {true, false})
     for (size_t k = 0; k < output_nest.rank; ++k) {
-      if (k == inner_axis || is_accumulated(k) != adds_accumulated || (adds_accumulated && starts_from_output))
+      if (k == inner_axis || is_accumulated(k) != is_accumulated_pass || (is_accumulated_pass && starts_from_output))
         continue;
       outer_nest.add(output_nest.size[k], {output_nest.stride[0][k], output_nest.stride[1][k]});
-      if (adds_accumulated) runs_per_output *= output_nest.size[k];
+      if (is_accumulated_pass) runs_per_output *= output_nest.size[k];
     }
 
   // Reading long contiguous rows is fastest.

@@ -56,12 +56,12 @@ template <class T, bool uses_precise_sums> void sum_repetitions(const tiled_tens
       const auto inner_offset = static_cast<ptrdiff_t>(first);
       T* const in_row = in_delta + offset[0] + inner_offset * in_stride;
       const T* const out_row = out_delta + offset[1] + inner_offset * out_stride;
-      const auto add_repetitions = [&](range terms) {
-        for (size_t i = 0; i < count && terms.begin == 0; ++i)
+      const auto add_repetitions = [&](range repetitions) {
+        for (size_t i = 0; i < count && repetitions.begin == 0; ++i)
           sums[i] = accumulate ? to_float(in_row[static_cast<ptrdiff_t>(i) * in_stride]) : 0;
-        for_each_run(repeat_nest, terms, [&](const auto& copy, size_t) {
+        for_each_run(repeat_nest, repetitions, [&](const auto& repeat_offset, size_t) {
           for (size_t i = 0; i < count; ++i)
-            sums[i] += to_float(out_row[copy[0] + static_cast<ptrdiff_t>(i) * out_stride]);
+            sums[i] += to_float(out_row[repeat_offset[0] + static_cast<ptrdiff_t>(i) * out_stride]);
         });
       };
       if constexpr (uses_precise_sums) accumulate_sums(sums.data(), count, repeat_nest.run_count(), add_repetitions);

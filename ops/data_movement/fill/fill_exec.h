@@ -5,8 +5,8 @@
 
 namespace velt {
 
-// Called through `execute_with_views`. `execute_one_hot_op` returns `index_out_of_range` if an index isn't less than
-// the length of the one-hot vectors.
+// `execute_with_views` calls these two functions with the views of the first output and input. `execute_one_hot_op`
+// returns `index_out_of_range` if an index isn't less than the length of the one-hot vectors.
 int execute_one_hot_op(const OpCall& call, const view& out, const view& indices);
 int execute_non_zero_op(const OpCall& call, const view& out, const view& in);
 int deduce_one_hot_shape(const ShapeCall& call);

@@ -63,8 +63,8 @@ const Operation* fill::find_shape_concat() const {
     const Tensor* size = entry.second;
     if (size->num_elements() != 1) return false;
     if (size->is_constant()) return size->data_type == VELTDataTypeInt32;
-    const auto picked = find_picked_size(*owner, size);
-    return picked && picked->index->is_constant();
+    const auto size_source = find_shape_element(*owner, size);
+    return size_source && size_source->index->is_constant();
   };
   const bool can_replace =
       concatenation && concatenation->kind == "concat" && concatenation->inputs().size() == output("output")->rank() &&
@@ -80,10 +80,10 @@ bool fill::apply_fusion() {
   if (!value) replacement->set_input("value", input("value"));
   for (const auto& [name, size] : concatenation->inputs()) {
     const std::string suffix = std::to_string(replacement->from_shape.size());
-    const auto picked = size->is_constant() ? std::nullopt : find_picked_size(*owner, size);
-    replacement->set_input("input" + suffix, picked ? picked->tensor : static_cast<Tensor*>(size));
-    if (picked) replacement->set_input("index" + suffix, picked->index);
-    replacement->from_shape.push_back(picked.has_value());
+    const auto size_source = size->is_constant() ? std::nullopt : find_shape_element(*owner, size);
+    replacement->set_input("input" + suffix, size_source ? size_source->tensor : static_cast<Tensor*>(size));
+    if (size_source) replacement->set_input("index" + suffix, size_source->index);
+    replacement->from_shape.push_back(size_source.has_value());
   }
   replace_producer(std::move(replacement), "output", output("output"));
   return true;

@@ -30,11 +30,11 @@ static bool verify(const velt_graph_fill_params& record, const Operands& operand
 static bool verify(const velt_graph_fill_concat_params& record, const Operands& operands) {
   if (record.rank < 0 || record.rank > 8 || operands.output().rank != static_cast<uint32_t>(record.rank)) return false;
   const auto rank = static_cast<size_t>(record.rank);
-  size_t int_input_count = rank;
-  for (size_t k = 0; k < rank; ++k) int_input_count += record.from_shape[k] != 0;
-  if (operands.input_count() < int_input_count + (record.value_from_input != 0)) return false;
-  for (size_t k = 0, next_index = rank; k < rank; ++k)
-    if (!is_int32(operands, operands.input(record.from_shape[k] ? next_index++ : k))) return false;
+  size_t size_input_count = rank;
+  for (size_t k = 0; k < rank; ++k) size_input_count += record.from_shape[k] != 0;
+  if (operands.input_count() < size_input_count + (record.value_from_input != 0)) return false;
+  for (size_t k = 0, next_index_input = rank; k < rank; ++k)
+    if (!is_int32(operands, operands.input(record.from_shape[k] ? next_index_input++ : k))) return false;
   return true;
 }
 
@@ -95,16 +95,16 @@ int fill_from_input(const OpCall& call) {
 }
 
 // Returns the sizes before the first one that is 0 or negative.
-std::span<const int32_t> positive_sizes(const int32_t (&sizes)[8]) {
+std::span<const int32_t> leading_positive_sizes(const int32_t (&sizes)[8]) {
   return {sizes, std::ranges::find_if(sizes, [](int32_t size) { return size <= 0; })};
 }
 
-// Appends the sizes that input number `input` holds to `result`. Returns false if the sizes can't be read, if a size is
-// less than `min_size`, or if there are too many.
-bool append_input_sizes(const ShapeCall& call, size_t input, int64_t min_size, shape& result) {
-  const auto count = static_cast<size_t>(rules::count_elements(input_sizes(call, input).sizes()));
+// Appends the sizes that input number `input_index` holds to `result`. Returns false if the sizes can't be read, if a
+// size is less than `min_size`, or if there are too many.
+bool append_input_sizes(const ShapeCall& call, size_t input_index, int64_t min_size, shape& result) {
+  const auto count = static_cast<size_t>(rules::count_elements(input_sizes(call, input_index).sizes()));
   int64_t sizes[max_rank];
-  if (count > max_rank || !call.read_input_ints(input, std::span(sizes).first(count))) return false;
+  if (count > max_rank || !call.read_input_ints(input_index, std::span(sizes).first(count))) return false;
   return std::all_of(sizes, sizes + count, [&](int64_t size) { return size >= min_size && result.add(size); });
 }
 
@@ -120,7 +120,7 @@ int infer_list_shape(const ShapeCall& call, const velt_graph_fill_params& record
     if (!append_input_sizes(call, record.init_length_from_input, 1, result))
       return call.fail(error, "VELT fill for make_list: elem_shape must have strictly positive entries");
   } else {
-    for (const int32_t size : positive_sizes(record.elem_shape)) result.add(size);
+    for (const int32_t size : leading_positive_sizes(record.elem_shape)) result.add(size);
   }
   return 0;
 }
@@ -128,7 +128,7 @@ int infer_list_shape(const ShapeCall& call, const velt_graph_fill_params& record
 int infer_fill_shape(const ShapeCall& call, const velt_graph_fill_params& record, shape& result) {
   if (record.is_list) return infer_list_shape(call, record, result);
   if (!record.shape_from_input) {
-    for (const int32_t size : positive_sizes(record.shape)) result.add(size);
+    for (const int32_t size : leading_positive_sizes(record.shape)) result.add(size);
     return 0;
   }
   if (call.input().rank > 1 && rules::count_elements(input_sizes(call).sizes()) != 1)
@@ -175,11 +175,11 @@ int deduce_fill_like_concatenated_shapes_shape(const ShapeCall& call) {
   const auto& record = op_params<velt_graph_fill_concat_params>(call);
   const auto rank = static_cast<size_t>(record.rank);
   shape result;
-  for (size_t k = 0, next_index = rank; k < rank; ++k) {
-    const size_t input = record.from_shape[k] ? next_index++ : k;
-    if (!call.has_input_values(input)) return mark_sizes_unknown(call);
+  for (size_t k = 0, next_index_input = rank; k < rank; ++k) {
+    const size_t input_index = record.from_shape[k] ? next_index_input++ : k;
+    if (!call.has_input_values(input_index)) return mark_sizes_unknown(call);
     int64_t value;
-    if (!call.read_input_ints(input, {&value, 1})) return -1;
+    if (!call.read_input_ints(input_index, {&value, 1})) return -1;
     if (record.from_shape[k]) {
       const shape sizes = input_sizes(call, k);
       if (sizes.rank == 0) return -1;

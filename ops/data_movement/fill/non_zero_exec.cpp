@@ -16,9 +16,9 @@ namespace {
 template <class Word> struct masked_elements { const Word* data; Word mask; };
 
 // Calls f(elements) with the elements as `masked_elements`. Returns false if the type isn't supported.
-bool with_masked_elements(const view& tensor, auto&& f) {
+bool with_masked_elements(const view& tensor, auto&& execute) {
   const auto call_with = [&]<class Word>(Word mask) {
-    return f(masked_elements<Word>{static_cast<const Word*>(tensor.data), mask});
+    return execute(masked_elements<Word>{static_cast<const Word*>(tensor.data), mask});
   };
   switch (tensor.data_type) {
     case VELTDataTypeFloat16: return call_with(uint16_t{0x7fff}), true;
@@ -29,35 +29,36 @@ bool with_masked_elements(const view& tensor, auto&& f) {
   }
 }
 
-// Finds the non-zero elements, block by block in row-major order, and calls f(row, columns) for each block that may
-// have some. `columns` are the indices of the non-zero elements in the last dimension. `row` is the index of the row,
-// if all other dimensions are merged.
-template <class Word> void for_each_non_zero(const view& tensor, const masked_elements<Word>& elements, auto&& f) {
+// Finds the non-zero elements, block by block in row-major order, and calls process_block(row, columns) for each block
+// that may have some. `columns` are the indices of the non-zero elements in the last dimension. `row` is the index of
+// the row, if all other dimensions are merged.
+template <class Word>
+void for_each_non_zero(const view& tensor, const masked_elements<Word>& elements, auto&& process_block) {
   const size_t last_axis = tensor.rank - 1, row_length = tensor.size[last_axis];
   const ptrdiff_t stride = tensor.stride[last_axis];
-  loop_nest<1> rows;
-  for (size_t k = last_axis; k-- > 0;) rows.add(tensor.size[k], {tensor.stride[k]});
+  loop_nest<1> row_nest;
+  for (size_t k = last_axis; k-- > 0;) row_nest.add(tensor.size[k], {tensor.stride[k]});
   if (row_length == 0) return;
   size_t row = 0;
-  for_each_run(rows, all_runs(rows), [&](const auto& offset, size_t) {
+  for_each_run(row_nest, all_runs(row_nest), [&](const auto& offset, size_t) {
     const Word* const row_data = elements.data + offset[0];
-    constexpr size_t block = 64 / sizeof(Word);
-    std::array<int32_t, block> columns;
-    for (size_t first = 0; first < row_length; first += block) {
-      const size_t end = std::min(row_length, first + block);
-      if (stride == 1 && end - first == block) {
+    constexpr size_t block_size = 64 / sizeof(Word);
+    std::array<int32_t, block_size> columns;
+    for (size_t first = 0; first < row_length; first += block_size) {
+      const size_t end = std::min(row_length, first + block_size);
+      if (stride == 1 && end - first == block_size) {
         Word combined_bits = 0;
-        for (size_t i = 0; i < block; ++i) combined_bits |= row_data[first + i];
+        for (size_t i = 0; i < block_size; ++i) combined_bits |= row_data[first + i];
         if (!(combined_bits & elements.mask)) continue;
       }
       // Stores each index without a branch, which would often be mispredicted. If the element is 0, the next index
       // overwrites the stored one.
-      size_t count = 0;
+      size_t block_count = 0;
       for (size_t i = first; i < end; ++i) {
-        columns[count] = static_cast<int32_t>(i);
-        count += (row_data[static_cast<ptrdiff_t>(i) * stride] & elements.mask) != 0;
+        columns[block_count] = static_cast<int32_t>(i);
+        block_count += (row_data[static_cast<ptrdiff_t>(i) * stride] & elements.mask) != 0;
       }
-      f(row, std::span<const int32_t>(columns).first(count));
+      process_block(row, std::span<const int32_t>(columns).first(block_count));
     }
     ++row;
   });
@@ -68,8 +69,9 @@ template <class Word> size_t count_non_zero(const view& tensor, const masked_ele
   for (size_t k = tensor.rank; k-- > 0;) nest.add(tensor.size[k], {tensor.stride[k]});
   merge_into_run(nest);
   size_t count = 0;
-  for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t n) {
-    for (size_t i = 0; i < n; ++i) count += (elements.data[offset[0] + static_cast<ptrdiff_t>(i)] & elements.mask) != 0;
+  for_each_run(nest, all_runs(nest), [&](const auto& offset, size_t run_length) {
+    for (size_t i = 0; i < run_length; ++i)
+      count += (elements.data[offset[0] + static_cast<ptrdiff_t>(i)] & elements.mask) != 0;
   });
   return count;
 }

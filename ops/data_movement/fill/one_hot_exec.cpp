@@ -9,7 +9,7 @@ namespace {
 
 // Returns a loop nest over the indices. On the output side, its offsets are those of the first element of each one-hot
 // vector.
-loop_nest<2> plan_index_copy(const view& out, const view& indices, size_t vector_axis) {
+loop_nest<2> plan_index_nest(const view& out, const view& indices, size_t vector_axis) {
   copy_axis axes[max_rank];
   for (size_t k = 0; k < indices.rank; ++k)
     axes[k] = {indices.size[k], out.stride[k < vector_axis ? k : k + 1], indices.stride[k]};
@@ -17,13 +17,14 @@ loop_nest<2> plan_index_copy(const view& out, const view& indices, size_t vector
 }
 
 template <class Index, class Element>
-int write_on_values(const loop_nest<2>& nest, Element* out, const Index* indices, Element on_value, size_t vector_size,
-                    ptrdiff_t vector_stride) {
+int write_on_values(const loop_nest<2>& index_nest, Element* out, const Index* indices, Element on_value,
+                    size_t vector_size, ptrdiff_t vector_stride) {
   bool is_in_range = true;
-  for_each_inner_loop(nest, all_runs(nest), [&](const auto& offset, size_t count) {
-    const ptrdiff_t out_stride = nest.rank ? nest.stride[0][0] : 0, index_stride = nest.rank ? nest.stride[1][0] : 0;
+  for_each_inner_loop(index_nest, all_runs(index_nest), [&](const auto& offset, size_t count) {
+    const ptrdiff_t out_stride = index_nest.rank ? index_nest.stride[0][0] : 0,
+                    index_stride = index_nest.rank ? index_nest.stride[1][0] : 0;
     for (size_t i = 0; is_in_range && i < count; ++i)
-      for (size_t j = 0; j < nest.run_length; ++j) {
+      for (size_t j = 0; j < index_nest.run_length; ++j) {
         const auto loop_index = static_cast<ptrdiff_t>(i), run_index = static_cast<ptrdiff_t>(j);
         const auto index =
             // Negative indices become larger than any vector.
@@ -36,9 +37,10 @@ int write_on_values(const loop_nest<2>& nest, Element* out, const Index* indices
 }
 
 template <class Index>
-int write_on_values(const loop_nest<2>& nest, const view& out, const void* indices, uint32_t on_value, size_t axis) {
+int write_on_values(const loop_nest<2>& index_nest, const view& out, const void* indices, uint32_t on_value,
+                    size_t axis) {
   const auto write_as = [&]<class Element>(Element value) {
-    return write_on_values(nest, static_cast<Element*>(out.data), static_cast<const Index*>(indices), value,
+    return write_on_values(index_nest, static_cast<Element*>(out.data), static_cast<const Index*>(indices), value,
                            out.size[axis], out.stride[axis]);
   };
   switch (element_bytes(out.data_type)) {
@@ -63,12 +65,12 @@ int execute_one_hot_op(const OpCall& call, const view& out, const view& indices)
       expected_shape != shape_of(out))
     return -1;
   fill_view(out, &record.off_value, record.single_thread);
-  int result = -1;
+  int status = -1;
   with_type(indices.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::integral<T>)
-      result = write_on_values<T>(plan_index_copy(out, indices, axis), out, indices.data, record.on_value, axis);
+      status = write_on_values<T>(plan_index_nest(out, indices, axis), out, indices.data, record.on_value, axis);
   });
-  return result;
+  return status;
 }
 
 int deduce_one_hot_shape(const ShapeCall& call) {

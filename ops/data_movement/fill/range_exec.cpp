@@ -41,7 +41,7 @@ std::optional<int64_t> range_length(const range_bounds<int32_t>& bounds) {
 std::optional<int64_t> range_length(const range_bounds<float>& bounds) {
   return rules::range_length(bounds.start, bounds.end, bounds.step);
 }
-// Rounds the quotient, its sum with 0.5, and the product to fp16, like arithmetic in fp16.
+// Rounds the quotient, its sum with 0.5, and the product to fp16, because the bounds are fp16.
 std::optional<int64_t> range_length(const range_bounds<half>& bounds) {
   const float distance = to_float(bounds.end) - to_float(bounds.start), step = to_float(bounds.step);
   const float length = to_float(to_half(to_float(to_half(std::fabs(distance / step))) + 0.5f));
@@ -97,11 +97,11 @@ template <class T> int execute_range(const OpCall& call, auto&& load_bounds) {
   return 0;
 }
 
-template <class Call, class F> int with_range_type(const Call& call, F&& f) {
+template <class Call, class F> int with_range_type(const Call& call, F&& compute) {
   switch (op_params<velt_graph_range_1d_params>(call).type) {
-    case VELTDataTypeFloat16: return f(half{});
-    case VELTDataTypeFloat32: return f(float{});
-    default: return f(int32_t{});
+    case VELTDataTypeFloat16: return compute(half{});
+    case VELTDataTypeFloat32: return compute(float{});
+    default: return compute(int32_t{});
   }
 }
 

@@ -29,32 +29,32 @@ int range_1d::validate() {
   return check_inferred_shape(*this, {}, {QEF::shape::unknown}, *out);
 }
 
-// Returns the tensor whose number of elements is `value`, if the model computes `value` as the product of the tensor's
-// shape. Otherwise returns null.
-static Tensor* find_tensor_of_element_count(const Subgraph& block, const Tensor* value) {
-  const auto* product = dynamic_cast<const reduce*>(block.sole_producer_of(value));
-  if (!product || product->function != VELTReductionProd || value->num_elements() != 1) return nullptr;
+// Returns the tensor whose number of elements `count_tensor` holds, if the model computes this number as the product of
+// the tensor's shape. Otherwise returns null.
+static Tensor* find_tensor_with_element_count(const Subgraph& block, const Tensor* count_tensor) {
+  const auto* product = dynamic_cast<const reduce*>(block.sole_producer_of(count_tensor));
+  if (!product || product->function != VELTReductionProd || count_tensor->num_elements() != 1) return nullptr;
   const auto* shape_op = dynamic_cast<const shape*>(block.sole_producer_of(product->input("input")));
   return shape_op ? shape_op->input("input") : nullptr;
 }
 
-std::optional<picked_size> range_1d::find_tensor_size_end() const {
+std::optional<shape_element> range_1d::find_end_in_shape() const {
   if (output("output")->data_type != VELTDataTypeInt32 || !start || !step || end) return std::nullopt;
   const Tensor* end_tensor = input("end");
-  if (const auto picked = find_picked_size(*owner, end_tensor)) return picked;
+  if (const auto size_source = find_shape_element(*owner, end_tensor)) return size_source;
   Tensor* counted_tensor =
-      storage_root(end_tensor)->is_function_input ? nullptr : find_tensor_of_element_count(*owner, end_tensor);
-  return counted_tensor ? std::optional(picked_size{counted_tensor, nullptr}) : std::nullopt;
+      storage_root(end_tensor)->is_function_input ? nullptr : find_tensor_with_element_count(*owner, end_tensor);
+  return counted_tensor ? std::optional(shape_element{counted_tensor, nullptr}) : std::nullopt;
 }
 
 bool range_1d::apply_fusion() {
-  const auto end_size = find_tensor_size_end();
+  const auto end_source = find_end_in_shape();
   auto replacement = make_internal_op<range_1d_like>("range_1d_like", location);
   replacement->attributes = attributes;
   replacement->start = start->as_int32();
   replacement->step = step->as_int32();
-  replacement->set_input("end", end_size->tensor);
-  if (end_size->index) replacement->set_input("index", end_size->index);
+  replacement->set_input("end", end_source->tensor);
+  if (end_source->index) replacement->set_input("index", end_source->index);
   replace_producer(std::move(replacement), "output", output("output"));
   return true;
 }

@@ -21,13 +21,13 @@ class range_1d : public Operation {
   bool requires_fp32(std::string_view, VELTDataType) const override { return true; }
   // If `end` is a size of a tensor, or its number of elements, replaces the operation by `range_1d_like`, which reads
   // `end` from the tensor's shape.
-  bool find_fusion() override { return find_tensor_size_end().has_value(); }
+  bool find_fusion() override { return find_end_in_shape().has_value(); }
   bool apply_fusion() override;
   TensorSet shape_input_names() const override;
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  std::optional<picked_size> find_tensor_size_end() const;  // `index` is null if `end` is the number of elements
+  std::optional<shape_element> find_end_in_shape() const;   // `index` is null if `end` is the number of elements
   struct bound { const char* name; const std::optional<model_number>& value; };
   std::array<bound, 3> bounds() const { return {{{"start", start}, {"end", end}, {"step", step}}}; }
 };

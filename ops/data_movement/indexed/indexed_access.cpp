@@ -1,12 +1,12 @@
-// Planning of accesses with indices: matches the dimensions of the indexed tensor, the indices and the gathered slices.
+// Plans gathers and scatters: matches the dimensions of the indexed tensor, the indices and the gathered slices.
 #include "ops/data_movement/indexed/indexed_copy.h"
 
 namespace velt {
 namespace {
 
-// Collects the dimensions of the loop nest over the indices. Each dimension has a stride in `gathered`, in `indexed`
-// and in the indices.
-class index_dimensions {
+// Collects the dimensions of the loop nest over the indices, and builds the nest. Each dimension has a stride in
+// `gathered`, in `indexed` and in the indices.
+class index_nest_builder {
  public:
   void add(size_t size, ptrdiff_t gathered_stride, ptrdiff_t indexed_stride, ptrdiff_t index_stride) {
     dimensions_[count_++] = {size, {gathered_stride, indexed_stride, index_stride}};
@@ -40,25 +40,27 @@ std::optional<indexed_access> plan_slice_access(const indexed_tensors& tensors, 
   for (size_t k = batch_rank; k < indices.rank; ++k)
     if (gathered.size[axis + k - batch_rank] != indices.size[k]) return std::nullopt;
   indexed_access access;
-  access.components[0] = {indexed.size[axis], indexed.stride[axis]};
-  index_dimensions index_dims;
+  access.selected_dimensions[0] = {indexed.size[axis], indexed.stride[axis]};
+  index_nest_builder nest_builder;
   for (size_t k = 0; k < indexed.rank; ++k) {
     if (k == axis) {
       for (size_t i = batch_rank; i < indices.rank; ++i)
-        index_dims.add(indices.size[i], gathered.stride[axis + i - batch_rank], 0, indices.stride[i]);
+        nest_builder.add(indices.size[i], gathered.stride[axis + i - batch_rank], 0, indices.stride[i]);
       continue;
     }
     const size_t gathered_axis = k < axis ? k : k - 1 + index_rank;
     if (gathered.size[gathered_axis] != indexed.size[k] || (k < batch_rank && indices.size[k] != indexed.size[k]))
       return std::nullopt;
     if (k < batch_rank)
-      index_dims.add(indexed.size[k], gathered.stride[gathered_axis], indexed.stride[k], indices.stride[k]);
+      nest_builder.add(indexed.size[k], gathered.stride[gathered_axis], indexed.stride[k], indices.stride[k]);
     // Loops over this dimension, instead of copying slices with several rows, to access memory in order.
     else if (k < axis && !column_major)
-      index_dims.add(indexed.size[k], gathered.stride[gathered_axis], indexed.stride[k], 0);
-    else access.slice[access.slice_rank++] = {indexed.size[k], gathered.stride[gathered_axis], indexed.stride[k]};
+      nest_builder.add(indexed.size[k], gathered.stride[gathered_axis], indexed.stride[k], 0);
+    else
+      access.slice_dimensions[access.slice_rank++] = {indexed.size[k], gathered.stride[gathered_axis],
+                                                      indexed.stride[k]};
   }
-  access.index_nest = index_dims.make_nest(column_major);
+  access.index_nest = nest_builder.make_nest(column_major);
   return access;
 }
 
@@ -66,39 +68,39 @@ std::optional<indexed_access> plan_element_access(const indexed_tensors& tensors
   const auto& [indexed, indices, gathered] = tensors;
   if (axis >= indexed.rank || indices.rank != indexed.rank || gathered.rank != indexed.rank) return std::nullopt;
   indexed_access access;
-  access.components[0] = {indexed.size[axis], indexed.stride[axis]};
-  index_dimensions index_dims;
+  access.selected_dimensions[0] = {indexed.size[axis], indexed.stride[axis]};
+  index_nest_builder nest_builder;
   for (size_t k = 0; k < indexed.rank; ++k) {
     if (gathered.size[k] != indices.size[k] || (k != axis && indices.size[k] > indexed.size[k])) return std::nullopt;
-    index_dims.add(indices.size[k], gathered.stride[k], k == axis ? 0 : indexed.stride[k], indices.stride[k]);
+    nest_builder.add(indices.size[k], gathered.stride[k], k == axis ? 0 : indexed.stride[k], indices.stride[k]);
   }
-  access.index_nest = index_dims.make_nest(false);
+  access.index_nest = nest_builder.make_nest(false);
   return access;
 }
 
 std::optional<indexed_access> plan_tuple_access(const indexed_tensors& tensors, size_t batch_rank, bool column_major) {
   const auto& [indexed, indices, gathered] = tensors;
   if (indices.rank == 0 || batch_rank >= indices.rank) return std::nullopt;
-  const size_t last_axis = indices.rank - 1, component_count = indices.size[last_axis];
-  if (batch_rank > indexed.rank || component_count > indexed.rank - batch_rank ||
-      gathered.rank + component_count != last_axis + indexed.rank - batch_rank)
+  const size_t last_axis = indices.rank - 1, tuple_length = indices.size[last_axis];
+  if (batch_rank > indexed.rank || tuple_length > indexed.rank - batch_rank ||
+      gathered.rank + tuple_length != last_axis + indexed.rank - batch_rank)
     return std::nullopt;
   indexed_access access;
-  access.component_count = component_count;
+  access.tuple_length = tuple_length;
   access.component_stride = indices.stride[last_axis];
-  for (size_t c = 0; c < component_count; ++c)
-    access.components[c] = {indexed.size[batch_rank + c], indexed.stride[batch_rank + c]};
-  index_dimensions index_dims;
+  for (size_t c = 0; c < tuple_length; ++c)
+    access.selected_dimensions[c] = {indexed.size[batch_rank + c], indexed.stride[batch_rank + c]};
+  index_nest_builder nest_builder;
   for (size_t k = 0; k < last_axis; ++k) {
     if (gathered.size[k] != indices.size[k] || (k < batch_rank && indexed.size[k] != indices.size[k]))
       return std::nullopt;
-    index_dims.add(indices.size[k], gathered.stride[k], k < batch_rank ? indexed.stride[k] : 0, indices.stride[k]);
+    nest_builder.add(indices.size[k], gathered.stride[k], k < batch_rank ? indexed.stride[k] : 0, indices.stride[k]);
   }
-  for (size_t k = batch_rank + component_count, gathered_axis = last_axis; k < indexed.rank; ++k, ++gathered_axis) {
+  for (size_t k = batch_rank + tuple_length, gathered_axis = last_axis; k < indexed.rank; ++k, ++gathered_axis) {
     if (gathered.size[gathered_axis] != indexed.size[k]) return std::nullopt;
-    access.slice[access.slice_rank++] = {indexed.size[k], gathered.stride[gathered_axis], indexed.stride[k]};
+    access.slice_dimensions[access.slice_rank++] = {indexed.size[k], gathered.stride[gathered_axis], indexed.stride[k]};
   }
-  access.index_nest = index_dims.make_nest(column_major);
+  access.index_nest = nest_builder.make_nest(column_major);
   return access;
 }
 

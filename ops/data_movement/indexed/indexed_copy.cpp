@@ -28,40 +28,44 @@ template <std::integral Index> size_t resolve_index(Index index, size_t size, in
   return rule == index_rule::reject || rule == index_rule::wrap_or_reject ? size : 0;
 }
 
-// Resolves n indices of a dimension, and adds the offset of each selected position to offsets[i]. Stops at the first
-// index that is rejected, and returns its number, or n if there is none. `index_stride` is in elements.
+// Resolves `index_count` indices of a dimension, and adds the offset of each selected position to offsets[i]. Returns
+// how many indices precede the first one that is rejected. `index_stride` is in elements.
 template <std::integral Index>
 size_t add_index_offsets(ptrdiff_t* __restrict offsets, const std::byte* __restrict indices, ptrdiff_t index_stride,
-                         size_t n, const indexed_access::component& component, index_rule rule) {
-  const auto [size, stride] = component;
-  const auto add_with_stride = [&](auto known_stride) {
+                         size_t index_count, const indexed_access::selected_dimension& dimension, index_rule rule) {
+  const auto [size, stride] = dimension;
+  const auto add_with_index_stride = [&](auto index_step) {
     const auto read_index = [=](size_t i) {
       Index index;
-      std::memcpy(&index, indices + static_cast<ptrdiff_t>(i) * known_stride * ptrdiff_t{sizeof(Index)}, sizeof index);
+      std::memcpy(&index, indices + static_cast<ptrdiff_t>(i) * index_step * ptrdiff_t{sizeof(Index)},
+                  sizeof index);
       return index;
     };
-    using unsigned_index = std::make_unsigned_t<Index>;      // negative indices become larger than any size
-    const auto limit = static_cast<unsigned_index>(std::min<uint64_t>(size, std::numeric_limits<Index>::max()));
-    unsigned_index out_of_range = 0;
-    for (size_t i = 0; i < n; ++i) out_of_range |= static_cast<unsigned_index>(read_index(i)) >= limit;
+    // As unsigned numbers, negative indices are larger than any size.
+    using unsigned_index = std::make_unsigned_t<Index>;
+    const auto size_limit = static_cast<unsigned_index>(std::min<uint64_t>(size, std::numeric_limits<Index>::max()));
+    unsigned_index has_invalid_index = 0;
+    for (size_t i = 0; i < index_count; ++i)
+      has_invalid_index |= static_cast<unsigned_index>(read_index(i)) >= size_limit;
     // Indices in range need no rule. The compiler doesn't vectorize the multiplication, so stride 1 has a loop without
     // it.
-    if (out_of_range == 0 && std::in_range<int32_t>(size) && std::in_range<int32_t>(stride)) {
+    if (has_invalid_index == 0 && std::in_range<int32_t>(size) && std::in_range<int32_t>(stride)) {
       const auto stride32 = static_cast<int32_t>(stride);
       if (stride32 == 1)
-        for (size_t i = 0; i < n; ++i) offsets[i] += static_cast<int32_t>(read_index(i));
+        for (size_t i = 0; i < index_count; ++i) offsets[i] += static_cast<int32_t>(read_index(i));
       else
-        for (size_t i = 0; i < n; ++i) offsets[i] += int64_t{static_cast<int32_t>(read_index(i))} * stride32;
-      return n;
+        for (size_t i = 0; i < index_count; ++i) offsets[i] += int64_t{static_cast<int32_t>(read_index(i))} * stride32;
+      return index_count;
     }
-    for (size_t i = 0; i < n; ++i) {
+    for (size_t i = 0; i < index_count; ++i) {
       const size_t position = resolve_index(read_index(i), size, rule);
       if (position >= size) return i;
       offsets[i] += static_cast<ptrdiff_t>(position) * stride;
     }
-    return n;
+    return index_count;
   };
-  return index_stride == 1 ? add_with_stride(std::integral_constant<ptrdiff_t, 1>{}) : add_with_stride(index_stride);
+  return index_stride == 1 ? add_with_index_stride(std::integral_constant<ptrdiff_t, 1>{})
+                           : add_with_index_stride(index_stride);
 }
 
 template <std::integral Index>
@@ -75,18 +79,18 @@ int visit_indices(const indexed_access& access, const std::byte* indices, index_
   // - `row_count` is the size of a dimension that uses the same indices for all its elements. Such a dimension is only
   //   used if `offset_nest` has less than two dimensions. Otherwise, the order of visits would change.
   loop_nest<1> offset_nest;
-  size_t count = 1, row_count = 1;
-  std::array<ptrdiff_t, 3> strides{}, row_strides{};
+  size_t index_count = 1, row_count = 1;
+  std::array<ptrdiff_t, 3> slice_strides{}, row_strides{};
   const auto innermost_strides = [&] {
     return std::array{outer_nest.stride[0][0], outer_nest.stride[1][0], outer_nest.stride[2][0]};
   };
-  const auto is_contiguous_on = [&](size_t side) {
-    return outer_nest.stride[side][0] == static_cast<ptrdiff_t>(count) * strides[side];
+  const auto is_contiguous_in = [&](size_t side) {
+    return outer_nest.stride[side][0] == static_cast<ptrdiff_t>(index_count) * slice_strides[side];
   };
-  if (outer_nest.stride[2][0] != 0) strides = innermost_strides();
-  while (outer_nest.stride[2][0] != 0 && is_contiguous_on(2) && is_contiguous_on(gathered_side)) {
+  if (outer_nest.stride[2][0] != 0) slice_strides = innermost_strides();
+  while (outer_nest.stride[2][0] != 0 && is_contiguous_in(2) && is_contiguous_in(gathered_side)) {
     offset_nest.add(outer_nest.size[0], {outer_nest.stride[indexed_side][0]});
-    count *= outer_nest.size[0];
+    index_count *= outer_nest.size[0];
     outer_nest.remove_dimension(0);
   }
   if (offset_nest.rank < 2 && outer_nest.rank != 0 && outer_nest.stride[2][0] == 0) {
@@ -97,30 +101,32 @@ int visit_indices(const indexed_access& access, const std::byte* indices, index_
   std::array<ptrdiff_t, 4096> offsets;
   // Stores the offsets of the slices that a range of index tuples selects in `offsets`. Returns how many tuples precede
   // the first one that is rejected.
-  const auto resolve_offsets = [&](const std::byte* tuple, range index_range) {
+  const auto resolve_offsets = [&](const std::byte* first_tuple, range tuple_range) {
     ptrdiff_t* next_offset = offsets.data();
-    for_each_inner_loop(offset_nest, index_range,
-                        [&, indexed_stride = strides[indexed_side]](const auto& start, size_t n) {
+    for_each_inner_loop(offset_nest, tuple_range,
+                        [&, indexed_stride = slice_strides[indexed_side]](const auto& start, size_t n) {
                           ptrdiff_t offset = start[0];
                           for (size_t i = 0; i < n; ++i, offset += indexed_stride) next_offset[i] = offset;
                           next_offset += n;
                         });
-    size_t valid_count = index_range.end - index_range.begin;
-    for (size_t c = 0; c < access.component_count; ++c, tuple += access.component_stride * ptrdiff_t{sizeof(Index)})
-      valid_count =
-          add_index_offsets<Index>(offsets.data(), tuple, strides[2], valid_count, access.components[c], rule);
+    size_t valid_count = tuple_range.end - tuple_range.begin;
+    for (size_t c = 0; c < access.tuple_length; ++c, first_tuple += access.component_stride * ptrdiff_t{sizeof(Index)})
+      valid_count = add_index_offsets<Index>(offsets.data(), first_tuple, slice_strides[2], valid_count,
+                                             access.selected_dimensions[c], rule);
     return valid_count;
   };
   bool is_rejected = false;
   for_each_run(outer_nest, all_runs(outer_nest), [&](const auto& offset, size_t) {
-    for (size_t first = 0, n; first < count && !is_rejected; first += n) {
-      const auto skipped = static_cast<ptrdiff_t>(first);
-      n = std::min(count - first, offsets.size());
-      const std::byte* const tuple = indices + (offset[2] + skipped * strides[2]) * ptrdiff_t{sizeof(Index)};
-      const size_t valid_count = resolve_offsets(tuple, {first, first + n});
-      is_rejected = valid_count < n;
-      const slice_offsets start{offset[gathered_side] + skipped * strides[gathered_side], offset[indexed_side]};
-      visitor.visit({std::span(offsets).first(valid_count), strides[gathered_side], start, row_count,
+    for (size_t first = 0, tuple_count; first < index_count && !is_rejected; first += tuple_count) {
+      const auto signed_first = static_cast<ptrdiff_t>(first);
+      tuple_count = std::min(index_count - first, offsets.size());
+      const std::byte* const first_tuple =
+          indices + (offset[2] + signed_first * slice_strides[2]) * ptrdiff_t{sizeof(Index)};
+      const size_t valid_count = resolve_offsets(first_tuple, {first, first + tuple_count});
+      is_rejected = valid_count < tuple_count;
+      const slice_offsets start{offset[gathered_side] + signed_first * slice_strides[gathered_side],
+                                offset[indexed_side]};
+      visitor.visit({std::span(offsets).first(valid_count), slice_strides[gathered_side], start, row_count,
                   {row_strides[gathered_side], row_strides[indexed_side]}});
     }
   });
@@ -130,12 +136,12 @@ int visit_indices(const indexed_access& access, const std::byte* indices, index_
 }  // namespace
 
 int for_each_index(const indexed_access& access, const view& indices, index_rule rule, const slice_visitor& visitor) {
-  int result = -1;
+  int status = -1;
   with_type(indices.data_type, [&]<class Index>(std::type_identity<Index>) {
     if constexpr (std::is_integral_v<Index>)
-      result = visit_indices<Index>(access, static_cast<const std::byte*>(indices.data), rule, visitor);
+      status = visit_indices<Index>(access, static_cast<const std::byte*>(indices.data), rule, visitor);
   });
-  return result;
+  return status;
 }
 
 // --- Copies --------------------------------------------------------------------------------------------------------
@@ -156,13 +162,14 @@ struct copy_operands {
 // Copies rows with vector shuffles, if the rows are short and all use the same indices, as when color channels are
 // swapped. Returns false, and copies nothing, if shuffles don't support the copy.
 bool try_permute_words(const copy_operands& operands, const resolved_indices& indices) {
-  const size_t element_size = static_cast<size_t>(operands.out_element_size), count = indices.indexed_offsets.size();
+  const size_t element_size = static_cast<size_t>(operands.out_element_size),
+               index_count = indices.indexed_offsets.size();
   if (operands.out_side != gathered_side || indices.gathered_stride != 1 ||
-      count * element_size > max_permuted_row_bytes ||
-      indices.row_strides[gathered_side] != static_cast<ptrdiff_t>(count))
+      index_count * element_size > max_permuted_row_bytes ||
+      indices.row_strides[gathered_side] != static_cast<ptrdiff_t>(index_count))
     return false;
   permuted_rows rows{element_size,
-                     count * element_size,
+                     index_count * element_size,
                      indices.row_count,
                      indices.row_strides[indexed_side] * operands.out_element_size,
                      {}};
@@ -194,20 +201,21 @@ bool try_copy_strided(const copy_operands& operands, const resolved_indices& ind
 
 template <size_t Bytes> void copy_word(std::byte* out, const std::byte* in, size_t) { std::memcpy(out, in, Bytes); }
 // Copies between Half and 2 * Half bytes: the first Half bytes and the last Half bytes, which may overlap.
-template <size_t Half> void copy_overlapping_halves(std::byte* out, const std::byte* in, size_t bytes) {
+template <size_t Half> void copy_overlapping_halves(std::byte* out, const std::byte* in, size_t slice_bytes) {
   struct half { std::byte content[Half]; } first, last;
-  std::memcpy(&first, in, Half), std::memcpy(&last, in + bytes - Half, Half);
-  std::memcpy(out, &first, Half), std::memcpy(out + bytes - Half, &last, Half);
+  std::memcpy(&first, in, Half), std::memcpy(&last, in + slice_bytes - Half, Half);
+  std::memcpy(out, &first, Half), std::memcpy(out + slice_bytes - Half, &last, Half);
 }
-void copy_bytes(std::byte* out, const std::byte* in, size_t bytes) { std::memcpy(out, in, bytes); }
+void copy_bytes(std::byte* out, const std::byte* in, size_t slice_bytes) { std::memcpy(out, in, slice_bytes); }
 
 // Copies the slices of one row after the other, so that each row stays in L1. Long slices are prefetched some indices
 // ahead, because the hardware prefetcher can't predict random offsets.
-template <auto copy> void copy_slices(const copy_operands& operands, const resolved_indices& indices, size_t bytes) {
+template <auto copy_slice>
+void copy_slices(const copy_operands& operands, const resolved_indices& indices, size_t slice_bytes) {
   constexpr size_t prefetch_distance = 8, cache_line = 64, max_prefetched_bytes = 1024;
-  const size_t prefetched_bytes = copy == copy_bytes ? std::min(bytes, max_prefetched_bytes) : 0,
-               count = indices.indexed_offsets.size();
-  // A local pointer, since the compiler would reload `indices` after each store.
+  const size_t prefetched_bytes = copy_slice == copy_bytes ? std::min(slice_bytes, max_prefetched_bytes) : 0,
+               index_count = indices.indexed_offsets.size();
+  // A local copy of the pointer. Stores could alias `indices`, so the compiler would reload the pointer after each one.
   const ptrdiff_t* const offsets = indices.indexed_offsets.data();
   const ptrdiff_t element_size = operands.out_element_size, gathered_stride = indices.gathered_stride * element_size;
   for (size_t r = 0; r < indices.row_count; ++r) {
@@ -215,13 +223,13 @@ template <auto copy> void copy_slices(const copy_operands& operands, const resol
     const std::byte* in = operands.in_at(indices.row_start(r));
     if (operands.out_side == indexed_side)
       for (const ptrdiff_t offset : indices.indexed_offsets)
-        copy(out + offset * element_size, in, bytes), in += gathered_stride;
+        copy_slice(out + offset * element_size, in, slice_bytes), in += gathered_stride;
     else
-      for (size_t i = 0; i < count; ++i, out += gathered_stride) {
-        for (size_t byte_offset = 0; byte_offset < prefetched_bytes && i + prefetch_distance < count;
+      for (size_t i = 0; i < index_count; ++i, out += gathered_stride) {
+        for (size_t byte_offset = 0; byte_offset < prefetched_bytes && i + prefetch_distance < index_count;
              byte_offset += cache_line)
           __builtin_prefetch(in + offsets[i + prefetch_distance] * element_size + byte_offset);
-        copy(out, in + offsets[i] * element_size, bytes);
+        copy_slice(out, in + offsets[i] * element_size, slice_bytes);
       }
   }
 }
@@ -229,40 +237,40 @@ template <auto copy> void copy_slices(const copy_operands& operands, const resol
 constexpr size_t words_per_store = 4;                   // number of contiguous words that one store writes
 
 template <size_t Bytes> void gather_words(const copy_operands& operands, const resolved_indices& indices) {
-  const size_t count = indices.indexed_offsets.size();
+  const size_t index_count = indices.indexed_offsets.size();
   const ptrdiff_t* const offsets = indices.indexed_offsets.data();
   const ptrdiff_t element_size = operands.out_element_size;
   for (size_t r = 0; r < indices.row_count; ++r) {
     std::byte* out = operands.out_at(indices.row_start(r));
     const std::byte* const in = operands.in_at(indices.row_start(r));
     size_t i = 0;
-    for (; i + words_per_store <= count; i += words_per_store, out += words_per_store * Bytes) {
+    for (; i + words_per_store <= index_count; i += words_per_store, out += words_per_store * Bytes) {
       std::array<std::byte, words_per_store * Bytes> words;
       for (size_t k = 0; k < words_per_store; ++k)
         std::memcpy(&words[k * Bytes], in + offsets[i + k] * element_size, Bytes);
       std::memcpy(out, &words, sizeof words);
     }
-    for (; i < count; ++i, out += Bytes) std::memcpy(out, in + offsets[i] * element_size, Bytes);
+    for (; i < index_count; ++i, out += Bytes) std::memcpy(out, in + offsets[i] * element_size, Bytes);
   }
 }
 
 // Copies slices of a single word. Processes blocks of rows that stay in L1, and a few indices at a time for all rows of
 // a block.
 template <size_t Bytes> void copy_words(const copy_operands& operands, const resolved_indices& indices) {
-  constexpr size_t block_rows = 64;
-  const size_t count = indices.indexed_offsets.size();
+  constexpr size_t rows_per_block = 64;
+  const size_t index_count = indices.indexed_offsets.size();
   const bool is_contiguous_gather =
       operands.out_side == gathered_side && indices.gathered_stride * operands.out_element_size == ptrdiff_t{Bytes};
-  if (indices.row_count == 1 || count >= 32)
+  if (indices.row_count == 1 || index_count >= 32)
     return is_contiguous_gather ? gather_words<Bytes>(operands, indices)
                                 : copy_slices<copy_word<Bytes>>(operands, indices, Bytes);
   const ptrdiff_t out_row_stride = indices.row_strides[operands.out_side] * operands.out_element_size,
                   in_row_stride = indices.row_strides[1 - operands.out_side] * operands.out_element_size;
-  const size_t grouped_count = is_contiguous_gather ? count / words_per_store * words_per_store : 0;
-  for (size_t first_row = 0; first_row < indices.row_count; first_row += block_rows) {
+  const size_t full_store_words = is_contiguous_gather ? index_count / words_per_store * words_per_store : 0;
+  for (size_t first_row = 0; first_row < indices.row_count; first_row += rows_per_block) {
     const slice_offsets block_start = indices.row_start(first_row);
-    const size_t block_row_count = std::min(block_rows, indices.row_count - first_row);
-    for (size_t i = 0; i < grouped_count; i += words_per_store) {
+    const size_t block_row_count = std::min(rows_per_block, indices.row_count - first_row);
+    for (size_t i = 0; i < full_store_words; i += words_per_store) {
       std::byte* out = operands.out_at(indices.offsets_in_row(block_start, i));
       std::array<const std::byte*, words_per_store> in;
       for (size_t k = 0; k < words_per_store; ++k) in[k] = operands.in_at(indices.offsets_in_row(block_start, i + k));
@@ -273,7 +281,7 @@ template <size_t Bytes> void copy_words(const copy_operands& operands, const res
         std::memcpy(out, &words, sizeof words);
       }
     }
-    for (size_t i = grouped_count; i < count; ++i) {
+    for (size_t i = full_store_words; i < index_count; ++i) {
       const slice_offsets offsets = indices.offsets_in_row(block_start, i);
       std::byte* out = operands.out_at(offsets);
       const std::byte* in = operands.in_at(offsets);
@@ -286,53 +294,54 @@ template <size_t Bytes> void copy_words(const copy_operands& operands, const res
 // Copies slices between tensors of the same type.
 struct slice_copier final : slice_visitor {
   copy_operands operands;
-  loop_nest<2> slice;
+  loop_nest<2> slice_nest;
 
-  slice_copier(const copy_operands& operands, const loop_nest<2>& slice) : operands(operands), slice(slice) {}
+  slice_copier(const copy_operands& operands, const loop_nest<2>& slice_nest)
+      : operands(operands), slice_nest(slice_nest) {}
 
   void visit(const resolved_indices& indices) const override {
-    const size_t bytes = slice.run_length * static_cast<size_t>(operands.out_element_size);
-    if (slice.rank != 0)
-      return indices.for_each([&](const slice_offsets& offsets) {
-        copy_strided_slice(operands.out_at(offsets), operands.in_at(offsets), bytes);
+    const size_t run_bytes = slice_nest.run_length * static_cast<size_t>(operands.out_element_size);
+    if (slice_nest.rank != 0)
+      return indices.for_each_slice([&](const slice_offsets& offsets) {
+        copy_strided_slice(operands.out_at(offsets), operands.in_at(offsets), run_bytes);
       });
-    if (bytes <= 8 && indices.row_count > 1 && !indices.indexed_offsets.empty() && slice.run_length == 1 &&
+    if (run_bytes <= 8 && indices.row_count > 1 && !indices.indexed_offsets.empty() && slice_nest.run_length == 1 &&
         (try_permute_words(operands, indices) || try_copy_strided(operands, indices)))
       return;
-    switch (bytes) {
+    switch (run_bytes) {
       case 1: return copy_words<1>(operands, indices);
       case 2: return copy_words<2>(operands, indices);
       case 4: return copy_words<4>(operands, indices);
       case 8: return copy_words<8>(operands, indices);
     }
-    if (bytes > 64) return copy_slices<copy_bytes>(operands, indices, bytes);
-    if (bytes < 4) return copy_slices<copy_overlapping_halves<2>>(operands, indices, bytes);
-    if (bytes < 8) return copy_slices<copy_overlapping_halves<4>>(operands, indices, bytes);
-    if (bytes <= 16) return copy_slices<copy_overlapping_halves<8>>(operands, indices, bytes);
-    return bytes <= 32 ? copy_slices<copy_overlapping_halves<16>>(operands, indices, bytes)
-                       : copy_slices<copy_overlapping_halves<32>>(operands, indices, bytes);
+    if (run_bytes > 64) return copy_slices<copy_bytes>(operands, indices, run_bytes);
+    if (run_bytes < 4) return copy_slices<copy_overlapping_halves<2>>(operands, indices, run_bytes);
+    if (run_bytes < 8) return copy_slices<copy_overlapping_halves<4>>(operands, indices, run_bytes);
+    if (run_bytes <= 16) return copy_slices<copy_overlapping_halves<8>>(operands, indices, run_bytes);
+    return run_bytes <= 32 ? copy_slices<copy_overlapping_halves<16>>(operands, indices, run_bytes)
+                           : copy_slices<copy_overlapping_halves<32>>(operands, indices, run_bytes);
   }
 
-  void copy_strided_slice(std::byte* out, const std::byte* in, size_t bytes) const {
+  void copy_strided_slice(std::byte* out, const std::byte* in, size_t run_bytes) const {
     const ptrdiff_t element_size = operands.out_element_size;
-    for_each_inner_loop(slice, all_runs(slice), [&](const auto& offset, size_t count) {
-      copy_segments(bytes, count, in + offset[1] * element_size, slice.stride[1][0] * element_size,
-                    out + offset[0] * element_size, slice.stride[0][0] * element_size);
+    for_each_inner_loop(slice_nest, all_runs(slice_nest), [&](const auto& offset, size_t count) {
+      copy_segments(run_bytes, count, in + offset[1] * element_size, slice_nest.stride[1][0] * element_size,
+                    out + offset[0] * element_size, slice_nest.stride[0][0] * element_size);
     });
   }
 };
 
 struct slice_converter final : slice_visitor {
   copy_operands operands;
-  loop_nest<2> slice;
+  loop_nest<2> slice_nest;
   const element_conversion& conversion;
 
-  slice_converter(const copy_operands& operands, const loop_nest<2>& slice, const element_conversion& conversion)
-      : operands(operands), slice(slice), conversion(conversion) {}
+  slice_converter(const copy_operands& operands, const loop_nest<2>& slice_nest, const element_conversion& conversion)
+      : operands(operands), slice_nest(slice_nest), conversion(conversion) {}
 
   void visit(const resolved_indices& indices) const override {
-    indices.for_each([&](const slice_offsets& offsets) {
-      run_copy(slice, 1, operands.out_at(offsets), operands.in_at(offsets), conversion);
+    indices.for_each_slice([&](const slice_offsets& offsets) {
+      run_copy(slice_nest, 1, operands.out_at(offsets), operands.in_at(offsets), conversion);
     });
   }
 };
@@ -340,7 +349,7 @@ struct slice_converter final : slice_visitor {
 }  // namespace
 
 loop_nest<2> plan_slice_copy(const indexed_access& access, index_side out_side) {
-  std::array<copy_axis, max_rank> axes = access.slice;
+  std::array<copy_axis, max_rank> axes = access.slice_dimensions;
   if (out_side == indexed_side)
     for (copy_axis& axis : axes) std::swap(axis.out_stride, axis.in_stride);
   return plan_copy(std::span(axes).first(access.slice_rank));
@@ -362,95 +371,99 @@ constexpr size_t max_chunk_count = 64;
 // split where chunks write to different positions: between rows, or along a dimension of long slices. These chunks must
 // be far apart, because threads that write to the same cache lines delay each other.
 split_choice choose_split(const indexed_access& access, index_side out_side) {
-  constexpr size_t min_stride = 256;
-  split_choice split;
+  constexpr size_t min_chunk_distance = 256;
+  split_choice best_split;
   for (size_t k = access.index_nest.rank; k-- > 0;) {
     const size_t size = access.index_nest.size[k],
                  stride = static_cast<size_t>(std::abs(access.index_nest.stride[indexed_side][k])),
-                 max_chunks = out_side == gathered_side ? size : std::min(size, size * stride / min_stride);
-    if (const size_t chunk_count = std::min(max_chunks, max_chunk_count); chunk_count > split.chunk_count)
-      split = {false, k, chunk_count};
+                 max_chunks = out_side == gathered_side ? size : std::min(size, size * stride / min_chunk_distance);
+    if (const size_t chunk_count = std::min(max_chunks, max_chunk_count); chunk_count > best_split.chunk_count)
+      best_split = {false, k, chunk_count};
   }
-  if (out_side == gathered_side) return split;
+  if (out_side == gathered_side) return best_split;
   constexpr size_t min_chunk_elements = 1024;
-  size_t elements = 1;
-  for (const copy_axis& axis : access.slice_axes()) elements *= axis.size;
+  size_t slice_elements = 1;
+  for (const copy_axis& axis : access.slice_axes()) slice_elements *= axis.size;
   for (size_t k = 0; k < access.slice_rank; ++k)
-    if (const size_t chunk_count = std::min(access.slice[k].size, elements / min_chunk_elements);
-        chunk_count > split.chunk_count)
-      split = {true, k, chunk_count};
-  return split;
+    if (const size_t chunk_count = std::min(access.slice_dimensions[k].size, slice_elements / min_chunk_elements);
+        chunk_count > best_split.chunk_count)
+      best_split = {true, k, chunk_count};
+  return best_split;
 }
 
 }  // namespace
 
 int parallel_access(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, index_side out_side,
-                    size_t threads, const access_function& function) {
-  size_t elements = access.index_nest.run_count();
-  for (const copy_axis& axis : access.slice_axes()) elements *= axis.size;
-  if (elements == 0) return 0;
-  const std::span components(access.components.data(), access.component_count);
+                    size_t threads, const access_function& process_chunk) {
+  size_t total_elements = access.index_nest.run_count();
+  for (const copy_axis& axis : access.slice_axes()) total_elements *= axis.size;
+  if (total_elements == 0) return 0;
+  const std::span components(access.selected_dimensions.data(), access.tuple_length);
   const bool may_reject = rule == index_rule::reject || rule == index_rule::wrap_or_reject ||
-                          std::ranges::count(components, size_t{0}, &indexed_access::component::size) != 0;
-  if (threads == 1 || may_reject || elements < min_parallel_elements) return function(access, tensors);
+                          std::ranges::count(components, size_t{0}, &indexed_access::selected_dimension::size) != 0;
+  if (threads == 1 || may_reject || total_elements < min_parallel_elements) return process_chunk(access, tensors);
 
   constexpr size_t min_chunk_elements = 0x2000;
   const split_choice split = choose_split(access, out_side);
-  const size_t chunk_count = std::min({split.chunk_count, elements / min_chunk_elements, max_chunk_count}),
-               k = split.dimension;
-  std::atomic<int> result = 0;
+  const size_t chunk_count = std::min({split.chunk_count, total_elements / min_chunk_elements, max_chunk_count}),
+               split_dimension = split.dimension;
+  std::atomic<int> status = 0;
   parallel_apply(chunk_count, threads, [&](size_t i, size_t) {
     indexed_access chunk_access = access;
-    size_t& size = split.splits_slices ? chunk_access.slice[k].size : chunk_access.index_nest.size[k];
-    const range chunk = even_chunk(size, i, chunk_count);
-    size = chunk.end - chunk.begin;
-    const auto chunk_view = [&](view tensor, ptrdiff_t stride) {
-      advance(tensor, static_cast<ptrdiff_t>(chunk.begin) * stride);
+    size_t& split_size = split.splits_slices ? chunk_access.slice_dimensions[split_dimension].size
+                                             : chunk_access.index_nest.size[split_dimension];
+    const range chunk = even_chunk(split_size, i, chunk_count);
+    split_size = chunk.end - chunk.begin;
+    const auto view_of_chunk = [&](view tensor, ptrdiff_t stride) {
+      advance_data(tensor, static_cast<ptrdiff_t>(chunk.begin) * stride);
       return tensor;
     };
     const std::array<ptrdiff_t, 3> strides =
-        split.splits_slices ? std::array{access.slice[k].out_stride, access.slice[k].in_stride, ptrdiff_t{0}}
-                            : std::array{access.index_nest.stride[0][k], access.index_nest.stride[1][k],
-                                         access.index_nest.stride[2][k]};
-    const view gathered = chunk_view(tensors.gathered, strides[0]), indexed = chunk_view(tensors.indexed, strides[1]),
-               indices = chunk_view(tensors.indices, strides[2]);
-    if (const int status = function(chunk_access, {indexed, indices, gathered})) result = status;
+        split.splits_slices
+            ? std::array{access.slice_dimensions[split_dimension].out_stride,
+                         access.slice_dimensions[split_dimension].in_stride, ptrdiff_t{0}}
+            : std::array{access.index_nest.stride[0][split_dimension], access.index_nest.stride[1][split_dimension],
+                         access.index_nest.stride[2][split_dimension]};
+    const view gathered = view_of_chunk(tensors.gathered, strides[0]),
+               indexed = view_of_chunk(tensors.indexed, strides[1]),
+               indices = view_of_chunk(tensors.indices, strides[2]);
+    if (const int chunk_status = process_chunk(chunk_access, {indexed, indices, gathered})) status = chunk_status;
   });
-  return result;
+  return status;
 }
 
 // Returns the size of a slice in bytes, or 0 if the slice isn't contiguous in both tensors.
 static size_t contiguous_slice_bytes(const indexed_access& access, size_t element_size) {
-  size_t elements = 1;
+  size_t slice_elements = 1;
   for (size_t k = access.slice_rank; k-- > 0;) {
-    const auto& [size, out_stride, in_stride] = access.slice[k];
-    if (size != 1 && (out_stride != static_cast<ptrdiff_t>(elements) || in_stride != out_stride)) return 0;
-    elements *= size;
+    const auto& [size, out_stride, in_stride] = access.slice_dimensions[k];
+    if (size != 1 && (out_stride != static_cast<ptrdiff_t>(slice_elements) || in_stride != out_stride)) return 0;
+    slice_elements *= size;
   }
-  return elements * element_size;
+  return slice_elements * element_size;
 }
 
-// Copies the slice that a single index selects. Loops in models often do this in each iteration, so it avoids the
-// overhead of a loop nest.
+// Copies the slice that a single index selects, without the overhead of a loop nest. Loops in models often do this in
+// each iteration.
 static int copy_single_slice(const indexed_access& access, const indexed_tensors& tensors, index_rule rule,
                              index_side out_side, size_t bytes) {
   ptrdiff_t offset = 0;
-  int result = -1;
+  int status = -1;
   with_type(tensors.indices.data_type, [&]<class Index>(std::type_identity<Index>) {
     if constexpr (std::is_integral_v<Index>) {
-      result = 0;
-      for (size_t c = 0; c < access.component_count; ++c) {
-        const auto [size, stride] = access.components[c];
+      status = 0;
+      for (size_t c = 0; c < access.tuple_length; ++c) {
+        const auto [size, stride] = access.selected_dimensions[c];
         Index index;
         std::memcpy(&index, element_ptr(tensors.indices, static_cast<ptrdiff_t>(c) * access.component_stride),
                     sizeof index);
         const size_t position = resolve_index(index, size, rule);
-        if (position >= size) result = index_out_of_range;
+        if (position >= size) status = index_out_of_range;
         offset += static_cast<ptrdiff_t>(position) * stride;
       }
     }
   });
-  if (result != 0) return result;
+  if (status != 0) return status;
   void *gathered = tensors.gathered.data, *indexed = element_ptr(tensors.indexed, offset);
   out_side == gathered_side ? std::memcpy(gathered, indexed, bytes) : std::memcpy(indexed, gathered, bytes);
   return 0;
@@ -463,21 +476,22 @@ int copy_indexed(const indexed_access& access, const indexed_tensors& tensors, i
         bytes != 0 && bytes < min_parallel_elements)
       return copy_single_slice(access, tensors, rule, out_side, bytes);
   const index_side in_side = out_side == gathered_side ? indexed_side : gathered_side;
-  const auto tensor_on = [](const indexed_tensors& operands, index_side side) -> const view& {
+  const auto select_tensor = [](const indexed_tensors& operands, index_side side) -> const view& {
     return side == gathered_side ? operands.gathered : operands.indexed;
   };
-  const element_conversion conversion(tensor_on(tensors, in_side).data_type, tensor_on(tensors, out_side).data_type);
+  const element_conversion conversion(select_tensor(tensors, in_side).data_type,
+                                      select_tensor(tensors, out_side).data_type);
   if (!conversion) return -1;
   const auto copy_chunk = [&](const indexed_access& chunk_access, const indexed_tensors& chunk_tensors) {
-    const loop_nest<2> slice = plan_slice_copy(chunk_access, out_side);
-    const copy_operands operands{out_side, static_cast<std::byte*>(tensor_on(chunk_tensors, out_side).data),
-                                 static_cast<const std::byte*>(tensor_on(chunk_tensors, in_side).data),
+    const loop_nest<2> slice_nest = plan_slice_copy(chunk_access, out_side);
+    const copy_operands operands{out_side, static_cast<std::byte*>(select_tensor(chunk_tensors, out_side).data),
+                                 static_cast<const std::byte*>(select_tensor(chunk_tensors, in_side).data),
                                  static_cast<ptrdiff_t>(conversion.destination_size()),
                                  static_cast<ptrdiff_t>(conversion.source_size())};
     return conversion.is_plain_copy()
-               ? for_each_index(chunk_access, chunk_tensors.indices, rule, slice_copier(operands, slice))
+               ? for_each_index(chunk_access, chunk_tensors.indices, rule, slice_copier(operands, slice_nest))
                : for_each_index(chunk_access, chunk_tensors.indices, rule,
-                                slice_converter(operands, slice, conversion));
+                                slice_converter(operands, slice_nest, conversion));
   };
   return parallel_access(access, tensors, rule, out_side, threads, std::ref(copy_chunk));
 }

@@ -29,16 +29,16 @@ struct indexed_access {
   // indices. If a scatter writes to a position several times, the order of this nest determines which update remains.
   loop_nest<3> index_nest;
   // Size and stride of the dimension of `indexed` that a component of an index tuple refers to.
-  struct component { size_t size = 0; ptrdiff_t stride = 0; };
-  std::array<component, max_rank> components;
-  size_t component_count = 1;
+  struct selected_dimension { size_t size = 0; ptrdiff_t stride = 0; };
+  std::array<selected_dimension, max_rank> selected_dimensions;
+  size_t tuple_length = 1;
   // Distance between the components of a tuple, in elements.
   ptrdiff_t component_stride = 0;
   // Dimensions of a slice; `out_stride` is the stride in `gathered`, `in_stride` in `indexed`.
-  std::array<copy_axis, max_rank> slice;
+  std::array<copy_axis, max_rank> slice_dimensions;
   size_t slice_rank = 0;
 
-  std::span<const copy_axis> slice_axes() const { return std::span(slice).first(slice_rank); }
+  std::span<const copy_axis> slice_axes() const { return std::span(slice_dimensions).first(slice_rank); }
 };
 
 struct indexed_tensors { const view &indexed, &indices, &gathered; };
@@ -59,7 +59,7 @@ std::optional<indexed_access> plan_element_access(const indexed_tensors& tensors
 std::optional<indexed_access> plan_tuple_access(const indexed_tensors& tensors, size_t batch_rank,
                                                 bool column_major = false);
 
-// The offsets of a slice in `gathered` and in `indexed`, in elements.
+// The offsets of a slice in `gathered` and in `indexed`, in elements. `index_side` selects one of them.
 enum index_side : uint8_t { gathered_side, indexed_side };
 using slice_offsets = std::array<ptrdiff_t, 2>;
 
@@ -72,19 +72,20 @@ struct resolved_indices {
   slice_offsets row_strides;
 
   slice_offsets row_start(size_t r) const {
-    const auto n = static_cast<ptrdiff_t>(r);
-    return {start[gathered_side] + n * row_strides[gathered_side], start[indexed_side] + n * row_strides[indexed_side]};
+    const auto row = static_cast<ptrdiff_t>(r);
+    return {start[gathered_side] + row * row_strides[gathered_side],
+            start[indexed_side] + row * row_strides[indexed_side]};
   }
   slice_offsets offsets_in_row(const slice_offsets& row_offsets, size_t i) const {
     return {row_offsets[gathered_side] + static_cast<ptrdiff_t>(i) * gathered_stride,
             row_offsets[indexed_side] + indexed_offsets[i]};
   }
-  template <class F> void for_each(F&& f) const {
+  template <class F> void for_each_slice(F&& visit_slice) const {
     for (size_t r = 0; r < row_count; ++r) {
       const auto [gathered, indexed] = row_start(r);
       ptrdiff_t gathered_offset = gathered;
       for (const ptrdiff_t indexed_offset : indexed_offsets)
-        f(slice_offsets{gathered_offset, indexed + indexed_offset}), gathered_offset += gathered_stride;
+        visit_slice(slice_offsets{gathered_offset, indexed + indexed_offset}), gathered_offset += gathered_stride;
     }
   }
 };
@@ -104,12 +105,12 @@ class slice_visitor {
 // - -1 if the indices aren't integers.
 int for_each_index(const indexed_access& access, const view& indices, index_rule rule, const slice_visitor& visitor);
 
-// Calls function(access, tensors) for chunks of the slices, on at most `threads` threads (0: all). Different chunks
-// write to different positions. There is only one call if there are few elements, or if an index may be rejected.
-// Returns 0, or the error of any chunk.
+// Calls process_chunk(access, tensors) for chunks of the slices, on at most `threads` threads (0: all). Different
+// chunks write to different positions. There is only one call if there are few elements, or if an index may be
+// rejected. Returns 0, or the error of any chunk.
 using access_function = std::function<int(const indexed_access&, const indexed_tensors&)>;
 int parallel_access(const indexed_access& access, const indexed_tensors& tensors, index_rule rule, index_side out_side,
-                    size_t threads, const access_function& function);
+                    size_t threads, const access_function& process_chunk);
 
 // Copies the selected slices. If `out_side` is `gathered_side`, this is a gather, and if it is `indexed_side`, a
 // scatter. Converts between types like `convert_elements`. Returns the result of `for_each_index`, or -1 if the types

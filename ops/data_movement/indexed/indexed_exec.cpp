@@ -38,7 +38,7 @@ constexpr index_rule decode_index_rule(uint32_t code) {
 // in the record tells whether the index selects a row, or a list with one row.
 template <class Record> view make_indices_view(const OpCall& call, const Record& record) {
   view indices;
-  indices.size[0] = record.inline_count();
+  indices.size[0] = record.inline_index_count();
   indices.stride[0] = 1;
   indices.data_type = VELTDataTypeInt32;
   if (!record.has_inline_indices()) {
@@ -49,50 +49,53 @@ template <class Record> view make_indices_view(const OpCall& call, const Record&
   indices.rank = record.scalar_indices == 1 ? 0 : 1;
   return indices;
 }
-template <class Record> shape index_shape(const ShapeCall& call, const Record& record) {
-  const shape result = record.has_inline_indices() ? shape{record.inline_count()} : input_sizes(call, 1);
+template <class Record> shape infer_index_shape(const ShapeCall& call, const Record& record) {
+  const shape result = record.has_inline_indices() ? shape{record.inline_index_count()} : input_sizes(call, 1);
   const int64_t count = rules::count_elements(result.sizes());
   if (!record.has_inline_indices() && (record.list_form != 1 || count != 1)) return result;
   return record.scalar_indices == 1 ? shape{} : shape{count};
 }
 
 std::optional<indexed_access> plan_access(index_form form, const indexed_tensors& tensors, int32_t axis,
-                                          int32_t batch) {
+                                          int32_t batch_dims) {
   // Negative numbers become larger than any rank, and are rejected.
-  const auto axis_index = static_cast<size_t>(axis), batch_rank = static_cast<size_t>(batch);
+  const auto axis_index = static_cast<size_t>(axis), batch_rank = static_cast<size_t>(batch_dims);
   return form == index_form::slices     ? plan_slice_access(tensors, axis_index, batch_rank)
          : form == index_form::elements ? plan_element_access(tensors, axis_index)
                                         : plan_tuple_access(tensors, batch_rank);
 }
 
-// Calls function(operands) with the operands of a gather or scatter. `indexed_operand` and `gathered_operand` are the
+// Calls execute(operands) with the operands of a gather or scatter. `indexed_operand` and `gathered_operand` are the
 // numbers of two operands of the call. `make_access` plans the access. The plan is cached until the shapes change. If
 // `is_list`, the length of the indexed tensor may change without a new plan.
 template <class Record, class MakeAccess, class Function>
 auto with_operands(const OpCall& call, const Record& record, size_t indexed_operand, size_t gathered_operand,
-                   bool is_list, MakeAccess&& make_access, Function&& function) {
-  const auto make_plan = [&](indexed_operands& result) {
-    const auto shape_view = [&](size_t i) {
+                   bool is_list, MakeAccess&& make_access, Function&& execute) {
+  const auto make_operands = [&](indexed_operands& operands) {
+    const auto make_shape_view = [&](size_t i) {
       return make_tensor_shape_view(call.context, get_op_tensor(call.context, call.op, i));
     };
-    result = {shape_view(indexed_operand), make_indices_view(call, record), shape_view(gathered_operand), {}};
-    if (is_index_type(result.indices.data_type)) result.access = make_access(result.tensors());
+    operands = {
+        make_shape_view(indexed_operand), make_indices_view(call, record), make_shape_view(gathered_operand), {}};
+    if (is_index_type(operands.indices.data_type)) operands.access = make_access(operands.tensors());
     return true;
   };
-  const std::array growing_operands{indexed_operand, call.output_count()};
-  const CachedPlan<indexed_operands> plan(call, make_plan, std::span(growing_operands).first(is_list ? 2 : 0));
+  const std::array resizable_operands{indexed_operand, call.output_count()};
+  const CachedPlan<indexed_operands> plan(call, make_operands, std::span(resizable_operands).first(is_list ? 2 : 0));
   indexed_operands& operands = *plan;
   operands.indexed.data = call.data(indexed_operand), operands.gathered.data = call.data(gathered_operand);
   operands.indices.data = record.has_inline_indices() ? const_cast<int32_t*>(record.inline_indices())
                                                       : call.data(call.output_count() + 1);
   if (operands.access && is_list) {
     const int64_t length = get_tensor_sizes(call.context, get_op_tensor(call.context, call.op, indexed_operand))[0];
-    operands.indexed.size[0] = operands.access->components[0].size = static_cast<size_t>(std::max<int64_t>(length, 0));
+    operands.indexed.size[0] = operands.access->selected_dimensions[0].size =
+        static_cast<size_t>(std::max<int64_t>(length, 0));
   }
-  return function(operands);
+  return execute(operands);
 }
 
-// Copies the slices again, for executions with the same plan.
+// Executes a gather or scatter again with the plan of the previous execution. Further iterations of a loop only call
+// this function.
 template <index_side out_side> void repeat_copy(void* plan, const void* const*, size_t threads) {
   const auto& operands = *static_cast<const indexed_operands*>(plan);
   copy_indexed(*operands.access, operands.tensors(), operands.rule, out_side, threads);
@@ -106,7 +109,7 @@ int log_if_failed(const OpCall& call, int result, const char* out_of_range_messa
 }
 
 bool has_data(const view& tensor) { return tensor.data || element_count(tensor) == 0; }
-bool have_data(const indexed_operands& operands) {
+bool all_have_data(const indexed_operands& operands) {
   return has_data(operands.indexed) && has_data(operands.indices) && has_data(operands.gathered);
 }
 
@@ -116,11 +119,11 @@ bool have_data(const indexed_operands& operands) {
 
 template <class Function> static auto with_gather_operands(const OpCall& call, Function&& function) {
   const auto& record = op_params<velt_graph_gather_params>(call);
-  const auto plan = [&](const indexed_tensors& tensors) {
+  const auto make_access = [&](const indexed_tensors& tensors) {
     return plan_access(record.form(), tensors, record.axis, record.batch_rank());
   };
   const bool is_list = record.list_form == 1 && record.form() == index_form::slices && record.axis == 0;
-  return with_operands(call, record, call.output_count(), 0, is_list, plan, [&](indexed_operands& operands) {
+  return with_operands(call, record, call.output_count(), 0, is_list, make_access, [&](indexed_operands& operands) {
     operands.rule = decode_index_rule(record.rule_code());
     return function(operands);
   });
@@ -134,7 +137,7 @@ int execute_gather_op(const OpCall& call) {
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
   return with_gather_operands(call, [&](indexed_operands& operands) {
-    if (!have_data(operands)) return -1;
+    if (!all_have_data(operands)) return -1;
     const bool single_thread = op_params<velt_graph_gather_params>(call).single_thread;
     const int result = operands.access ? copy_indexed(*operands.access, operands.tensors(), operands.rule,
                                                       gathered_side, single_thread)
@@ -147,13 +150,13 @@ int execute_gather_op(const OpCall& call) {
 
 int deduce_gather_shape(const ShapeCall& call) {
   const auto& record = op_params<velt_graph_gather_params>(call);
-  const shape in_shape = input_sizes(call), indices_shape = index_shape(call, record);
-  const int32_t batch = record.batch_rank();
+  const shape in_shape = input_sizes(call), indices_shape = infer_index_shape(call, record);
+  const int32_t batch_dims = record.batch_rank();
   shape result;
   const std::string error_text =
-      record.form() == index_form::slices     ? rules::gather(in_shape, indices_shape, record.axis, batch, result)
+      record.form() == index_form::slices     ? rules::gather(in_shape, indices_shape, record.axis, batch_dims, result)
       : record.form() == index_form::elements ? rules::gather_along_axis(in_shape, indices_shape, record.axis, result)
-                                              : rules::gather_nd(in_shape, indices_shape, batch, result);
+                                              : rules::gather_nd(in_shape, indices_shape, batch_dims, result);
   return write_output_shape(call, error_text, result);
 }
 
@@ -166,9 +169,11 @@ int execute_scatter_op(const OpCall& call) {
     propagate_dynamic_sizes(writable_context(call), call.input(), call.output());
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
-  const auto plan = [&](const indexed_tensors& tensors) { return plan_access(record.form(), tensors, record.axis, 0); };
-  return with_operands(call, record, 0, call.output_count() + 2, false, plan, [&](indexed_operands& operands) {
-    if (!have_data(operands)) return -1;
+  const auto make_access = [&](const indexed_tensors& tensors) {
+    return plan_access(record.form(), tensors, record.axis, 0);
+  };
+  return with_operands(call, record, 0, call.output_count() + 2, false, make_access, [&](indexed_operands& operands) {
+    if (!all_have_data(operands)) return -1;
     operands.rule = decode_index_rule(record.rule_code());
     const bool single_thread = keeps_to_one_thread<velt_graph_scatter_params>(call);
     // If the output doesn't have the input's memory, the input's elements are copied first, because a scatter only
@@ -197,74 +202,78 @@ namespace {
 template <class Function>
 int with_list_indices(const GraphInternal& context, const IR::SerializedOperationV3& op, Function&& function) {
   const auto& record = op_params<velt_graph_scatter_params>(context, op);
-  size_t n = record.scalar_indices == 1 ? 1 : record.inline_count();
+  size_t index_count = record.scalar_indices == 1 ? 1 : record.inline_index_count();
   const IR::SerializedTensor* index_tensor = nullptr;
   if (!record.has_inline_indices()) {
     index_tensor = &get_op_tensor(context, op, op.output_count + 1);
     const int64_t count = rules::count_elements({get_tensor_sizes(context, *index_tensor), index_tensor->rank});
     if (count < 0 || (index_tensor->rank > 1 && count != 1)) return -1;
-    n = static_cast<size_t>(count);
+    index_count = static_cast<size_t>(count);
   }
   int64_t single_index;
-  std::vector<int64_t> many_indices(n > 1 ? n : 0);
-  const std::span<int64_t> indices(n > 1 ? many_indices.data() : &single_index, n);
-  if (!index_tensor) std::copy_n(record.inline_indices(), n, indices.begin());
-  else if (n > 0 && !read_ints(context, *index_tensor, indices)) return -1;
+  std::vector<int64_t> index_buffer(index_count > 1 ? index_count : 0);
+  const std::span<int64_t> indices(index_count > 1 ? index_buffer.data() : &single_index, index_count);
+  if (!index_tensor) std::copy_n(record.inline_indices(), index_count, indices.begin());
+  else if (index_count > 0 && !read_ints(context, *index_tensor, indices)) return -1;
   return function(std::span<const int64_t>(indices));
 }
 
 // Sets the shape of the output of a write to a list: the list becomes long enough for its largest index. Returns false
 // if the declared shape of the output doesn't permit this.
 bool write_list_sizes(GraphInternal& context, const IR::SerializedOperationV3& op, std::span<const int64_t> indices) {
-  const TensorShape list = get_tensor_shape(context, get_op_tensor(context, op, op.output_count));
-  int64_t length = list.sizes[0];
+  const TensorShape list_shape = get_tensor_shape(context, get_op_tensor(context, op, op.output_count));
+  int64_t length = list_shape.sizes[0];
   if (length >= 0)
     for (const int64_t index : indices) length = std::max(length, index + 1);
   SizeWriter sizes(context, get_op_tensor(context, op, 0));
-  for (size_t k = 0; k < list.rank; ++k) {
-    const int64_t size = k == 0 ? length : list.sizes[k];
+  for (size_t k = 0; k < list_shape.rank; ++k) {
+    const int64_t size = k == 0 ? length : list_shape.sizes[k];
     sizes.set_if_dynamic(k, size);
     if (size >= 0 && sizes[k] != size) return false;
   }
   return true;
 }
 
-// The rows of a list, which are its elements. Rows are contiguous.
-struct list_rows {
+// Plan of a write to a list. A row is an element of the list, and rows are contiguous.
+struct list_write_plan {
   int64_t row_bytes;             // size of a row
   bool is_in_place;              // output and input share memory, as for lists that a loop changes
 };
 
 // Returns the size of a row in bytes, or -1 if the rows aren't contiguous.
-int64_t contiguous_row_bytes(const TensorShape& list) {
-  TensorShape row = list;
-  --row.rank, ++row.sizes;
-  if (row.strides) ++row.strides;
-  const int64_t bytes = compute_byte_size(row), element_size = static_cast<int64_t>(element_bytes(list.data_type));
-  return !list.strides || (list.strides[0] <= bytes && list.strides[0] * element_size == bytes) ? bytes : -1;
+int64_t contiguous_row_bytes(const TensorShape& list_shape) {
+  TensorShape row_shape = list_shape;
+  --row_shape.rank, ++row_shape.sizes;
+  if (row_shape.strides) ++row_shape.strides;
+  const int64_t row_bytes = compute_byte_size(row_shape),
+                element_size = static_cast<int64_t>(element_bytes(list_shape.data_type));
+  return !list_shape.strides ||
+                 (list_shape.strides[0] <= row_bytes && list_shape.strides[0] * element_size == row_bytes)
+             ? row_bytes
+             : -1;
 }
 
-bool plan_list_rows(const OpCall& call, size_t written_rows, list_rows& rows) {
+bool plan_list_write(const OpCall& call, size_t written_rows, list_write_plan& plan) {
   const IR::SerializedTensor &input = call.input(), &output = call.output();
-  const TensorShape list = get_tensor_shape(call.context, input),
+  const TensorShape list_shape = get_tensor_shape(call.context, input),
                     value = get_tensor_shape(call.context, call.input(call.input_count() - 1));
-  if (list.data_type != value.data_type || element_bytes(list.data_type) == 0) return false;
+  if (list_shape.data_type != value.data_type || element_bytes(list_shape.data_type) == 0) return false;
   const int64_t value_bytes = compute_byte_size(value);
-  rows = {contiguous_row_bytes(list), have_same_address(call.context, output.id, input.id)};
-  return rows.row_bytes >= 0 && rows.row_bytes == contiguous_row_bytes(get_tensor_shape(call.context, output)) &&
+  plan = {contiguous_row_bytes(list_shape), have_same_address(call.context, output.id, input.id)};
+  return plan.row_bytes >= 0 && plan.row_bytes == contiguous_row_bytes(get_tensor_shape(call.context, output)) &&
          value_bytes >= 0 &&
-         (rows.row_bytes == 0 || value_bytes / rows.row_bytes >= static_cast<int64_t>(written_rows));
+         (plan.row_bytes == 0 || value_bytes / plan.row_bytes >= static_cast<int64_t>(written_rows));
 }
 
 // Allocates memory for the output, and copies the old rows. If output and input share memory, only enlarges this
 // memory.
-bool allocate_and_copy_list(const OpCall& call, const list_rows& rows, int64_t old_length, int64_t new_length) {
+bool allocate_and_copy_list(const OpCall& call, const list_write_plan& plan, int64_t old_length, int64_t new_length) {
   GraphInternal& context = writable_context(call);
-  if (!rows.is_in_place) {
+  if (!plan.is_in_place) {
     if (op_has_dynamic_outputs(context, call.op) && ensure_capacity(context, call.output()) != 0) return false;
     void* const out = call.data(0);
     const void* const in = call.data(call.output_count());
-    return out && in && (out == in || std::memmove(out, in, static_cast<size_t>(old_length * rows.row_bytes)));
+    return out && in && (out == in || std::memmove(out, in, static_cast<size_t>(old_length * plan.row_bytes)));
   }
   if (new_length == old_length) return true;
   const IR::SerializedTensor& storage = get_storage_root(context, call.input().id);
@@ -278,18 +287,18 @@ int write_list(const OpCall& call, std::span<const int64_t> indices) {
   const int64_t old_length = get_tensor_sizes(call.context, call.input())[0];
   if (op_has_dynamic_outputs(call.context, call.op) && !write_list_sizes(writable_context(call), call.op, indices))
     return -1;
-  const std::array growing_operands{size_t{0}, call.output_count()};
-  const auto plan = [&](list_rows& result) { return plan_list_rows(call, indices.size(), result); };
-  const CachedPlan<list_rows> rows(call, plan, growing_operands);
-  if (!rows) return -1;
-  const int64_t new_length = get_tensor_sizes(call.context, call.output())[0], row_bytes = rows->row_bytes;
-  int64_t bytes;
-  if (old_length < 0 || new_length < old_length || __builtin_mul_overflow(new_length, row_bytes, &bytes)) return -1;
-  if (bytes == 0) return 0;
-  if (!allocate_and_copy_list(call, *rows, old_length, new_length)) return -1;
+  const std::array resizable_operands{size_t{0}, call.output_count()};
+  const auto make_plan = [&](list_write_plan& new_plan) { return plan_list_write(call, indices.size(), new_plan); };
+  const CachedPlan<list_write_plan> plan(call, make_plan, resizable_operands);
+  if (!plan) return -1;
+  const int64_t new_length = get_tensor_sizes(call.context, call.output())[0], row_bytes = plan->row_bytes;
+  int64_t new_bytes;
+  if (old_length < 0 || new_length < old_length || __builtin_mul_overflow(new_length, row_bytes, &new_bytes)) return -1;
+  if (new_bytes == 0) return 0;
+  if (!allocate_and_copy_list(call, *plan, old_length, new_length)) return -1;
   // If the list is changed in place and isn't a view, `allocate_and_copy_list` has enlarged its own memory. Otherwise,
   // the output has enough memory already.
-  const bool owns_storage = rows->is_in_place && call.input().id.storage() == IR::Storage::workspace;
+  const bool owns_storage = plan->is_in_place && call.input().id.storage() == IR::Storage::workspace;
   auto* const out = static_cast<std::byte*>(call.data(owns_storage ? call.output_count() : 0));
   const auto* value = static_cast<const std::byte*>(call.data(call.output_count() + call.input_count() - 1));
   if (!out || !value) return -1;

@@ -5,12 +5,13 @@
 namespace velt {
 namespace {
 
-// Whether the operation has at least `other_inputs` inputs, and indices in a further input or after its record.
+// Whether the operation has `data_inputs` inputs besides the indices, and has the indices, too: as a further input, or
+// after its record.
 template <class Record>
-bool has_required_operands(const Record& record, const Operands& operands, size_t other_inputs) {
-  if (!record.has_inline_indices()) return operands.input_count() > other_inputs;
-  const uint64_t count = record.inline_count();
-  return operands.input_count() >= other_inputs && (record.scalar_indices != 1 || count > 0) &&
+bool has_required_operands(const Record& record, const Operands& operands, size_t data_inputs) {
+  if (!record.has_inline_indices()) return operands.input_count() > data_inputs;
+  const uint64_t count = record.inline_index_count();
+  return operands.input_count() >= data_inputs && (record.scalar_indices != 1 || count > 0) &&
          operands.op.param_size >= sizeof record + count * sizeof(int32_t);
 }
 

@@ -79,9 +79,9 @@ int list_access::check_types(VELTDataType type) const {
     return reject(*this, unsupported,
                  name + (is_single ? " only supports int32, bool, fp16, and fp32 inputs and outputs"
                                    : " op only supports bool, int32, fp32, fp16"));
-  const Tensor* index_tensor = find_input(index_name());
+  const Tensor* index_tensor = find_input(index_input_name());
   if (index_tensor && index_tensor->data_type != VELTDataTypeInt32)
-    return reject(*this, unsupported, name + " only supports int32 " + index_name());
+    return reject(*this, unsupported, name + " only supports int32 " + index_input_name());
   return 0;
 }
 
@@ -89,7 +89,7 @@ template <class Record>
 int list_access::emit_access(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel,
                              const Record& record) const {
   IR::gen::Operation call = make_kernel_call(*this, tensors, kernel, {"output"}, {"ls"});
-  for (const char* name : {index_name(), "value"})
+  for (const char* name : {index_input_name(), "value"})
     if (const Tensor* tensor = find_input(name)) call.inputs.push_back(tensors.at(tensor));
   // The output may share the list's memory if no operation reads the old list later, and the list doesn't become
   // longer.
@@ -112,7 +112,7 @@ int list_read::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, 
   velt_graph_gather_params record{};
   record.kind = 1;
   record.list_form = 1;
-  record.index_from_input = find_input(index_name()) != nullptr;
+  record.index_from_input = find_input(index_input_name()) != nullptr;
   record.scalar_indices = is_single;
   record.single_thread = has_single_thread_option(*this);
   record.batch_dims = static_cast<int32_t>(indices.size());
@@ -126,14 +126,14 @@ int list_write::validate() {
   return check_types(type);
 }
 
-TensorSet list_write::shape_input_names() const { return find_inputs(*this, {index_name()}); }
+TensorSet list_write::shape_input_names() const { return find_inputs(*this, {index_input_name()}); }
 
 int list_write::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   velt_graph_scatter_params record{};
   record.kind_and_mode = encode_scatter_kind(index_form::slices, index_check::unspecified, VELTScatterModeUpdate);
   record.list_form = 1;
   record.is_list_write = is_single;
-  record.index_from_input = find_input(index_name()) != nullptr;
+  record.index_from_input = find_input(index_input_name()) != nullptr;
   record.scalar_indices = is_single;
   record.count = static_cast<uint32_t>(indices.size());
   return emit_access(builder, tensors, KERNEL_SCATTER, record);

@@ -36,7 +36,7 @@ class list_access : public list_op {
   bool is_single;
   std::vector<int32_t> indices;
 
-  const char* index_name() const { return is_single ? "index" : "indices"; }
+  const char* index_input_name() const { return is_single ? "index" : "indices"; }
   bool forwards_elements() const override { return true; }
 
  protected:

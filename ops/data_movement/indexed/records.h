@@ -29,7 +29,7 @@ struct velt_graph_gather_params {
   uint32_t rule_code() const { return (kind - 1) / 3; }
   int32_t batch_rank() const { return list_form == 1 ? 0 : batch_dims; }
   bool has_inline_indices() const { return list_form == 1 && index_from_input != 1; }
-  uint32_t inline_count() const { return static_cast<uint32_t>(batch_dims); }
+  uint32_t inline_index_count() const { return static_cast<uint32_t>(batch_dims); }
   const int32_t* inline_indices() const { return reinterpret_cast<const int32_t*>(this + 1); }
 };
 static_assert(sizeof(velt_graph_gather_params) == 16);
@@ -45,7 +45,7 @@ struct velt_graph_scatter_params {
   uint32_t rule_code() const { return kind_and_mode >> 20 & 0xf; }
   uint32_t mode() const { return kind_and_mode & 0xfffff; }
   bool has_inline_indices() const { return list_form == 1 && index_from_input != 1; }
-  uint32_t inline_count() const { return count; }
+  uint32_t inline_index_count() const { return count; }
   const int32_t* inline_indices() const { return reinterpret_cast<const int32_t*>(this + 1); }
 };
 static_assert(sizeof(velt_graph_scatter_params) == 16);

@@ -34,7 +34,7 @@ template <std::integral T, VELTScatterMode Mode> void update_elements(void* out,
   }
 }
 
-template <std::integral T> element_updater get_small_integer_updater(VELTScatterMode mode) {
+template <std::integral T> element_updater find_small_integer_updater(VELTScatterMode mode) {
   constexpr element_updater::function functions[] = {
       update_elements<T, VELTScatterModeAdd>, update_elements<T, VELTScatterModeSub>,
       update_elements<T, VELTScatterModeMul>, update_elements<T, VELTScatterModeDiv>,
@@ -42,17 +42,17 @@ template <std::integral T> element_updater get_small_integer_updater(VELTScatter
   return element_updater(functions[mode - VELTScatterModeAdd]);
 }
 
-struct slice_combiner final : slice_visitor {
+struct slice_updater final : slice_visitor {
   const element_updater update;
-  const loop_nest<2> slice;
+  const loop_nest<2> slice_nest;
   std::byte* const out;
   const std::byte* const in;
   const ptrdiff_t out_element_size, in_element_size;
   // Converts fp16 or bf16 terms if the sums are fp32. Otherwise it is empty.
   const element_conversion to_fp32;
 
-  slice_combiner(const element_updater& update, const loop_nest<2>& slice, const indexed_tensors& tensors)
-      : update(update), slice(slice), out(static_cast<std::byte*>(tensors.indexed.data)),
+  slice_updater(const element_updater& update, const loop_nest<2>& slice_nest, const indexed_tensors& tensors)
+      : update(update), slice_nest(slice_nest), out(static_cast<std::byte*>(tensors.indexed.data)),
         in(static_cast<const std::byte*>(tensors.gathered.data)),
         out_element_size(static_cast<ptrdiff_t>(element_bytes(tensors.indexed.data_type))),
         in_element_size(static_cast<ptrdiff_t>(element_bytes(tensors.gathered.data_type))),
@@ -61,87 +61,88 @@ struct slice_combiner final : slice_visitor {
                     : element_conversion(tensors.gathered.data_type, tensors.indexed.data_type)) {}
 
   void visit(const resolved_indices& indices) const override {
-    if (slice.rank != 0)
-      return indices.for_each([&](const slice_offsets& offsets) {
-        for_each_run(slice, all_runs(slice), [&](const auto& offset, size_t run_length) {
+    if (slice_nest.rank != 0)
+      return indices.for_each_slice([&](const slice_offsets& offsets) {
+        for_each_run(slice_nest, all_runs(slice_nest), [&](const auto& offset, size_t run_length) {
           std::byte* const out_run = out + (offsets[indexed_side] + offset[0]) * out_element_size;
-          const std::byte* const terms = in + (offsets[gathered_side] + offset[1]) * in_element_size;
-          to_fp32 ? convert_and_combine_run(out_run, terms, run_length) : update(out_run, terms, run_length);
+          const std::byte* const updates = in + (offsets[gathered_side] + offset[1]) * in_element_size;
+          to_fp32 ? convert_and_update_run(out_run, updates, run_length) : update(out_run, updates, run_length);
         });
       });
     for (size_t r = 0; r < indices.row_count; ++r) {
       const auto [gathered, indexed] = indices.row_start(r);
       std::byte* const out_run = out + indexed * out_element_size;
-      const std::byte* const terms = in + gathered * in_element_size;
-      to_fp32 ? convert_and_combine_runs(out_run, indices.indexed_offsets, terms, indices.gathered_stride)
-              : combine_runs(out_run, indices.indexed_offsets, terms, indices.gathered_stride);
+      const std::byte* const updates = in + gathered * in_element_size;
+      to_fp32 ? convert_and_update_runs(out_run, indices.indexed_offsets, updates, indices.gathered_stride)
+              : update_runs(out_run, indices.indexed_offsets, updates, indices.gathered_stride);
     }
   }
 
  private:
-  // Updates the runs at the given offsets from `out_start`. The terms of successive runs are `term_stride` elements
-  // apart.
-  void combine_runs(std::byte* out_start, std::span<const ptrdiff_t> offsets, const std::byte* terms,
-                    ptrdiff_t term_stride) const {
-    if (const arithmetic_kernel* const kernel = update.kernel(); kernel && slice.run_length == 1)
-      return kernel->scatter_update(out_start, offsets.data(), terms, term_stride, offsets.size());
+  // Updates the runs at the given offsets from `out_start`. The updates for successive runs are `update_stride`
+  // elements apart.
+  void update_runs(std::byte* out_start, std::span<const ptrdiff_t> offsets, const std::byte* updates,
+                   ptrdiff_t update_stride) const {
+    if (const arithmetic_kernel* const kernel = update.kernel(); kernel && slice_nest.run_length == 1)
+      return kernel->scatter_update(out_start, offsets.data(), updates, update_stride, offsets.size());
     for (const ptrdiff_t offset : offsets) {
-      update(out_start + offset * out_element_size, terms, slice.run_length);
-      terms += term_stride * out_element_size;
+      update(out_start + offset * out_element_size, updates, slice_nest.run_length);
+      updates += update_stride * out_element_size;
     }
   }
 
-  // The `convert_and_...` functions convert fp16 or bf16 terms to fp32 first, many at a time. They aren't inlined,
+  // The `convert_and_...` functions convert fp16 or bf16 updates to fp32 first, many at a time. They aren't inlined,
   // because their large stack buffers would slow down the short loops above.
   static constexpr size_t buffer_size = 1024;
-  [[gnu::noinline]] void convert_and_combine_runs(std::byte* out_start, std::span<const ptrdiff_t> offsets,
-                                                  const std::byte* terms, ptrdiff_t term_stride) const {
-    const size_t run_length = slice.run_length,
-                 runs_per_buffer = term_stride == static_cast<ptrdiff_t>(run_length) ? buffer_size / run_length : 0;
+  [[gnu::noinline]] void convert_and_update_runs(std::byte* out_start, std::span<const ptrdiff_t> offsets,
+                                                 const std::byte* updates, ptrdiff_t update_stride) const {
+    const size_t run_length = slice_nest.run_length,
+                 runs_per_buffer = update_stride == static_cast<ptrdiff_t>(run_length) ? buffer_size / run_length : 0;
     if (runs_per_buffer < 2) {
-      for (size_t i = 0; i < offsets.size(); ++i, terms += term_stride * in_element_size)
-        convert_and_combine_run(out_start + offsets[i] * out_element_size, terms, run_length);
+      for (size_t i = 0; i < offsets.size(); ++i, updates += update_stride * in_element_size)
+        convert_and_update_run(out_start + offsets[i] * out_element_size, updates, run_length);
       return;
     }
-    alignas(64) float fp32_terms[buffer_size];
-    for (size_t n; !offsets.empty(); offsets = offsets.subspan(n), terms += n * run_length * to_fp32.source_size()) {
+    alignas(64) float fp32_updates[buffer_size];
+    for (size_t n; !offsets.empty(); offsets = offsets.subspan(n), updates += n * run_length * to_fp32.source_size()) {
       n = std::min(runs_per_buffer, offsets.size());
-      to_fp32.convert(n * run_length, terms, fp32_terms);
-      combine_runs(out_start, offsets.first(n), reinterpret_cast<const std::byte*>(fp32_terms), term_stride);
+      to_fp32.convert(n * run_length, updates, fp32_updates);
+      update_runs(out_start, offsets.first(n), reinterpret_cast<const std::byte*>(fp32_updates), update_stride);
     }
   }
-  [[gnu::noinline]] void convert_and_combine_run(std::byte* out_run, const std::byte* terms, size_t count) const {
-    alignas(64) float fp32_terms[buffer_size];
-    for (size_t n; count != 0; count -= n, terms += n * to_fp32.source_size(), out_run += n * sizeof(float)) {
+  [[gnu::noinline]] void convert_and_update_run(std::byte* out_run, const std::byte* updates, size_t count) const {
+    alignas(64) float fp32_updates[buffer_size];
+    for (size_t n; count != 0; count -= n, updates += n * to_fp32.source_size(), out_run += n * sizeof(float)) {
       n = std::min(count, buffer_size);
-      to_fp32.convert(n, terms, fp32_terms);
-      update(out_run, fp32_terms, n);
+      to_fp32.convert(n, updates, fp32_updates);
+      update(out_run, fp32_updates, n);
     }
   }
 };
 
-// Calls `function` for chunks of at most `max_indices` indices. Splits the outermost dimension first.
+// Calls `process_chunk` for chunks of at most `max_indices` indices. Splits the outermost dimension first.
 int call_in_chunks(const indexed_access& access, const indexed_tensors& tensors, size_t max_indices,
-                   const access_function& function) {
+                   const access_function& process_chunk) {
   const loop_nest<3>& index_nest = access.index_nest;
   const size_t index_count = index_nest.run_count();
-  if (index_count <= max_indices) return function(access, tensors);
-  size_t k = index_nest.rank - 1;
-  while (index_nest.size[k] == 1) --k;
-  const size_t size = index_nest.size[k], chunk_size = std::max<size_t>(max_indices / (index_count / size), 1);
-  int result = 0;
-  for (size_t first = 0; first < size && result == 0; first += chunk_size) {
+  if (index_count <= max_indices) return process_chunk(access, tensors);
+  size_t split_dimension = index_nest.rank - 1;
+  while (index_nest.size[split_dimension] == 1) --split_dimension;
+  const size_t split_size = index_nest.size[split_dimension],
+               chunk_size = std::max<size_t>(max_indices / (index_count / split_size), 1);
+  int status = 0;
+  for (size_t first = 0; first < split_size && status == 0; first += chunk_size) {
     indexed_access chunk_access = access;
-    chunk_access.index_nest.size[k] = std::min(chunk_size, size - first);
-    const auto chunk_view = [&](view tensor, size_t operand) {
-      advance(tensor, static_cast<ptrdiff_t>(first) * index_nest.stride[operand][k]);
+    chunk_access.index_nest.size[split_dimension] = std::min(chunk_size, split_size - first);
+    const auto view_of_chunk = [&](view tensor, size_t operand) {
+      advance_data(tensor, static_cast<ptrdiff_t>(first) * index_nest.stride[operand][split_dimension]);
       return tensor;
     };
-    const view gathered = chunk_view(tensors.gathered, 0), indexed = chunk_view(tensors.indexed, 1),
-               indices = chunk_view(tensors.indices, 2);
-    result = call_in_chunks(chunk_access, {indexed, indices, gathered}, max_indices, function);
+    const view gathered = view_of_chunk(tensors.gathered, 0), indexed = view_of_chunk(tensors.indexed, 1),
+               indices = view_of_chunk(tensors.indices, 2);
+    status = call_in_chunks(chunk_access, {indexed, indices, gathered}, max_indices, process_chunk);
   }
-  return result;
+  return status;
 }
 
 // Counts how often each position is selected. Positions with the same hash share a counter.
@@ -150,7 +151,7 @@ struct index_counter final : slice_visitor {
   mutable uint32_t max_count = 0;
 
   void visit(const resolved_indices& indices) const override {
-    indices.for_each([&](const slice_offsets& offsets) {
+    indices.for_each_slice([&](const slice_offsets& offsets) {
       max_count =
           std::max(max_count, ++counts[static_cast<uint64_t>(offsets[indexed_side]) * 0x9e3779b97f4a7c15 >> 54]);
     });
@@ -164,9 +165,11 @@ bool has_frequent_index(const indexed_access& access, const view& indices) {
   if (index_count <= 256) return false;
   indexed_access sampled_access = access;
   const auto sizes = sampled_access.index_nest.size.begin();
-  const auto k = static_cast<size_t>(std::max_element(sizes, sizes + sampled_access.index_nest.rank) - sizes);
-  sampled_access.index_nest.size[k] = (sampled_access.index_nest.size[k] - 1) / sample_stride + 1;
-  for (auto& stride : sampled_access.index_nest.stride) stride[k] *= sample_stride;
+  const auto longest_dimension =
+      static_cast<size_t>(std::max_element(sizes, sizes + sampled_access.index_nest.rank) - sizes);
+  sampled_access.index_nest.size[longest_dimension] =
+      (sampled_access.index_nest.size[longest_dimension] - 1) / sample_stride + 1;
+  for (auto& stride : sampled_access.index_nest.stride) stride[longest_dimension] *= sample_stride;
   const index_counter counter;
   for_each_index(sampled_access, indices, index_rule::first, counter);
   // If no position is selected often, all counters have about this value, within a few standard deviations.
@@ -179,7 +182,7 @@ bool has_frequent_index(const indexed_access& access, const view& indices) {
 // they are 2048 or 256 times as large as a term. If the output is strided, elements between its elements are left
 // unchanged. For large outputs with few terms, the function adds directly to the output, since the fp32 copy would take
 // a hundred times longer and three times the memory.
-int add_in_fp32(const indexed_access& access, const indexed_tensors& tensors, const access_function& function) {
+int add_in_fp32(const indexed_access& access, const indexed_tensors& tensors, const access_function& add_chunk) {
   const view& out = tensors.indexed;
   const auto plan = plan_copy(out, out);
   const size_t spanned_count = spanned_elements(out).value_or(~size_t{0});
@@ -187,12 +190,12 @@ int add_in_fp32(const indexed_access& access, const indexed_tensors& tensors, co
   struct alignas(64) cache_line { float x[16]; };        // aligned, because rows that cross cache lines are slower
   const std::unique_ptr<cache_line[]> buffer(is_affordable ? new (std::nothrow) cache_line[spanned_count / 16 + 1]
                                                            : nullptr);
-  if (!buffer) return function(access, tensors);
+  if (!buffer) return add_chunk(access, tensors);
   float* const sums = reinterpret_cast<float*>(buffer.get());
   run_copy(*plan, true, sums, VELTDataTypeFloat32, out.data, out.data_type);
   view fp32_out = out;
   fp32_out.data = sums, fp32_out.data_type = VELTDataTypeFloat32;
-  const int result = add_slices_precisely(access, {fp32_out, tensors.indices, tensors.gathered}, function);
+  const int result = add_slices_precisely(access, {fp32_out, tensors.indices, tensors.gathered}, add_chunk);
   run_copy(*plan, true, out.data, out.data_type, sums, VELTDataTypeFloat32);
   return result;
 }
@@ -200,24 +203,24 @@ int add_in_fp32(const indexed_access& access, const indexed_tensors& tensors, co
 }  // namespace
 
 int add_slices_precisely(const indexed_access& access, const indexed_tensors& tensors,
-                         const access_function& function) {
+                         const access_function& add_chunk) {
   constexpr size_t max_chunk_indices = 1 << 16;
   const view& out = tensors.indexed;
   const bool is_fp32 = out.data_type == VELTDataTypeFloat32;
   if (!is_floating(out.data_type) || (is_fp32 && access.index_nest.run_count() <= max_chunk_indices))
-    return function(access, tensors);
-  const size_t elements = element_count(out);
-  const size_t terms_per_element = elements == 0 ? 0 : element_count(tensors.gathered) / elements;
+    return add_chunk(access, tensors);
+  const size_t out_elements = element_count(out);
+  const size_t terms_per_element = out_elements == 0 ? 0 : element_count(tensors.gathered) / out_elements;
   if (!is_fp32 && (terms_per_element >= 16 || has_frequent_index(access, tensors.indices)))
-    return add_in_fp32(access, tensors, function);
-  if (!is_fp32 || terms_per_element < max_fp32_terms) return function(access, tensors);
-  const auto nest = plan_copy(out, out);
-  const std::unique_ptr<double[]> totals(new (std::nothrow) double[elements]);
-  if (!nest || nest->rank != 0 || !totals) return function(access, tensors);
-  const precise_sums sums(static_cast<float*>(out.data), elements, totals.get());
+    return add_in_fp32(access, tensors, add_chunk);
+  if (!is_fp32 || terms_per_element < max_fp32_terms) return add_chunk(access, tensors);
+  const auto out_nest = plan_copy(out, out);
+  const std::unique_ptr<double[]> totals(new (std::nothrow) double[out_elements]);
+  if (!out_nest || out_nest->rank != 0 || !totals) return add_chunk(access, tensors);
+  const precise_sums sums(static_cast<float*>(out.data), out_elements, totals.get());
   const int result = call_in_chunks(access, tensors, max_chunk_indices,
                                     [&](const auto& chunk_access, const indexed_tensors& chunk_tensors) {
-                                      const int status = function(chunk_access, chunk_tensors);
+                                      const int status = add_chunk(chunk_access, chunk_tensors);
                                       sums.flush_sums();
                                       return status;
                                     });
@@ -235,10 +238,10 @@ element_updater get_vector_updater(VELTDataType type, VELTScatterMode mode) {
     case VELTDataTypeBFloat16:
     case VELTDataTypeInt32:
       return element_updater(get_binary_arithmetic_kernel(type, codes[mode - VELTScatterModeAdd]));
-    case VELTDataTypeInt8: return get_small_integer_updater<int8_t>(mode);
-    case VELTDataTypeInt16: return get_small_integer_updater<int16_t>(mode);
-    case VELTDataTypeUInt8: return get_small_integer_updater<uint8_t>(mode);
-    case VELTDataTypeUInt16: return get_small_integer_updater<uint16_t>(mode);
+    case VELTDataTypeInt8: return find_small_integer_updater<int8_t>(mode);
+    case VELTDataTypeInt16: return find_small_integer_updater<int16_t>(mode);
+    case VELTDataTypeUInt8: return find_small_integer_updater<uint8_t>(mode);
+    case VELTDataTypeUInt16: return find_small_integer_updater<uint16_t>(mode);
     default: return {};
   }
 }
@@ -248,18 +251,19 @@ int scatter(const indexed_access& access, const indexed_tensors& tensors, index_
   if (mode == VELTScatterModeUpdate) return copy_indexed(access, tensors, rule, indexed_side, threads);
   const element_updater update = get_vector_updater(tensors.indexed.data_type, mode);
   if (!update || tensors.gathered.data_type != tensors.indexed.data_type) return -1;
-  const auto combine_chunk = [&](const indexed_access& chunk_access, const indexed_tensors& chunk_tensors) {
+  const auto update_chunk = [&](const indexed_access& chunk_access, const indexed_tensors& chunk_tensors) {
     const bool is_fp32_sum = chunk_tensors.indexed.data_type != tensors.indexed.data_type;
     return for_each_index(
         chunk_access, chunk_tensors.indices, rule,
-        slice_combiner(is_fp32_sum ? get_vector_updater(chunk_tensors.indexed.data_type, mode) : update,
-                       plan_slice_copy(chunk_access, indexed_side), chunk_tensors));
+        slice_updater(is_fp32_sum ? get_vector_updater(chunk_tensors.indexed.data_type, mode) : update,
+                      plan_slice_copy(chunk_access, indexed_side), chunk_tensors));
   };
-  const auto combine_parallel = [&](const indexed_access& chunk_access, const indexed_tensors& chunk_tensors) {
-    return parallel_access(chunk_access, chunk_tensors, rule, indexed_side, threads, std::ref(combine_chunk));
+  const auto update_in_parallel = [&](const indexed_access& chunk_access, const indexed_tensors& chunk_tensors) {
+    return parallel_access(chunk_access, chunk_tensors, rule, indexed_side, threads, std::ref(update_chunk));
   };
   const bool is_sum = mode == VELTScatterModeAdd || mode == VELTScatterModeSub;
-  return is_sum ? add_slices_precisely(access, tensors, std::ref(combine_parallel)) : combine_parallel(access, tensors);
+  return is_sum ? add_slices_precisely(access, tensors, std::ref(update_in_parallel))
+                : update_in_parallel(access, tensors);
 }
 
 }  // namespace velt

@@ -35,16 +35,17 @@ class element_updater {
 // minimum otherwise.
 element_updater get_vector_updater(VELTDataType type, VELTScatterMode mode);
 
-// Calls function(access, tensors), which adds gathered slices to the selected elements. Avoids rounding errors in long
+// Calls add_chunk(access, tensors), which adds gathered slices to the selected elements. Avoids rounding errors in long
 // sums:
 //
-// - If fp32 elements receive very many terms on average, the function is called for chunks of the indices. The sums of
+// - If fp32 elements receive very many terms on average, `add_chunk` is called for chunks of the indices. The sums of
 //   the chunks are added in double precision.
 // - If fp16 or bf16 elements receive more than a few terms on average, or one element receives very many and the tensor
-//   has at most 4 million elements, the function adds to an fp32 copy of the tensor instead.
+//   has at most 4 million elements, `add_chunk` adds to an fp32 copy of the tensor instead.
 //
 // Returns 0, or the first error, after which no further chunk is processed.
-int add_slices_precisely(const indexed_access& access, const indexed_tensors& tensors, const access_function& function);
+int add_slices_precisely(const indexed_access& access, const indexed_tensors& tensors,
+                         const access_function& add_chunk);
 
 // Executes a scatter in any mode, on at most `threads` threads (0: all). Returns the result of `copy_indexed`. If the
 // type doesn't support the mode, returns -1 and writes nothing.

@@ -14,14 +14,14 @@ namespace {
 struct strided_row { std::byte* data; ptrdiff_t stride; };
 
 void copy_elements(size_t element_size, size_t count, const strided_row& in, const strided_row& out, size_t first) {
-  const auto first_element = [&](const strided_row& row) {
+  const auto find_first_element = [&](const strided_row& row) {
     return row.data + static_cast<ptrdiff_t>(first) * row.stride;
   };
   const auto packed_stride = static_cast<ptrdiff_t>(element_size);
   if (count == 0) return;
   if (in.stride == packed_stride && out.stride == packed_stride)
-    std::memcpy(first_element(out), first_element(in), count * element_size);
-  else copy_segments(element_size, count, first_element(in), in.stride, first_element(out), out.stride);
+    std::memcpy(find_first_element(out), find_first_element(in), count * element_size);
+  else copy_segments(element_size, count, find_first_element(in), in.stride, find_first_element(out), out.stride);
 }
 
 void zero_elements(size_t element_size, size_t count, const strided_row& out, size_t first) {
@@ -37,29 +37,29 @@ void zero_elements(size_t element_size, size_t count, const strided_row& out, si
 void copy_band(int32_t lower_bandwidth, int32_t upper_bandwidth, const view& out, const view& in, bool single_thread) {
   const size_t element_size = element_bytes(out.data_type), row_axis = out.rank - 2, column_axis = out.rank - 1;
   const auto signed_size = static_cast<ptrdiff_t>(element_size);
-  const size_t width = out.size[column_axis];
-  const auto signed_width = static_cast<int64_t>(width);
+  const size_t column_count = out.size[column_axis];
+  const auto signed_column_count = static_cast<int64_t>(column_count);
   loop_nest<2> row_nest;
   for (size_t k = column_axis; k-- > 0;) row_nest.add(out.size[k], {out.stride[k], in.stride[k]});
   const bool in_place = out.data == in.data && std::equal(out.stride, out.stride + out.rank, in.stride);
-  work_split split = refine_split(split_copy(row_nest.run_count(), width, single_thread), width);
-  split.columns_per_chunk = width;
-  for_each_chunk(split, width, size_t{single_thread}, [&](range chunk, size_t, size_t) {
+  work_split split = refine_split(split_copy(row_nest.run_count(), column_count, single_thread), column_count);
+  split.columns_per_chunk = column_count;
+  for_each_chunk(split, column_count, size_t{single_thread}, [&](range chunk, size_t, size_t) {
     auto row = static_cast<int64_t>(chunk.begin % out.size[row_axis]);
     // The inner loop covers the rows of one matrix.
     for_each_inner_loop(row_nest, chunk, [&](const auto& offset, size_t count) {
       strided_row out_row{element_ptr(out, offset[0]), out.stride[column_axis] * signed_size},
           in_row{element_ptr(in, offset[1]), in.stride[column_axis] * signed_size};
       for (; count != 0; --count, ++row) {
-        const int64_t first_column =
-                          lower_bandwidth < 0 ? 0 : std::clamp<int64_t>(row - lower_bandwidth, 0, signed_width),
-                      end_column =
-                          upper_bandwidth < 0 ? signed_width : std::min(row + upper_bandwidth + 1, signed_width);
-        const auto begin = static_cast<size_t>(first_column),
-                   end = static_cast<size_t>(std::max(first_column, end_column));
-        zero_elements(element_size, begin, out_row, 0);
-        if (!in_place) copy_elements(element_size, end - begin, in_row, out_row, begin);
-        zero_elements(element_size, width - end, out_row, end);
+        const int64_t first_band_column =
+                          lower_bandwidth < 0 ? 0 : std::clamp<int64_t>(row - lower_bandwidth, 0, signed_column_count),
+                      end_band_column = upper_bandwidth < 0 ? signed_column_count
+                                                            : std::min(row + upper_bandwidth + 1, signed_column_count);
+        const auto band_begin = static_cast<size_t>(first_band_column),
+                   band_end = static_cast<size_t>(std::max(first_band_column, end_band_column));
+        zero_elements(element_size, band_begin, out_row, 0);
+        if (!in_place) copy_elements(element_size, band_end - band_begin, in_row, out_row, band_begin);
+        zero_elements(element_size, column_count - band_end, out_row, band_end);
         out_row.data += out.stride[row_axis] * signed_size;
         in_row.data += in.stride[row_axis] * signed_size;
       }

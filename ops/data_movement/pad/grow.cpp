@@ -20,10 +20,10 @@ namespace {
 // Returns the dimensions by ascending stride. Borders are copied in this order, so that the last one, which is the
 // largest, consists of the longest runs.
 small_vector<size_t, max_rank> axes_by_stride(const view& tensor) {
-  small_vector<size_t, max_rank> order(tensor.rank);
-  std::iota(order.begin(), order.end(), size_t{0});
-  std::ranges::stable_sort(order, {}, [&](size_t k) { return std::abs(tensor.stride[k]); });
-  return order;
+  small_vector<size_t, max_rank> axes(tensor.rank);
+  std::iota(axes.begin(), axes.end(), size_t{0});
+  std::ranges::stable_sort(axes, {}, [&](size_t k) { return std::abs(tensor.stride[k]); });
+  return axes;
 }
 
 // Returns the loop nest of a copy between tensors of equal sizes. The copy is repeated along `repeat_axis`.
@@ -38,23 +38,24 @@ int copy_repeated(const view& out, const view& in, bool single_thread, const cop
                   in.data_type);
 }
 
-// Calls f(border, source) for the border before `inner` and for the border after `inner`, along dimension k. `source`
-// is a view of the elements that the border mirrors or repeats. Returns the first result of f that isn't 0, or 0.
+// Calls process_border(border, source) for the border before `inner` and for the border after `inner`, along one axis.
+// `source` is a view of the elements that the border mirrors or repeats. Returns the first result of `process_border`
+// that isn't 0, or 0.
 template <class F>
-int for_each_border(const view& inner, size_t k, const pad_amount& amount, uint32_t mode, F&& f) {
-  const ptrdiff_t stride = inner.stride[k], size = static_cast<ptrdiff_t>(inner.size[k]),
+int for_each_border(const view& inner, size_t axis, const pad_amount& amount, uint32_t mode, F&& process_border) {
+  const ptrdiff_t stride = inner.stride[axis], size = static_cast<ptrdiff_t>(inner.size[axis]),
                   before = static_cast<ptrdiff_t>(amount.before);
   const auto call_for_border = [&](ptrdiff_t border_offset, uint64_t count, ptrdiff_t source_offset) {
     view border = inner, source = inner;
-    border.size[k] = source.size[k] = count;
-    advance(border, border_offset * stride);
-    advance(source, source_offset * stride);
-    source.stride[k] = mode == pad_replicate ? 0 : -stride;
-    return count == 0 ? 0 : f(border, source);
+    border.size[axis] = source.size[axis] = count;
+    advance_data(border, border_offset * stride);
+    advance_data(source, source_offset * stride);
+    source.stride[axis] = mode == pad_replicate ? 0 : -stride;
+    return count == 0 ? 0 : process_border(border, source);
   };
   const ptrdiff_t skipped_elements = mode == pad_reflect;  // `pad_reflect` doesn't repeat the outermost element
-  const int result = call_for_border(-before, amount.before, mode == pad_replicate ? 0 : before - 1 + skipped_elements);
-  return result ? result : call_for_border(size, amount.after, size - 1 - skipped_elements);
+  const int status = call_for_border(-before, amount.before, mode == pad_replicate ? 0 : before - 1 + skipped_elements);
+  return status ? status : call_for_border(size, amount.after, size - 1 - skipped_elements);
 }
 
 bool is_valid_padding(const view& out, const view& in, std::span<const pad_amount> amounts, uint32_t mode) {
@@ -71,7 +72,7 @@ bool is_valid_padding(const view& out, const view& in, std::span<const pad_amoun
 view view_without_border(view tensor, std::span<const pad_amount> amounts) {
   for (size_t k = 0; k < tensor.rank; ++k) {
     tensor.size[k] -= amounts[k].before + amounts[k].after;
-    advance(tensor, static_cast<ptrdiff_t>(amounts[k].before) * tensor.stride[k]);
+    advance_data(tensor, static_cast<ptrdiff_t>(amounts[k].before) * tensor.stride[k]);
   }
   return tensor;
 }
@@ -82,18 +83,18 @@ void copy_rows_and_fill_border(loop_nest<2> row_nest, const view& out, std::byte
                                const void* value, bool single_thread) {
   const size_t element_size = element_bytes(out.data_type), row_length = row_nest.run_length,
                row_count = row_nest.run_count();
-  const auto signed_size = static_cast<ptrdiff_t>(element_size);
+  const auto element_stride = static_cast<ptrdiff_t>(element_size);
   // Long rows are copied first, by several threads, possibly with non-temporal stores.
   const bool has_long_rows = row_length * element_size >= size_t{1} << 16;
   if (has_long_rows) run_copy(row_nest, single_thread, inner_start, out.data_type, in.data, in.data_type);
   row_nest.run_length *= element_size;                  // all lengths and strides are in bytes from here on
   for (auto& strides : row_nest.stride)
-    for (ptrdiff_t& stride : strides) stride *= signed_size;
+    for (ptrdiff_t& stride : strides) stride *= element_stride;
   const auto fill_with_value = [&](std::byte* begin, const std::byte* end) {
     const size_t count = static_cast<size_t>(end - begin) / element_size;
-    copy_segments(element_size, count, static_cast<const std::byte*>(value), 0, begin, signed_size);
+    copy_segments(element_size, count, static_cast<const std::byte*>(value), 0, begin, element_stride);
   };
-  const auto row_begin = [&](size_t row) {
+  const auto find_row_begin = [&](size_t row) {
     std::byte* begin = inner_start;
     for_each_run(row_nest, {row, row + 1}, [&](const auto& offset, size_t) { begin += offset[0]; });
     return begin;
@@ -108,7 +109,7 @@ void copy_rows_and_fill_border(loop_nest<2> row_nest, const view& out, std::byte
   work_split split = refine_split(split_copy(row_count, row_length, single_thread), row_length);
   split.columns_per_chunk = row_length;
   for_each_chunk(split, row_length, size_t{single_thread}, [&](range chunk, size_t, size_t) {
-    std::byte* written_end = chunk.begin == 0 ? static_cast<std::byte*>(out.data) : row_begin(chunk.begin);
+    std::byte* written_end = chunk.begin == 0 ? static_cast<std::byte*>(out.data) : find_row_begin(chunk.begin);
     for_each_inner_loop(row_nest, chunk, [&](const auto& offset, size_t count) {
       std::byte* const begin = inner_start + offset[0];
       fill_with_value(written_end, begin);
@@ -123,25 +124,26 @@ void copy_rows_and_fill_border(loop_nest<2> row_nest, const view& out, std::byte
         for (std::byte* row_end = begin + row_bytes; row_end < written_end; row_end += out_stride)
           fill_with_value(row_end, row_end + (out_stride - row_bytes));
     });
-    fill_with_value(written_end, chunk.end == row_count ? element_ptr(out, element_count(out)) : row_begin(chunk.end));
+    fill_with_value(written_end,
+                    chunk.end == row_count ? element_ptr(out, element_count(out)) : find_row_begin(chunk.end));
   });
 }
 
 int pad_with_constants(const view& out, const view& in, std::span<const pad_amount> amounts, const void* value,
                        bool single_thread) {
-  const view inner = view_without_border(out, amounts);
-  const loop_nest<2> row_nest = plan_repeated_copy(inner, in);
+  const view inner_out = view_without_border(out, amounts);
+  const loop_nest<2> row_nest = plan_repeated_copy(inner_out, in);
   const bool is_packed = plan_repeated_copy(out, out).rank == 0;
   constexpr size_t max_short_row = 32;           // in bytes
   if (is_packed && out.data_type == in.data_type &&
       row_nest.run_length * element_bytes(out.data_type) > max_short_row) {
-    copy_rows_and_fill_border(row_nest, out, static_cast<std::byte*>(inner.data), in, value, single_thread);
+    copy_rows_and_fill_border(row_nest, out, static_cast<std::byte*>(inner_out.data), in, value, single_thread);
     return 0;
   }
   view constant_view = out;
   std::ranges::fill(constant_view.stride, 0), constant_view.data = const_cast<void*>(value);
   const int status = copy_repeated(out, constant_view, single_thread);
-  return status ? status : run_copy(row_nest, single_thread, inner.data, out.data_type, in.data, in.data_type);
+  return status ? status : run_copy(row_nest, single_thread, inner_out.data, out.data_type, in.data, in.data_type);
 }
 
 // Pads a tensor without checking its sizes.
@@ -154,21 +156,22 @@ int pad_unchecked(const view& out, const view& in, std::span<const pad_amount> a
   const auto axis_order = axes_by_stride(out);
   for (size_t i = axis_order.size();
        i-- > 0 && out_bytes > max_cached_bytes && amounts[axis_order[i]] == pad_amount{};) {
-    const size_t k = axis_order[i], size = out.size[k], chunk_count = std::min(size, out_bytes / max_cached_bytes + 1);
+    const size_t split_axis = axis_order[i], split_size = out.size[split_axis],
+                 chunk_count = std::min(split_size, out_bytes / max_cached_bytes + 1);
     if (chunk_count < 2) continue;
     constexpr size_t min_parallel_chunks = 8;    // with at least this many chunks, each chunk runs on a single thread
-    std::atomic<int> result = 0;
+    std::atomic<int> status = 0;
     parallel_apply(chunk_count, size_t{single_thread}, [&](size_t chunk_index, size_t) {
-      const range chunk = even_chunk(size, chunk_index, chunk_count);
+      const range chunk = even_chunk(split_size, chunk_index, chunk_count);
       view chunk_out = out, chunk_in = in;
-      chunk_out.size[k] = chunk_in.size[k] = chunk.end - chunk.begin;
-      advance(chunk_out, static_cast<ptrdiff_t>(chunk.begin) * out.stride[k]);
-      if (in.data) advance(chunk_in, static_cast<ptrdiff_t>(chunk.begin) * in.stride[k]);
-      if (const int status = pad_unchecked(chunk_out, chunk_in, amounts, mode, value,
-                                           single_thread || chunk_count >= min_parallel_chunks))
-        result = status;
+      chunk_out.size[split_axis] = chunk_in.size[split_axis] = chunk.end - chunk.begin;
+      advance_data(chunk_out, static_cast<ptrdiff_t>(chunk.begin) * out.stride[split_axis]);
+      if (in.data) advance_data(chunk_in, static_cast<ptrdiff_t>(chunk.begin) * in.stride[split_axis]);
+      if (const int chunk_status = pad_unchecked(chunk_out, chunk_in, amounts, mode, value,
+                                                 single_thread || chunk_count >= min_parallel_chunks))
+        status = chunk_status;
     });
-    return result;
+    return status;
   }
   if (mode == pad_constant) return pad_with_constants(out, in, amounts, value, single_thread);
 
@@ -180,7 +183,7 @@ int pad_unchecked(const view& out, const view& in, std::span<const pad_amount> a
         written_region, k, amounts[k], mode,
         [&](const view& border, const view& source) { return copy_repeated(border, source, single_thread); });
     if (result != 0) return result;
-    advance(written_region, -static_cast<ptrdiff_t>(amounts[k].before) * out.stride[k]);
+    advance_data(written_region, -static_cast<ptrdiff_t>(amounts[k].before) * out.stride[k]);
     written_region.size[k] = out.size[k];
   }
   return 0;
@@ -204,10 +207,11 @@ int accumulate_border_gradient(const view& gradient, std::span<const pad_amount>
   for (size_t i = axis_order.size(); i-- > 0;) {
     const size_t k = axis_order[i];
     inner.size[k] -= amounts[k].before + amounts[k].after;
-    advance(inner, static_cast<ptrdiff_t>(amounts[k].before) * gradient.stride[k]);
+    advance_data(inner, static_cast<ptrdiff_t>(amounts[k].before) * gradient.stride[k]);
     for_each_border(inner, k, amounts[k], mode, [&](view& border, view& source) {
-      if (source.stride[k] < 0)                  // reverses both views, so that terms are added in ascending order
-        for (view* tensor : {&border, &source}) advance(*tensor, reverse(*tensor, 1u << k));
+      // Reverses both views, so that gradients are added in ascending order of their positions.
+      if (source.stride[k] < 0)
+        for (view* tensor : {&border, &source}) advance_data(*tensor, reverse(*tensor, 1u << k));
       run_copy(plan_repeated_copy(source, border), 1, source.data, border.data, accumulation);
       return 0;
     });
@@ -226,9 +230,9 @@ int tile_tensor(const view& out, const view& in, std::span<const int64_t> reps, 
   view written_region = out;
   std::copy_n(in.size, out.rank, written_region.size);
   bool has_first_copy = false;
-  const auto write_copies = [&](size_t first_copy, size_t count, ptrdiff_t copy_stride) {
+  const auto write_copies = [&](size_t first_copy_index, size_t count, ptrdiff_t copy_stride) {
     view target = written_region;
-    advance(target, static_cast<ptrdiff_t>(first_copy) * copy_stride);
+    advance_data(target, static_cast<ptrdiff_t>(first_copy_index) * copy_stride);
     return copy_repeated(target, std::exchange(has_first_copy, true) ? written_region : in, single_thread,
                          {count, copy_stride, 0});
   };

@@ -42,10 +42,11 @@ std::optional<pad_amount_list> read_pad_amount_list(const GraphInternal& context
   if (vector_shape.rank != 1 || vector_shape.sizes[0] < 0 || vector_shape.sizes[0] % 2 != 0 ||
       vector_shape.sizes[0] > static_cast<int64_t>(2 * rank))
     return std::nullopt;
-  pad_amount_list list;
-  list.count = static_cast<size_t>(vector_shape.sizes[0]);
-  if (list.count != 0 && !read_ints(context, tensor, std::span(list.values).first(list.count))) return std::nullopt;
-  return list;
+  pad_amount_list amount_list;
+  amount_list.count = static_cast<size_t>(vector_shape.sizes[0]);
+  if (amount_list.count != 0 && !read_ints(context, tensor, std::span(amount_list.values).first(amount_list.count)))
+    return std::nullopt;
+  return amount_list;
 }
 
 template <class Call> bool has_pad_amount_input(const Call& call) {
@@ -59,11 +60,11 @@ bool load_pad_amounts(const OpCall& call, size_t rank, std::array<pad_amount, ma
     amounts = op_params<velt_graph_pad_params>(call).amounts(rank);
     return true;
   }
-  const auto list = read_pad_amount_list(call.context, call.input(1), rank);
-  if (!list) return false;
-  for (size_t i = 0, k = rank - list->count / 2; k < rank; ++k, i += 2) {
-    if (list->values[i] < 0 || list->values[i + 1] < 0) return false;
-    amounts[k] = {static_cast<uint64_t>(list->values[i]), static_cast<uint64_t>(list->values[i + 1])};
+  const auto amount_list = read_pad_amount_list(call.context, call.input(1), rank);
+  if (!amount_list) return false;
+  for (size_t i = 0, k = rank - amount_list->count / 2; k < rank; ++k, i += 2) {
+    if (amount_list->values[i] < 0 || amount_list->values[i + 1] < 0) return false;
+    amounts[k] = {static_cast<uint64_t>(amount_list->values[i]), static_cast<uint64_t>(amount_list->values[i + 1])};
   }
   return true;
 }
@@ -160,24 +161,24 @@ int execute_shuffle_op(const OpCall& call, const view& out, const view& in) {
 int deduce_shuffle_shape(const ShapeCall& call) {
   const auto& record = op_params<velt_graph_shuffle_params>(call);
   const QEF::shape in_shape = input_sizes(call);
-  std::array<int64_t, 2 * max_rank> flat_amounts{};
+  std::array<int64_t, 2 * max_rank> amount_values{};
   const auto pad_amounts = record.pad_params.amounts(in_shape.rank);
   for (size_t k = 0; k < in_shape.rank; ++k) {
-    flat_amounts[2 * k] = static_cast<int64_t>(pad_amounts[k].before);
-    flat_amounts[2 * k + 1] = static_cast<int64_t>(pad_amounts[k].after);
+    amount_values[2 * k] = static_cast<int64_t>(pad_amounts[k].before);
+    amount_values[2 * k + 1] = static_cast<int64_t>(pad_amounts[k].after);
   }
-  const std::span<const int64_t> amount_list(flat_amounts.data(), 2 * size_t{in_shape.rank});
+  const std::span<const int64_t> amount_list(amount_values.data(), 2 * size_t{in_shape.rank});
   QEF::shape result;
   const std::string error_text = infer_shuffled_shape(record.mode, in_shape, record.factors, amount_list, result);
   if (const int status = write_output_shape(call, error_text, result); status || record.mode <= space_to_depth)
     return status;
-  QEF::shape padded;
+  QEF::shape padded_shape;
   const std::string pad_error =
-      QEF::shape_rules::pad(record.mode == space_to_batch ? in_shape : result, amount_list, padded);
-  const IR::SerializedTensor& tensor = call.input(1);
-  SizeWriter sizes(call.context, tensor);
-  for (size_t k = 0; pad_error.empty() && k < std::min<size_t>(sizes.rank(), padded.rank); ++k)
-    sizes.set_if_dynamic(k, padded[k]);
+      QEF::shape_rules::pad(record.mode == space_to_batch ? in_shape : result, amount_list, padded_shape);
+  const IR::SerializedTensor& padded_tensor = call.input(1);
+  SizeWriter padded_sizes(call.context, padded_tensor);
+  for (size_t k = 0; pad_error.empty() && k < std::min<size_t>(padded_sizes.rank(), padded_shape.rank); ++k)
+    padded_sizes.set_if_dynamic(k, padded_shape[k]);
   return pad_error.empty() ? 0 : -1;
 }
 

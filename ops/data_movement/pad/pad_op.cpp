@@ -17,7 +17,7 @@ namespace velt::graph_compiler::op {
 
 // --- pad -----------------------------------------------------------------------------------------------------------
 
-pad_amount pad::amount(size_t k) const {
+pad_amount pad::get_border_amount(size_t k) const {
   return {static_cast<uint64_t>(pads[2 * k]), static_cast<uint64_t>(pads[2 * k + 1])};
 }
 
@@ -42,7 +42,7 @@ int pad::validate() {
   const std::string name = mode == pad_reflect ? "reflect" : "replicate";
   if (mode != pad_constant) {
     for (size_t k = 0; k < in->rank() && 2 * k + 1 < pads.size(); ++k)
-      if (in->shape[k] >= 0 && !can_pad(mode, static_cast<uint64_t>(in->shape[k]), amount(k)))
+      if (in->shape[k] >= 0 && !can_pad(mode, static_cast<uint64_t>(in->shape[k]), get_border_amount(k)))
         return reject(*this, unsupported,
                      "pad size for dim " + std::to_string(k) + " is too big for " + name + " mode");
     if (in->rank() == 0 || pads.size() != 2 * in->rank() || out->rank() != in->rank())
@@ -55,7 +55,7 @@ int pad::validate() {
 //
 // - both borders are constant and have the same constant, or
 // - both mirror or repeat elements in the same mode, and the input is long enough for the sum of both borders. Two
-//   reflections on the same side are an exception, since the second would mirror the first border.
+//   reflections on the same side can't be merged, since the second one would mirror the first border.
 pad* pad::find_consuming_pad() const {
   auto* consumer = dynamic_cast<pad*>(find_sole_user(output("output"), kind));
   if (!consumer || consumer->mode != mode || consumer->pads.size() != pads.size()) return nullptr;
@@ -65,9 +65,10 @@ pad* pad::find_consuming_pad() const {
   if (in->data_type != output("output")->data_type) return nullptr;
   if (mode == pad_constant) return consumer->constant_value == constant_value ? consumer : nullptr;
   for (size_t k = 0; k < in->rank(); ++k) {
-    const pad_amount first = amount(k), second = consumer->amount(k);
-    const pad_amount combined{first.before + second.before, first.after + second.after};
-    const bool are_adjacent = (first.before && second.before) || (first.after && second.after);
+    const pad_amount own_amount = get_border_amount(k), consumer_amount = consumer->get_border_amount(k);
+    const pad_amount combined{own_amount.before + consumer_amount.before, own_amount.after + consumer_amount.after};
+    const bool are_adjacent =
+        (own_amount.before && consumer_amount.before) || (own_amount.after && consumer_amount.after);
     const bool is_possible = combined == pad_amount{} ||
                              (in->shape[k] >= 0 && can_pad(mode, static_cast<uint64_t>(in->shape[k]), combined));
     if (!is_possible || (mode == pad_reflect && are_adjacent)) return nullptr;
@@ -90,7 +91,7 @@ int pad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Target
   const bool is_dynamic = in->has_dynamic_shape() || out->has_dynamic_shape();
   const bool has_value = find_input("pad_value");
   std::vector<pad_amount> amounts;
-  for (size_t k = 0; k < in->rank(); ++k) amounts.push_back(amount(k));
+  for (size_t k = 0; k < in->rank(); ++k) amounts.push_back(get_border_amount(k));
   const uint32_t value = has_value ? 0 : model_number(constant_value).to_raw_bits(out->data_type);
   velt_graph_pad_params record = pad_make_params(mode, value, view_of(*out), view_of(*in), amounts, !is_dynamic);
   record.has_pad_value = has_value;
@@ -157,9 +158,9 @@ TensorSet tile::shape_input_names() const { return find_inputs(*this, {"reps"});
 Operation::ShapeDeduction tile::make_shape_deduce_op() const {
   Tensor* reps_tensor = find_input("reps");
   if (!reps_tensor) return {};
-  auto companion = make_internal_op<binary_arithmetic>("shape_deduce_tile", {}, "mul");
-  companion->set_input("input0", reps_tensor);
-  return {std::move(companion), {{"input", "input1"}}};
+  auto shape_op = make_internal_op<binary_arithmetic>("shape_deduce_tile", {}, "mul");
+  shape_op->set_input("input0", reps_tensor);
+  return {std::move(shape_op), {{"input", "input1"}}};
 }
 
 int tile::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

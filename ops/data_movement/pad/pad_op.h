@@ -27,7 +27,7 @@ class pad : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  pad_amount amount(size_t dimension) const;
+  pad_amount get_border_amount(size_t dimension) const;
   // The only consumer, if it is a `pad` that can be merged with this one; otherwise null.
   pad* find_consuming_pad() const;
 };

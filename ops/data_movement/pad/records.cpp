@@ -23,15 +23,16 @@ velt_graph_pad_params pad_make_params(uint32_t mode, uint32_t constant_value, co
   record.input.ndim = record.output.ndim = rank;
   record.input.type = record.output.type = out.data_type;
   for (size_t k = 0; k < rank; ++k) {
-    const size_t j = rank - 1 - k;
-    record.lpad[j] = static_cast<uint32_t>(amounts[k].before);
-    record.rpad[j] = static_cast<uint32_t>(amounts[k].after);
+    const size_t record_axis = rank - 1 - k;
+    record.lpad[record_axis] = static_cast<uint32_t>(amounts[k].before);
+    record.rpad[record_axis] = static_cast<uint32_t>(amounts[k].after);
     if (!is_static) continue;
-    record.input.size[j] = in.size[k];
-    record.input.stride[j] = static_cast<uint64_t>(in.stride[k]);
-    record.output.size[j] = in.size[k] + amounts[k].before + amounts[k].after;
-    record.output.stride[j] = static_cast<uint64_t>(out.stride[k]);
-    record.rpad_offset[j] = (record.output.size[j] - record.rpad[j]) * record.output.stride[j] * element_size;
+    record.input.size[record_axis] = in.size[k];
+    record.input.stride[record_axis] = static_cast<uint64_t>(in.stride[k]);
+    record.output.size[record_axis] = in.size[k] + amounts[k].before + amounts[k].after;
+    record.output.stride[record_axis] = static_cast<uint64_t>(out.stride[k]);
+    record.rpad_offset[record_axis] =
+        (record.output.size[record_axis] - record.rpad[record_axis]) * record.output.stride[record_axis] * element_size;
   }
   if (!is_static) return record;
 

@@ -8,100 +8,112 @@
 namespace velt {
 
 int shuffle_channels(uint32_t type, const view& out, const view& in, bool single_thread) {
-  const bool to_space = type == pixel_shuffle || type == depth_to_space;
-  const view &space = to_space ? out : in, &depth = to_space ? in : out;
+  const bool to_large_images = type == pixel_shuffle || type == depth_to_space;
+  const view &large_images = to_large_images ? out : in, &small_images = to_large_images ? in : out;
   if (out.rank < 3 || out.rank != in.rank) return -1;
-  const size_t c = out.rank - 3, h = c + 1, w = c + 2;
-  const size_t block_size = depth.size[w] == 0 ? 0 : space.size[w] / depth.size[w];
+  const size_t channel_axis = out.rank - 3, row_axis = channel_axis + 1, column_axis = channel_axis + 2;
+  const size_t block_size =
+      small_images.size[column_axis] == 0 ? 0 : large_images.size[column_axis] / small_images.size[column_axis];
   const auto block_area = checked_mul(block_size, block_size);
-  if (block_size == 0 || !block_area || checked_mul(depth.size[w], block_size) != space.size[w] ||
-      checked_mul(depth.size[h], block_size) != space.size[h] ||
-      checked_mul(space.size[c], *block_area) != depth.size[c] || !std::equal(out.size, out.size + c, in.size))
+  if (block_size == 0 || !block_area ||
+      checked_mul(small_images.size[column_axis], block_size) != large_images.size[column_axis] ||
+      checked_mul(small_images.size[row_axis], block_size) != large_images.size[row_axis] ||
+      checked_mul(large_images.size[channel_axis], *block_area) != small_images.size[channel_axis] ||
+      !std::equal(out.size, out.size + channel_axis, in.size))
     return -1;
 
-  const auto signed_block_size = static_cast<ptrdiff_t>(block_size), channels = static_cast<ptrdiff_t>(space.size[c]);
+  const auto signed_block_size = static_cast<ptrdiff_t>(block_size),
+             channel_count = static_cast<ptrdiff_t>(large_images.size[channel_axis]);
   const bool is_channel_major = type == pixel_shuffle || type == pixel_unshuffle;
-  // Adjacent pixels of a block come from different channels of `depth`. This is the distance between these channels.
-  const ptrdiff_t pixel_stride = depth.stride[c] * (is_channel_major ? 1 : channels);
+  // Adjacent pixels of a block come from different channels of `small_images`. This is the distance between these
+  // channels.
+  const ptrdiff_t pixel_stride = small_images.stride[channel_axis] * (is_channel_major ? 1 : channel_count);
   std::array<copy_axis, max_rank + 2> axes;
   size_t axis_count = 0;
-  const auto add_axis = [&](size_t size, ptrdiff_t space_stride, ptrdiff_t depth_stride) {
-    axes[axis_count++] =
-        to_space ? copy_axis{size, space_stride, depth_stride} : copy_axis{size, depth_stride, space_stride};
+  const auto add_axis = [&](size_t size, ptrdiff_t large_image_stride, ptrdiff_t small_image_stride) {
+    axes[axis_count++] = to_large_images ? copy_axis{size, large_image_stride, small_image_stride}
+                                         : copy_axis{size, small_image_stride, large_image_stride};
   };
-  for (size_t k = 0; k < c; ++k) add_axis(out.size[k], space.stride[k], depth.stride[k]);
-  add_axis(space.size[c], space.stride[c],
-           depth.stride[c] * (is_channel_major ? signed_block_size * signed_block_size : 1));
-  add_axis(depth.size[h], space.stride[h] * signed_block_size, depth.stride[h]);
-  add_axis(block_size, space.stride[h], pixel_stride * signed_block_size);
-  add_axis(depth.size[w], space.stride[w] * signed_block_size, depth.stride[w]);
-  add_axis(block_size, space.stride[w], pixel_stride);
+  for (size_t k = 0; k < channel_axis; ++k) add_axis(out.size[k], large_images.stride[k], small_images.stride[k]);
+  add_axis(large_images.size[channel_axis], large_images.stride[channel_axis],
+           small_images.stride[channel_axis] * (is_channel_major ? signed_block_size * signed_block_size : 1));
+  add_axis(small_images.size[row_axis], large_images.stride[row_axis] * signed_block_size,
+           small_images.stride[row_axis]);
+  add_axis(block_size, large_images.stride[row_axis], pixel_stride * signed_block_size);
+  add_axis(small_images.size[column_axis], large_images.stride[column_axis] * signed_block_size,
+           small_images.stride[column_axis]);
+  add_axis(block_size, large_images.stride[column_axis], pixel_stride);
   return run_copy(plan_copy(std::span(axes).first(axis_count)), single_thread, out.data, out.data_type, in.data,
                   in.data_type);
 }
 
 namespace {
 
-// Every `factor`-th position of a padded image along one dimension, from position `remainder` on. These positions
-// belong to one image of the batch. `count` of them are inside the border. The first of these has the position
-// `first_in_space` in the image without border, and `first_in_batch` in the image of the batch.
-struct pixel_range { uint64_t first_in_space, first_in_batch, count; };
-pixel_range find_pixel_range(uint64_t size, uint64_t blocks, uint64_t factor, uint64_t remainder, uint64_t before) {
-  const uint64_t skipped = before <= remainder ? 0 : (before - remainder - 1) / factor + 1;
-  const uint64_t first = skipped * factor + remainder - before;
-  const uint64_t count = first < size ? std::min((size - first - 1) / factor + 1, blocks - skipped) : 0;
-  return {count ? first : 0, skipped, count};
+// The positions along one dimension of a large image that one small image consists of: every `factor`-th position of
+// the image with its border, from position `remainder` on. `count` of them are inside the border. The first of these
+// has the position `first_in_large_image` in the large image without border, and `first_in_small_image` in the small
+// image.
+struct pixel_range { uint64_t first_in_large_image, first_in_small_image, count; };
+pixel_range find_pixel_range(uint64_t large_size, uint64_t small_size, uint64_t factor, uint64_t remainder,
+                             uint64_t border_before) {
+  const uint64_t border_pixels = border_before <= remainder ? 0 : (border_before - remainder - 1) / factor + 1;
+  const uint64_t first_pixel = border_pixels * factor + remainder - border_before;
+  const uint64_t count =
+      first_pixel < large_size ? std::min((large_size - first_pixel - 1) / factor + 1, small_size - border_pixels) : 0;
+  return {count ? first_pixel : 0, border_pixels, count};
 }
 
-bool is_valid_shuffle(const view& space, const view& batches, std::span<const uint64_t> factors,
+bool is_valid_shuffle(const view& large_images, const view& small_images, std::span<const uint64_t> factors,
                       std::span<const pad_amount> amounts) {
-  std::optional<uint64_t> batch_size = space.size[0];
-  bool is_valid = space.rank >= 2 && space.rank == batches.rank && space.size[1] == batches.size[1] &&
-                  factors.size() + 2 >= space.rank && amounts.size() >= space.rank;
-  for (size_t k = 2; is_valid && k < space.rank; ++k) {
+  std::optional<uint64_t> batch_size = large_images.size[0];
+  bool is_valid = large_images.rank >= 2 && large_images.rank == small_images.rank &&
+                  large_images.size[1] == small_images.size[1] && factors.size() + 2 >= large_images.rank &&
+                  amounts.size() >= large_images.rank;
+  for (size_t k = 2; is_valid && k < large_images.rank; ++k) {
     const uint64_t factor = factors[k - 2];
     const auto border = checked_add(amounts[k].before, amounts[k].after);
-    const auto size = checked_add(border, uint64_t{space.size[k]});
+    const auto size = checked_add(border, uint64_t{large_images.size[k]});
     batch_size = checked_mul(batch_size, factor);
-    is_valid = factor != 0 && size && checked_mul(uint64_t{batches.size[k]}, factor) == size;
+    is_valid = factor != 0 && size && checked_mul(uint64_t{small_images.size[k]}, factor) == size;
   }
-  return is_valid && batch_size == batches.size[0];
+  return is_valid && batch_size == small_images.size[0];
 }
 
 }  // namespace
 
 int shuffle_batch(uint32_t type, const view& out, const view& in, std::span<const uint64_t> factors,
                   std::span<const pad_amount> amounts, bool single_thread) {
-  const bool to_space = type == batch_to_space;
-  const view &space = to_space ? out : in, &batches = to_space ? in : out;
-  if (!is_valid_shuffle(space, batches, factors, amounts)) return -1;
-  const size_t rank = space.rank, block_count = space.size[0] == 0 ? 0 : batches.size[0] / space.size[0];
+  const bool to_large_images = type == batch_to_space;
+  const view &large_images = to_large_images ? out : in, &small_images = to_large_images ? in : out;
+  if (!is_valid_shuffle(large_images, small_images, factors, amounts)) return -1;
+  const size_t rank = large_images.rank,
+               block_count = large_images.size[0] == 0 ? 0 : small_images.size[0] / large_images.size[0];
   for (size_t block_index = 0; block_index < block_count; ++block_index) {
-    view space_slice = space, batch_slice = batches;
-    batch_slice.size[0] = space.size[0];
-    advance(batch_slice, static_cast<ptrdiff_t>(block_index * space.size[0]) * batches.stride[0]);
-    std::array<pad_amount, max_rank> border{};         // zeros around the pixels in an image of the batch
+    view large_slice = large_images, small_slice = small_images;
+    small_slice.size[0] = large_images.size[0];
+    advance_data(small_slice, static_cast<ptrdiff_t>(block_index * large_images.size[0]) * small_images.stride[0]);
+    std::array<pad_amount, max_rank> border{};         // zeros around the pixels of a small image
     size_t remaining_index = block_index;
     for (size_t k = rank; k-- > 2;) {
       const uint64_t factor = factors[k - 2];
-      const auto [first, skipped, count] =
-          find_pixel_range(space.size[k], batches.size[k], factor, remaining_index % factor, amounts[k].before);
+      const auto [first_pixel, border_pixels, count] = find_pixel_range(
+          large_images.size[k], small_images.size[k], factor, remaining_index % factor, amounts[k].before);
       remaining_index /= factor;
-      advance(space_slice, static_cast<ptrdiff_t>(first) * space.stride[k]);
-      space_slice.size[k] = count;
-      space_slice.stride[k] *= static_cast<ptrdiff_t>(factor);
-      border[k] = {skipped, batches.size[k] - skipped - count};
-      if (!to_space) continue;
-      advance(batch_slice, static_cast<ptrdiff_t>(skipped) * batches.stride[k]);
-      batch_slice.size[k] = count;
+      advance_data(large_slice, static_cast<ptrdiff_t>(first_pixel) * large_images.stride[k]);
+      large_slice.size[k] = count;
+      large_slice.stride[k] *= static_cast<ptrdiff_t>(factor);
+      border[k] = {border_pixels, small_images.size[k] - border_pixels - count};
+      if (!to_large_images) continue;
+      advance_data(small_slice, static_cast<ptrdiff_t>(border_pixels) * small_images.stride[k]);
+      small_slice.size[k] = count;
     }
     const uint64_t zero = 0;
-    const auto crop = to_space ? plan_copy(space_slice, batch_slice) : std::nullopt;
-    const int result = to_space ? run_copy(*crop, single_thread, space_slice.data, space_slice.data_type,
-                                           batch_slice.data, batch_slice.data_type)
-                                : pad_tensor(batch_slice, space_slice, std::span(border).first(rank), pad_constant,
-                                             &zero, single_thread);
-    if (result != 0) return result;
+    const auto crop = to_large_images ? plan_copy(large_slice, small_slice) : std::nullopt;
+    const int status = to_large_images ? run_copy(*crop, single_thread, large_slice.data, large_slice.data_type,
+                                                  small_slice.data, small_slice.data_type)
+                                       : pad_tensor(small_slice, large_slice, std::span(border).first(rank),
+                                                    pad_constant, &zero, single_thread);
+    if (status != 0) return status;
   }
   return 0;
 }

@@ -51,14 +51,14 @@ bool is_contiguous_region(const slice_expression_base& region, const size_list& 
 
 // Whether a slice selects from a tensor that holds the element indices 0, 1, 2, ... in the shape of a state. Returns
 // false if a size of the state is dynamic, because sizes might then differ at run time.
-bool selects_element_indices(const slice_expression& region, const size_list& state) {
+bool selects_from_index_range(const slice_expression& region, const size_list& state_shape) {
   const Tensor* indices = region.input("input");
   const auto* range_op = find_producer_before_reshape<range_1d>(indices);
   const auto equals = [](const std::optional<model_number>& number, int32_t value) {
     return number && number->is_integer() && number->as_int32() == value;
   };
-  return range_op && equals(range_op->start, 0) && equals(range_op->step, 1) && indices->shape == state &&
-         count_dynamic_sizes(state) == 0 && is_contiguous_region(region, state);
+  return range_op && equals(range_op->start, 0) && equals(range_op->step, 1) && indices->shape == state_shape &&
+         count_dynamic_sizes(state_shape) == 0 && is_contiguous_region(region, state_shape);
 }
 
 // Returns the reshape of the scatter's output if its only consumers are a `stack` and a `slice_expression`. Otherwise
@@ -83,7 +83,7 @@ bool can_become_append_slice(const scatter& op) {
   const auto* region = find_producer_before_reshape<slice_expression>(op.input("indices"));
   const auto* state = find_producer_before_reshape<copy>(op.input("input"));
   const auto* state_slice = state ? find_producer<slice>(state->input("input")) : nullptr;
-  return region && state_slice && selects_element_indices(*region, state->output("output")->shape) &&
+  return region && state_slice && selects_from_index_range(*region, state->output("output")->shape) &&
          find_reshaped_result(op)->output("output")->shape == state->output("output")->shape &&
          storage_root(state_slice->input("input"))->is_function_input &&
          find_producer_before_reshape<slice>(op.input("updates"));
@@ -91,13 +91,13 @@ bool can_become_append_slice(const scatter& op) {
 
 bool replace_by_append_slice(scatter& op) {
   const auto* region = find_producer_before_reshape<slice_expression>(op.input("indices"));
-  auto result = make_internal_op<KORV_append_slice>("korv_append_slice", op.location);
-  result->axes = region->axes;
-  result->set_input("updates", find_producer<reshape>(op.input("updates"))->input("input"));
-  result->set_input("input", find_producer<reshape>(op.input("input"))->input("input"));
+  auto append_op = make_internal_op<KORV_append_slice>("korv_append_slice", op.location);
+  append_op->axes = region->axes;
+  append_op->set_input("updates", find_producer<reshape>(op.input("updates"))->input("input"));
+  append_op->set_input("input", find_producer<reshape>(op.input("input"))->input("input"));
   for (const auto& [name, tensor] : region->inputs())
-    if (name != "input") result->set_input(name, tensor);
-  replace_producer(std::move(result), "output", find_reshaped_result(op)->output("output"));
+    if (name != "input") append_op->set_input(name, tensor);
+  replace_producer(std::move(append_op), "output", find_reshaped_result(op)->output("output"));
   return true;
 }
 

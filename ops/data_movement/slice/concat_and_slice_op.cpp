@@ -15,26 +15,27 @@ constexpr VELTDataType supported_types[] = {VELTDataTypeFloat16, VELTDataTypeFlo
 
 }  // namespace
 
-std::unique_ptr<concat_and_slice> concat_and_slice::make(const concat& concatenation, const slice& sliced) {
-  Tensor* concatenated = concatenation.output("output");
-  if (concatenation.inputs().size() != 2 || concatenation.interleave || sliced.input("input") != concatenated ||
-      concatenation.axis + 1 != int64_t(concatenated->rank()) || concatenated->rank() < 2 ||
+std::unique_ptr<concat_and_slice> concat_and_slice::make(const concat& concat_op, const slice& slice_op) {
+  Tensor* concatenated = concat_op.output("output");
+  if (concat_op.inputs().size() != 2 || concat_op.interleave || slice_op.input("input") != concatenated ||
+      concat_op.axis + 1 != int64_t(concatenated->rank()) || concatenated->rank() < 2 ||
       concatenated->shape.back() < 0 || std::ranges::count(supported_types, concatenated->data_type) == 0)
     return nullptr;
-  const auto selection = sliced.find_row_selection();
-  if (!selection) return nullptr;
-  auto result = std::make_unique<concat_and_slice>();
-  result->axis = concatenation.axis;
-  result->set_input("input0", concatenation.inputs().begin()->second);
-  result->set_input("input1", (concatenation.inputs().begin() + 1)->second);
-  result->set_output("concat_output", concatenated);
-  result->set_output("slice_output", sliced.output("output"));
-  const int64_t input0_size = result->input("input0")->shape.back(), end = selection->first + selection->count;
-  result->slice_start0 = std::min(selection->first, input0_size);
-  result->slice_count0 = std::min(end, input0_size) - result->slice_start0;
-  result->slice_start1 = std::max(selection->first - input0_size, int64_t{0});
-  result->slice_count1 = selection->count - result->slice_count0;
-  return result;
+  const auto selected_range = slice_op.find_last_axis_range();
+  if (!selected_range) return nullptr;
+  auto fused = std::make_unique<concat_and_slice>();
+  fused->axis = concat_op.axis;
+  fused->set_input("input0", concat_op.inputs().begin()->second);
+  fused->set_input("input1", (concat_op.inputs().begin() + 1)->second);
+  fused->set_output("concat_output", concatenated);
+  fused->set_output("slice_output", slice_op.output("output"));
+  const int64_t input0_size = fused->input("input0")->shape.back(),
+                range_end = selected_range->first + selected_range->count;
+  fused->slice_start0 = std::min(selected_range->first, input0_size);
+  fused->slice_count0 = std::min(range_end, input0_size) - fused->slice_start0;
+  fused->slice_start1 = std::max(selected_range->first - input0_size, int64_t{0});
+  fused->slice_count1 = selected_range->count - fused->slice_count0;
+  return fused;
 }
 
 std::string concat_and_slice::to_string() const {

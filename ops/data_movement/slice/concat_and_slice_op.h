@@ -16,9 +16,9 @@ class concat_and_slice : public Operation {
   int64_t slice_count0 = 0, slice_start0 = 0;    // elements that the slice takes from each row of "input0"
   int64_t slice_count1 = 0, slice_start1 = 0;    // elements that the slice takes from each row of "input1"
 
-  // Returns an operation that can replace `concatenation` and `sliced`, which aren't changed. Returns null if `sliced`
+  // Returns an operation that can replace `concat_op` and `slice_op`, which aren't changed. Returns null if `slice_op`
   // isn't a slice of the concatenated tensor that selects a range of the last dimension and all elements of the others.
-  static std::unique_ptr<concat_and_slice> make(const concat& concatenation, const slice& sliced);
+  static std::unique_ptr<concat_and_slice> make(const concat& concat_op, const slice& slice_op);
 
   std::string to_string() const override;
   int validate() override;

@@ -12,10 +12,12 @@
 
 namespace velt {
 
-// Whether the operation has `fixed_inputs` inputs, and one more for each list of bounds that isn't constant.
+// Whether the operation has `fixed_inputs` inputs, and one more for each list of bounds that isn't constant. The flags
+// have an element for each list.
 static bool has_bound_inputs(const Operands& operands, size_t fixed_inputs,
-                             std::initializer_list<uint8_t> is_constant) {
-  const auto bound_input_count = static_cast<size_t>(std::count(is_constant.begin(), is_constant.end(), uint8_t{0}));
+                             std::initializer_list<uint8_t> constant_flags) {
+  const auto bound_input_count =
+      static_cast<size_t>(std::count(constant_flags.begin(), constant_flags.end(), uint8_t{0}));
   return operands.input_count() >= fixed_inputs + bound_input_count;
 }
 static bool has_bound_inputs(const Operands& operands, size_t fixed_inputs,
@@ -56,7 +58,7 @@ std::span<const int64_t> current_sizes(const GraphView& context, const IR::Seria
 template <class Record> int execute_slice(const OpCall& call) {
   const auto& record = op_params<Record>(call);
   int status = -1;
-  const auto plan = [&](const view& out, view& in) -> std::optional<input_copy> {
+  const auto plan_slice_copy = [&](const view& out, view& in) -> std::optional<input_copy> {
     slice_bounds bounds;
     status = resolve_bounds(call, record, current_sizes(call.context, call.input()), 1, bounds);
     if (status != 0) return std::nullopt;
@@ -70,7 +72,7 @@ template <class Record> int execute_slice(const OpCall& call) {
     return plan_input_copy(out, in, offset);
   };
   const bool depends_on_inputs = call.input_count() > 1;
-  return copy_input(call, record.single_thread, plan, depends_on_inputs) == 0 ? 0 : status;
+  return execute_input_copy(call, record.single_thread, plan_slice_copy, depends_on_inputs) == 0 ? 0 : status;
 }
 
 // Infers the shape of a slice. If `is_alias`, the output is a view of the input, so this function also sets the view's
@@ -85,7 +87,7 @@ template <class Record, bool is_alias = false> int deduce_slice_shape(const Shap
     if (!slice.is_squeezed) result.add(slice.count);
   if (const int status = write_output_shape(call, {}, result)) return status;
   if (bounds.is_provisional && call.choose_empty()) {
-    SizeWriter sizes = call.output_sizes();            // `set` changes only dynamic sizes
+    SizeWriter sizes = call.output_sizes();
     for (size_t k = 0; k < sizes.rank(); ++k) sizes.set_if_dynamic(k, std::min<int64_t>(sizes[k], 0));
   }
   if (is_alias && !has_unknown_size(call.context, call.input())) {
@@ -134,7 +136,7 @@ int execute_slice_update_dynamic_op(const OpCall& call, const view& out, const v
   if (const int status = resolve_bounds(call, record.bounds, current_sizes(call.context, call.input()), 2, bounds))
     return status;
   view out_slice = out;
-  advance(out_slice, slice_view(out_slice, bounds.as_span()));
+  advance_data(out_slice, slice_view(out_slice, bounds.as_span()));
   const auto update_copy = plan_copy(out_slice, update);
   if (!full_copy || !update_copy)
     return call.fail(error, "Slice Update: the sizes of input, update and output don't fit each other");
@@ -163,13 +165,14 @@ int overwrite_region(const OpCall& call, const view& out, const view& in, const 
     first_offset += begin[k] * out.stride[k];
     last_offset += (end[k] - 1) * out.stride[k];
   }
-  const int64_t count = std::max<int64_t>(last_offset - first_offset + 1, 0);
-  if (count != 0 && (!updates.data || !is_packed(updates) || static_cast<size_t>(count) > element_count(updates)))
+  const int64_t region_length = std::max<int64_t>(last_offset - first_offset + 1, 0);
+  if (region_length != 0 &&
+      (!updates.data || !is_packed(updates) || static_cast<size_t>(region_length) > element_count(updates)))
     return -1;
   if (out.data != in.data && run_copy(*full_copy, true, out.data, out.data_type, in.data, in.data_type) != 0) return -1;
   view region = out;
-  advance(region, first_offset);
-  const copy_axis region_axis[] = {{static_cast<size_t>(count), 1, 1}};
+  advance_data(region, first_offset);
+  const copy_axis region_axis[] = {{static_cast<size_t>(region_length), 1, 1}};
   return run_copy(plan_copy(region_axis), true, region.data, region.data_type, updates.data, updates.data_type);
 }
 
@@ -215,11 +218,11 @@ template <class Record> int execute_slice_gradient(const OpCall& call, const vie
   if (const int status = resolve_bounds(call, record, current_sizes(call.context, call.output()), 2, bounds))
     return status;
   view out_slice = out;
-  advance(out_slice, slice_view(out_slice, bounds.as_span()));
-  const auto nest = plan_copy(out_slice, dy);
-  if (!nest) return -1;
+  advance_data(out_slice, slice_view(out_slice, bounds.as_span()));
+  const auto gradient_copy = plan_copy(out_slice, dy);
+  if (!gradient_copy) return -1;
   fill_with_zeros(out);
-  return run_copy(*nest, record.single_thread, out_slice.data, out_slice.data_type, dy.data, dy.data_type);
+  return run_copy(*gradient_copy, record.single_thread, out_slice.data, out_slice.data_type, dy.data, dy.data_type);
 }
 
 int execute_slice_grad_op(const OpCall& call, const view& out, const view&) {

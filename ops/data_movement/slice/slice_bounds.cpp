@@ -29,9 +29,9 @@ template <class Call> class bound_list_reader {
   bound_list_reader(const Call& call, size_t rank, size_t first_input)
       : call_(call), rank_(rank), next_input_(first_input) {}
 
-  optional_list read_list(bool is_constant, const auto* constants) {
+  optional_list read_list(bool is_constant, const auto* record_values) {
     std::array<int64_t, max_rank> values{};
-    if (is_constant) return std::copy_n(constants, rank_, values.begin()), values;
+    if (is_constant) return std::copy_n(record_values, rank_, values.begin()), values;
     const size_t input = next_input_++;
     if (!has_values(call_, input)) return is_provisional = true, std::nullopt;
     const IR::SerializedTensor& tensor = call_.input(input);
@@ -48,7 +48,7 @@ template <class Call> class bound_list_reader {
   size_t rank_, next_input_;
 };
 
-rules::bound bound_at(const auto& list, size_t k) { return list ? rules::bound((*list)[k]) : rules::bound(); }
+rules::bound get_bound(const auto& list, size_t k) { return list ? rules::bound((*list)[k]) : rules::bound(); }
 
 // Selects part `split_index` of `split_count` equal parts of an axis.
 template <class Call>
@@ -64,14 +64,15 @@ int select_split(const Call& call, const velt_graph_slice_by_index_params& recor
 // Selects the elements between two bounds. Returns nullopt if the bounds are invalid, or if the end is before the
 // begin: that is an error here, not an empty slice.
 optional<axis_slice> select_range(int64_t size, rules::bound begin, rules::bound end, int64_t step) {
-  const auto elements = rules::select_by_index(size, begin, end, step);
-  if (!elements || (elements->count == 0 && begin && end && rules::select_by_index(size, end, begin, step)->count != 0))
+  const auto selection = rules::select_by_index(size, begin, end, step);
+  if (!selection ||
+      (selection->count == 0 && begin && end && rules::select_by_index(size, end, begin, step)->count != 0))
     return std::nullopt;
-  return axis_slice{elements->first, elements->count, elements->step, false};
+  return axis_slice{selection->first, selection->count, selection->step, false};
 }
 optional<axis_slice> select_single_index(int64_t size, rules::bound index) {
-  const auto elements = rules::select_single(size, index.value_or(0));
-  return elements ? optional(axis_slice{elements->first, 1, 1, true}) : std::nullopt;
+  const auto selection = rules::select_single(size, index.value_or(0));
+  return selection ? optional(axis_slice{selection->first, 1, 1, true}) : std::nullopt;
 }
 
 int report_out_of_range(const OpCall& call, size_t k, int64_t begin, int64_t count, int64_t size) {
@@ -93,11 +94,11 @@ template <class Call>
 static int resolve_axis_slices(const Call& call, const velt_graph_slice_by_index_params& record,
                                std::span<const int64_t> sizes, size_t first_bound_input, slice_bounds& result) {
   bound_list_reader reader(call, sizes.size(), first_bound_input);
-  const auto begin = reader.read_list(record.begin_is_constant, record.begin),
-             end = reader.read_list(record.end_is_constant, record.end);
-  const auto stride = reader.read_list(record.stride_is_constant, record.stride);
-  const auto begin_mask = reader.read_list(record.begin_mask_is_constant, record.begin_mask);
-  const auto end_mask = reader.read_list(record.end_mask_is_constant, record.end_mask);
+  const auto begins = reader.read_list(record.begin_is_constant, record.begin),
+             ends = reader.read_list(record.end_is_constant, record.end);
+  const auto strides = reader.read_list(record.stride_is_constant, record.stride);
+  const auto begin_masks = reader.read_list(record.begin_mask_is_constant, record.begin_mask);
+  const auto end_masks = reader.read_list(record.end_mask_is_constant, record.end_mask);
   if (reader.has_failed) return -1;
   result.is_provisional = reader.is_provisional;
 
@@ -108,13 +109,13 @@ static int resolve_axis_slices(const Call& call, const velt_graph_slice_by_index
     } else if (static_cast<int64_t>(k) == record.split_axis) {
       if (select_split(call, record, sizes[k], result.axes[k]) != 0) return -1;
     } else {
-      const int64_t step = bound_at(stride, k).value_or(1);
+      const int64_t step = get_bound(strides, k).value_or(1);
       if (step < 0 && !record.stride_is_constant)
         return call.fail(unsupported, "Negative strides that are only discoverable at execution time not supported.");
-      const rules::bound first_bound = bound_at(begin_mask, k).value_or(1) ? rules::bound() : bound_at(begin, k);
-      const rules::bound end_bound = bound_at(end_mask, k).value_or(1) ? rules::bound() : bound_at(end, k);
-      const auto selection = is_squeezed ? select_single_index(sizes[k], first_bound)
-                                         : select_range(sizes[k], first_bound, end_bound, step);
+      const rules::bound begin_bound = get_bound(begin_masks, k).value_or(1) ? rules::bound() : get_bound(begins, k);
+      const rules::bound end_bound = get_bound(end_masks, k).value_or(1) ? rules::bound() : get_bound(ends, k);
+      const auto selection = is_squeezed ? select_single_index(sizes[k], begin_bound)
+                                         : select_range(sizes[k], begin_bound, end_bound, step);
       if (!selection) return call.fail(error, "VELT slice_by_index: Error in shape deduction.");
       result.axes[k] = *selection;
     }
@@ -126,12 +127,12 @@ template <class Call>
 static int resolve_axis_slices(const Call& call, const velt_graph_slice_by_size_params& record,
                                std::span<const int64_t> sizes, size_t first_bound_input, slice_bounds& result) {
   bound_list_reader reader(call, sizes.size(), first_bound_input);
-  const auto begin = reader.read_list(record.begin_is_constant, record.begin),
-             size = reader.read_list(record.size_is_constant, record.size);
+  const auto begins = reader.read_list(record.begin_is_constant, record.begin),
+             counts = reader.read_list(record.size_is_constant, record.size);
   if (reader.has_failed) return -1;
   result.is_provisional = reader.is_provisional;
   for (size_t k = 0; k < sizes.size(); ++k) {
-    const int64_t first = bound_at(begin, k).value_or(0), count = bound_at(size, k).value_or(-1);
+    const int64_t first = get_bound(begins, k).value_or(0), count = get_bound(counts, k).value_or(-1);
     if (sizes[k] < 0) {
       result.axes[k] = {0, -1, 1, false};
       continue;
@@ -146,8 +147,8 @@ static int resolve_axis_slices(const Call& call, const velt_graph_slice_by_size_
 template <class Call>
 int evaluate_slice_expr_bound(const Call& call, uint16_t encoded_kind, int64_t stored_value, const char* list_name,
                               size_t axis, size_t first_bound_input, int64_t default_value, optional<int64_t>& value) {
-  const auto fail = [&](const char* what) {
-    return call.fail(error, "VELT SLICE_EXPR: %s for slice_expr.%s[%zu] = %lld\n", what, list_name, axis,
+  const auto fail = [&](const char* error_text) {
+    return call.fail(error, "VELT SLICE_EXPR: %s for slice_expr.%s[%zu] = %lld\n", error_text, list_name, axis,
                      static_cast<long long>(stored_value));
   };
   const auto kind = static_cast<slice_bound_kind>(encoded_kind >> 8);
@@ -156,9 +157,9 @@ int evaluate_slice_expr_bound(const Call& call, uint16_t encoded_kind, int64_t s
   if (kind != slice_bound_kind::input_element && kind != slice_bound_kind::input_size)
     return call.fail(error, "VELT SLICE_EXPR: Unexpected kind for slice_expr.%s[%zu] = 0x%x\n", list_name, axis,
                      encoded_kind);
-  const size_t input = first_bound_input + (encoded_kind & 0xff);
-  if (input >= call.op.input_count) return fail("bound tensor out of bounds");
-  const IR::SerializedTensor& tensor = call.input(input);
+  const size_t input_index = first_bound_input + (encoded_kind & 0xff);
+  if (input_index >= call.op.input_count) return fail("bound tensor out of bounds");
+  const IR::SerializedTensor& tensor = call.input(input_index);
   const std::span<const int64_t> sizes(get_tensor_sizes(call.context, tensor), tensor.rank);
   const bool is_size = kind == slice_bound_kind::input_size;
   if (is_size && (stored_value < 0 || stored_value >= int64_t{tensor.rank}))
@@ -169,13 +170,13 @@ int evaluate_slice_expr_bound(const Call& call, uint16_t encoded_kind, int64_t s
     if (sizes[size_t(stored_value)] >= 0) value = sizes[size_t(stored_value)];
     return 0;
   }
-  if (!has_values(call, input) || has_unknown_size(call.context, tensor)) return 0;
+  if (!has_values(call, input_index) || has_unknown_size(call.context, tensor)) return 0;
   if (stored_value < 0 || stored_value >= (tensor.rank ? sizes[0] : 1))
     return fail("bound tensor index is out of range");
-  const view elements = make_tensor_view(call.context, tensor);
-  if (elements.data_type != VELTDataTypeInt32) return call.fail(unsupported, "Unsupported data type");
-  if (!elements.data) return -1;
-  value = static_cast<const int32_t*>(elements.data)[tensor.rank ? stored_value * elements.stride[0] : 0];
+  const view bounds_view = make_tensor_view(call.context, tensor);
+  if (bounds_view.data_type != VELTDataTypeInt32) return call.fail(unsupported, "Unsupported data type");
+  if (!bounds_view.data) return -1;
+  value = static_cast<const int32_t*>(bounds_view.data)[tensor.rank ? stored_value * bounds_view.stride[0] : 0];
   return 0;
 }
 
@@ -217,9 +218,9 @@ static int resolve_axis_slices(const Call& call, const velt_graph_slice_expr_par
 
 template <class Call, class Record>
 int resolve_bounds(const Call& call, const Record& record, std::span<const int64_t> sizes, size_t first_bound_input,
-                   slice_bounds& result) {
-  result.rank = sizes.size();
-  return resolve_axis_slices(call, record, sizes, first_bound_input, result);
+                   slice_bounds& bounds) {
+  bounds.rank = sizes.size();
+  return resolve_axis_slices(call, record, sizes, first_bound_input, bounds);
 }
 template int resolve_bounds(const OpCall&, const velt_graph_slice_by_index_params&, std::span<const int64_t>, size_t,
                             slice_bounds&);

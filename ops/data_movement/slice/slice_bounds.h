@@ -33,6 +33,6 @@ int evaluate_slice_expr_bound(const Call& call, uint16_t encoded_kind, int64_t s
 // from number `first_bound_input` on. Returns 0, or logs an error and returns its code.
 template <class Call, class Record>
 int resolve_bounds(const Call& call, const Record& record, std::span<const int64_t> sizes, size_t first_bound_input,
-                   slice_bounds& result);
+                   slice_bounds& bounds);
 
 }  // namespace velt

@@ -48,23 +48,24 @@ std::optional<rules::selected_elements> resolve_static_bounds(const axis_bounds&
 }
 
 // Merges the bounds of two successive slices along one axis. `input_size` is the size of the axis before the first
-// slice, and `first_size` its size after the first slice; both are negative if unknown. Returns nullopt if a single
-// slice can't select the same elements.
-std::optional<axis_bounds> compose_bounds(const axis_bounds& first, const axis_bounds& second, int64_t input_size,
-                                          int64_t first_size) {
-  if (selects_whole_axis(second)) return first;
-  const auto selection = resolve_static_bounds(second, first_size);
+// slice, and `intermediate_size` its size after the first slice; both are negative if unknown. Returns nullopt if a
+// single slice can't select the same elements.
+std::optional<axis_bounds> compose_bounds(const axis_bounds& first_bounds, const axis_bounds& second_bounds,
+                                          int64_t input_size, int64_t intermediate_size) {
+  if (selects_whole_axis(second_bounds)) return first_bounds;
+  const auto selection = resolve_static_bounds(second_bounds, intermediate_size);
   if (!selection || selection->count == 0) return std::nullopt;
-  const bool is_squeezed = second.end.kind == kind::squeeze;
-  axis_bounds result = first;
-  result.stride = first.stride * selection->step;
+  const bool is_squeezed = second_bounds.end.kind == kind::squeeze;
+  axis_bounds result = first_bounds;
+  result.stride = first_bounds.stride * selection->step;
   if (is_squeezed) result.end = {kind::squeeze};
-  if (first.begin.depends_on_input())  // the first begin is only known at run time, so nothing can be added to it
-    return selection->first == 0 && (is_squeezed || selection->count == first_size) ? std::optional(result)
-                                                                                    : std::nullopt;
-  int64_t begin = first.begin.is_constant() ? first.begin.value : 0;
+  // The first begin is only known at run time, so nothing can be added to it.
+  if (first_bounds.begin.depends_on_input())
+    return selection->first == 0 && (is_squeezed || selection->count == intermediate_size) ? std::optional(result)
+                                                                                           : std::nullopt;
+  int64_t begin = first_bounds.begin.is_constant() ? first_bounds.begin.value : 0;
   if (begin < 0 && input_size < 0) return std::nullopt;
-  begin = rules::wrap_index(begin, input_size) + first.stride * selection->first;
+  begin = rules::wrap_index(begin, input_size) + first_bounds.stride * selection->first;
   result.begin = {kind::constant, 0, begin};
   if (!is_squeezed) result.end = {kind::constant, 0, begin + (selection->count - 1) * result.stride + 1};
   return result;
@@ -166,22 +167,22 @@ std::vector<slice_expression::fused_axis> slice_expression::fuse_axes_with_consu
   else return {};
   if (consumer_axes.size() != out->rank()) return {};
 
-  std::vector<fused_axis> result;
+  std::vector<fused_axis> fused_axes;
   size_t out_axis = 0;
   for (size_t k = 0; k < axes.size(); ++k) {
-    result.push_back({axes[k], false});
+    fused_axes.push_back({axes[k], false});
     if (axes[k].end.kind == kind::squeeze) continue;
     const axis_bounds& consumer_axis = consumer_axes[out_axis];
     if (selects_whole_axis(axes[k])) {
-      result.back() = {consumer_axis, true};
+      fused_axes.back() = {consumer_axis, true};
     } else {
       const auto composed = compose_bounds(axes[k], consumer_axis, input("input")->shape[k], out->shape[out_axis]);
       if (!composed) return {};
-      result.back().bounds = *composed;
+      fused_axes.back().bounds = *composed;
     }
     ++out_axis;
   }
-  return result;
+  return fused_axes;
 }
 
 bool slice_expression::apply_fusion() {
@@ -221,40 +222,43 @@ namespace {
 // Returns the concatenation that produces the list of bounds `name`, or null. All concatenated tensors must have static
 // sizes, because it would be unknown to which dimension a bound belongs otherwise.
 const Operation* find_bounds_concat(const slice& op, std::string_view name) {
-  const Tensor* bounds = op.find_input(name);
-  const Operation* producer = bounds && bounds->data_type == VELTDataTypeInt32 && bounds->owner == op.owner
-                                  ? op.owner->sole_producer_of(bounds)
-                                  : nullptr;
+  const Tensor* bounds_tensor = op.find_input(name);
+  const Operation* producer =
+      bounds_tensor && bounds_tensor->data_type == VELTDataTypeInt32 && bounds_tensor->owner == op.owner
+          ? op.owner->sole_producer_of(bounds_tensor)
+          : nullptr;
   const auto is_dynamic = [](const auto& entry) { return entry.second->has_dynamic_shape(); };
   return producer && producer->kind == "concat" && std::ranges::none_of(producer->inputs(), is_dynamic) ? producer
                                                                                                         : nullptr;
 }
 
-// Sets the bounds of axis `first_axis` and the following axes to the elements of `tensor`.
-void set_bound_values(slice_expression& expression, bound axis_bounds::*member, size_t first_axis, Tensor* tensor) {
-  const auto values = read_constant_ints(tensor);
-  for (size_t i = 0; i < size_t(tensor->num_elements()) && first_axis + i < expression.axes.size(); ++i) {
-    bound& axis_bound = expression.axes[first_axis + i].*member;
+// Sets the begins or ends of axis `first_axis` and the following axes to the elements of `values_tensor`.
+void set_bound_values(slice_expression& expression, bound axis_bounds::*begin_or_end, size_t first_axis,
+                      Tensor* values_tensor) {
+  const auto values = read_constant_ints(values_tensor);
+  for (size_t i = 0; i < size_t(values_tensor->num_elements()) && first_axis + i < expression.axes.size(); ++i) {
+    bound& axis_bound = expression.axes[first_axis + i].*begin_or_end;
     if (axis_bound.kind != kind::constant) continue;  // omitted bounds and squeezed axes stay as they are
     axis_bound = values ? bound{kind::constant, 0, (*values)[i]}
-                        : bound{kind::input_element, expression.add_bound_input(tensor), int64_t(i)};
+                        : bound{kind::input_element, expression.add_bound_input(values_tensor), int64_t(i)};
   }
 }
 
-void set_bound_list(slice_expression& expression, const slice& op, std::string_view name, bound axis_bounds::*member,
-                    const slice_base::int_list& static_bounds) {
-  Tensor* bounds = op.find_input(name);
-  if (!bounds) {
-    for (size_t k = 0; k < static_bounds.size(); ++k)
-      if (bound& axis_bound = expression.axes[k].*member; axis_bound.is_constant()) axis_bound.value = static_bounds[k];
+void set_bound_list(slice_expression& expression, const slice& op, std::string_view name,
+                    bound axis_bounds::*begin_or_end, const slice_base::int_list& constant_bounds) {
+  Tensor* bounds_tensor = op.find_input(name);
+  if (!bounds_tensor) {
+    for (size_t k = 0; k < constant_bounds.size(); ++k)
+      if (bound& axis_bound = expression.axes[k].*begin_or_end; axis_bound.is_constant())
+        axis_bound.value = constant_bounds[k];
   } else if (const Operation* concatenation = find_bounds_concat(op, name)) {
     size_t first_axis = 0;
     for (const auto& [input_name, tensor] : concatenation->inputs()) {
-      set_bound_values(expression, member, first_axis, tensor);
+      set_bound_values(expression, begin_or_end, first_axis, tensor);
       first_axis += size_t(static_cast<const Tensor*>(tensor)->num_elements());
     }
   } else {
-    set_bound_values(expression, member, 0, bounds);
+    set_bound_values(expression, begin_or_end, 0, bounds_tensor);
   }
 }
 
@@ -273,20 +277,20 @@ bool slice_to_expression_applies(const slice& op) {
 }
 
 bool slice_to_expression(slice& op) {
-  auto result = make_internal_op<slice_expression>("slice_expression", op.location);
-  result->attributes = op.attributes;
-  result->set_input("input", op.input("input"));
+  auto expression = make_internal_op<slice_expression>("slice_expression", op.location);
+  expression->attributes = op.attributes;
+  expression->set_input("input", op.input("input"));
   for (size_t k = 0; k < op.stride.size(); ++k) {
-    axis_bounds& axis = result->axes.emplace_back();
+    axis_bounds& axis = expression->axes.emplace_back();
     axis.stride = op.stride[k];
     if (op.squeeze_mask[k]) axis.end = {kind::squeeze};
     else if (op.end_mask[k]) axis.end = {kind::omitted};
     if (op.begin_mask[k]) axis.begin = {kind::omitted};
   }
-  set_bound_list(*result, op, "begin", &axis_bounds::begin, op.begin);
-  set_bound_list(*result, op, "end", &axis_bounds::end, op.end);
+  set_bound_list(*expression, op, "begin", &axis_bounds::begin, op.begin);
+  set_bound_list(*expression, op, "end", &axis_bounds::end, op.end);
   Tensor* out = op.output("output");
-  replace_producer(std::move(result), "output", out);
+  replace_producer(std::move(expression), "output", out);
   return true;
 }
 

@@ -49,7 +49,7 @@ class slice_expression : public slice_expression_base {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 
  private:
-  // `is_from_consumer`: the bounds refer to the inputs of the consumer.
+  // `is_from_consumer`: the bounds refer to the "bound<i>" inputs of the consumer.
   struct fused_axis { axis_bounds bounds; bool is_from_consumer; };
   std::vector<fused_axis> fuse_axes_with_consumer() const;
 };

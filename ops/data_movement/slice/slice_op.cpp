@@ -21,7 +21,7 @@ bool all_equal(const slice_base::int_list& values, int64_t value) {
   return std::ranges::all_of(values, [&](int64_t element) { return element == value; });
 }
 
-rules::bound bound_of(const slice_base::int_list& values, const slice_base::int_list& mask, size_t k) {
+rules::bound get_bound(const slice_base::int_list& values, const slice_base::int_list& mask, size_t k) {
   return mask[k] ? rules::bound() : rules::bound(values[k]);
 }
 
@@ -47,16 +47,16 @@ TensorSet slice_base::shape_input_names() const {
 
 void slice_base::normalize_bounds() {
   const Tensor* x = input("input");
-  const auto make_constant = [&](const char* name, int_list& values) {
+  const auto discard_input = [&](const char* name, int_list& values) {
     if (find_input(name)) remove_input(name), std::ranges::fill(values, 0);
   };
   // Removes lists of begins or ends if a mask omits all of their elements, and masks that don't change any bound. If a
   // stride is negative, an omitted begin is the last element, so the mask matters even if all begins are 0.
-  const bool ascending = std::ranges::all_of(stride, [](int64_t step) { return step > 0; });
-  if (all_equal(begin_mask, 1)) make_constant("begin", begin);
-  if (all_equal(end_mask, 1)) make_constant("end", end);
-  if (ascending && all_equal(begin, 0)) make_constant("begin_mask", begin_mask);
-  if (ascending && end == x->shape && !x->has_dynamic_shape()) make_constant("end_mask", end_mask);
+  const bool has_positive_strides = std::ranges::all_of(stride, [](int64_t step) { return step > 0; });
+  if (all_equal(begin_mask, 1)) discard_input("begin", begin);
+  if (all_equal(end_mask, 1)) discard_input("end", end);
+  if (has_positive_strides && all_equal(begin, 0)) discard_input("begin_mask", begin_mask);
+  if (has_positive_strides && end == x->shape && !x->has_dynamic_shape()) discard_input("end_mask", end_mask);
 
   int32_t out_axis = 0;                              // index of a dimension of the output
   if (is_dynamic()) {
@@ -72,8 +72,8 @@ void slice_base::normalize_bounds() {
     const int64_t length = x->shape[k];
     const auto selection = squeeze_mask[k] ? rules::select_single(length, begin_mask[k] ? 0 : begin[k])
                            : is_by_size() ? rules::select_by_size(length, begin[k], size[k])
-                                           : rules::select_by_index(length, bound_of(begin, begin_mask, k),
-                                                                    bound_of(end, end_mask, k), stride[k]);
+                                           : rules::select_by_index(length, get_bound(begin, begin_mask, k),
+                                                                    get_bound(end, end_mask, k), stride[k]);
     if (!selection) return;
     begin[k] = selection->first;
     end[k] = selection->count == 0 ? selection->first : selection->first + (selection->count - 1) * selection->step + 1;
@@ -85,17 +85,17 @@ void slice_base::normalize_bounds() {
   size.clear();
 }
 
-std::vector<axis_slice> slice_base::slices() const {
-  std::vector<axis_slice> result;
+std::vector<axis_slice> slice_base::make_axis_slices() const {
+  std::vector<axis_slice> slices;
   for (size_t k = 0; k < begin.size(); ++k) {
     const int64_t count = end[k] > begin[k] ? (end[k] - begin[k] - 1) / stride[k] + 1 : 0;
-    result.push_back(squeeze_mask[k] ? axis_slice{begin[k], 1, 1, true}
+    slices.push_back(squeeze_mask[k] ? axis_slice{begin[k], 1, 1, true}
                                      : axis_slice{begin[k], count, stride[k], false});
   }
-  return result;
+  return slices;
 }
 
-std::optional<rules::selected_elements> slice_base::find_row_selection() const {
+std::optional<rules::selected_elements> slice_base::find_last_axis_range() const {
   const Tensor& in = *input("input");
   const size_t last_axis = in.rank() - 1;
   const auto selects_whole_axis = [&](size_t k) {
@@ -108,13 +108,13 @@ std::optional<rules::selected_elements> slice_base::find_row_selection() const {
   for (size_t k = 0; k < last_axis; ++k)
     if (!selects_whole_axis(k)) return std::nullopt;
   if (is_by_size()) return rules::select_by_size(in.shape[last_axis], begin[last_axis], size[last_axis]);
-  return rules::select_by_index(in.shape[last_axis], bound_of(begin, begin_mask, last_axis),
-                                bound_of(end, end_mask, last_axis));
+  return rules::select_by_index(in.shape[last_axis], get_bound(begin, begin_mask, last_axis),
+                                get_bound(end, end_mask, last_axis));
 }
 
 int slice_base::validate() {
   const Tensor *x = input("input"), *out = output("output");
-  if (!is_movable_type(out->data_type))
+  if (!supports_data_movement(out->data_type))
     return reject(*this, unsupported, "slice only supports fp16, bf16, fp32 and int32 operands");
   if (x->data_type != out->data_type)
     return reject(*this, unsupported, "slice requires input and output types to match");
@@ -180,7 +180,7 @@ velt_graph_slice_by_size_params slice_base::make_by_size_record() const {
 
 slice_base::slice_copy slice_base::plan_update(std::string_view input_name) const {
   view layout = view_of(*output("output"));
-  const ptrdiff_t offset = slice_view(layout, slices());
+  const ptrdiff_t offset = slice_view(layout, make_axis_slices());
   return {plan_static_copy(layout, view_of(*input(input_name))), layout, offset};
 }
 
@@ -281,7 +281,7 @@ std::unique_ptr<TensorView> slice::make_alias_view(Tensor* tensor, Tensor* targe
   }
   if (is_output && !is_dynamic() && tensor->num_elements() != 0) {
     velt::view layout = view_of(*target);
-    view->byte_offset += uint64_t(slice_view(layout, slices())) * element_bytes(target->data_type);
+    view->byte_offset += uint64_t(slice_view(layout, make_axis_slices())) * element_bytes(target->data_type);
   }
   return view;
 }
@@ -293,7 +293,7 @@ void slice::commit_alias(Tensor*, Tensor*, TensorView*) {
 
 slice_base::slice_copy slice::plan_slice() const {
   view layout = view_of(*input("input"));
-  const ptrdiff_t offset = slice_view(layout, slices());
+  const ptrdiff_t offset = slice_view(layout, make_axis_slices());
   return {plan_static_copy(view_of(*output("output")), layout), layout, offset};
 }
 

@@ -22,7 +22,7 @@ class slice_base : public Operation {
   // Dimensions of "output" with a negative stride. The slice copies their elements in ascending order, so a `reverse`
   // has to follow.
   std::vector<int32_t> reverse_axes;
-  // Selects part `split_index` of `split_count` equal parts.
+  // Selects part `split_index` of `split_count` equal parts along `split_axis`. If `split_count` is 0, all parts.
   int32_t split_axis = -1, split_index = -1, split_count = 0;
   // Copies nothing: "output" becomes a view of "input" at run time, once shapes are known.
   bool dynamic_alias_only = false;
@@ -39,7 +39,7 @@ class slice_base : public Operation {
 
   // Returns the range that the slice selects in the last dimension. Returns nullopt if the stride isn't 1, or if the
   // slice doesn't select all elements of the other dimensions.
-  std::optional<QEF::slice_rules::selected_elements> find_row_selection() const;
+  std::optional<QEF::slice_rules::selected_elements> find_last_axis_range() const;
 
  protected:
   bool has_dynamic_bounds() const { return !dynamic_bound_names().empty(); }
@@ -47,7 +47,7 @@ class slice_base : public Operation {
   bool is_by_size() const { return !size.empty(); }
   // Names of the inputs that supply bounds, in the order in which kernels read them.
   std::vector<std::string_view> dynamic_bound_names() const;
-  std::vector<axis_slice> slices() const;        // the selected elements of each dimension; only for static slices
+  std::vector<axis_slice> make_axis_slices() const;  // the selected elements of each dimension; only for static slices
   // The copy between the slice and the tensor that it is copied to or from. `layout` and `offset` describe the slice as
   // a view of the sliced tensor.
   struct slice_copy { loop_nest<2> nest; view layout; ptrdiff_t offset; };

@@ -43,7 +43,7 @@ int slice_update::detect_streaming() {
   MutableTensor* written_state = nullptr;
   for (const Operation* user : owner->users_of(result))
     if (is_plain_copy(user) && std::ranges::count(user->control_dependencies(), state_tensor,
-                                                  [](const Binding& b) { return static_cast<Tensor*>(b); }))
+                                                  [](const Binding& binding) { return static_cast<Tensor*>(binding); }))
       written_state = user->output("output")->as_mutable();
   if (!written_state || written_state->first_version() != state->first_version()) return 0;
 
@@ -56,11 +56,11 @@ int slice_update::detect_streaming() {
   for (size_t k = 0; update->rank() == state->rank() && k < state->rank(); ++k)
     if (state->shape[k] < 0 || state->shape[k] != update->shape[k]) axis = k, ++differing_axes;
   if (differing_axes != 1) return fail("StateMode=Streaming cannot determine streaming size and/or axis");
-  MutableTensor* first = state->first_version();
-  if (first->strides[axis] < 0) return fail("StateMode=Streaming cannot determine streaming size");
+  MutableTensor* first_version = state->first_version();
+  if (first_version->strides[axis] < 0) return fail("StateMode=Streaming cannot determine streaming size");
   const bool is_static = !has_dynamic_bounds() && !update->has_dynamic_shape();
-  first->streaming_advance_by =
-      is_static ? first->strides[axis] * update->shape[axis] * int64_t(element_bytes(first->data_type))
+  first_version->streaming_advance_by =
+      is_static ? first_version->strides[axis] * update->shape[axis] * int64_t(element_bytes(first_version->data_type))
                 : IR::dynamic_size;
   return 0;
 }

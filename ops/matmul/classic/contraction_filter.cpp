@@ -122,7 +122,7 @@ bool match_input_with_output(const einsum_operand& input, const char* name, size
   operand_axis& axis = index.*operand;
   axis = make_axis(input, input_dimension);
   if (axis.size != 1 && index.size != 1 && axis.size != index.size)
-    return log_size_mismatch(name, "output", input.axis_index[input_dimension], input_dimension, axis.size,
+    return log_size_mismatch(name, "output", input.axis_symbols[input_dimension], input_dimension, axis.size,
                              output_dimension, index.size);
   if (index.size == 1 && axis.size != 1) index.size = axis.size, index.out_stride = 0;
   for (operand_axis* adjusted : {&axis, &(index.*other_operand)})
@@ -135,7 +135,7 @@ bool add_summed_index(const contraction_operands& o, size_t a_dimension, size_t 
   contraction_index index{o.a.tensor.size[a_dimension], 0, make_axis(o.a, a_dimension), make_axis(o.b, b_dimension)};
   if (index.size == 1) index.size = index.b.size;
   if (index.b.size != 1 && index.b.size != index.size)
-    return log_size_mismatch("inputA", "inputB", o.a.axis_index[a_dimension], a_dimension, index.a.size, b_dimension,
+    return log_size_mismatch("inputA", "inputB", o.a.axis_symbols[a_dimension], a_dimension, index.a.size, b_dimension,
                              index.b.size);
   for (operand_axis* adjusted : {&index.a, &index.b})
     if (adjusted->size != index.size) adjusted->size = index.size, adjusted->stride = 0;
@@ -152,7 +152,7 @@ bool build_indices(const char* name, const contraction_operands& o, contraction&
   for (size_t d = 0; d < o.output.tensor.rank; ++d)
     c.output_indices.push_back({o.output.tensor.size[d], o.output.tensor.stride[d], {}, {}});
   for (size_t d = 0; d < o.a.tensor.rank; ++d) {
-    const unsigned char symbol = o.a.axis_index[d];
+    const unsigned char symbol = o.a.axis_symbols[d];
     const size_t output_dimension = o.output.find_axis(symbol), b_dimension = o.b.find_axis(symbol);
     const bool is_in_output = output_dimension < o.output.tensor.rank;
     if (!is_in_output && b_dimension == o.b.tensor.rank)
@@ -162,7 +162,7 @@ bool build_indices(const char* name, const contraction_operands& o, contraction&
       return false;
   }
   for (size_t d = 0; d < o.b.tensor.rank; ++d) {
-    const unsigned char symbol = o.b.axis_index[d];
+    const unsigned char symbol = o.b.axis_symbols[d];
     const size_t output_dimension = o.output.find_axis(symbol);
     const bool is_in_output = output_dimension < o.output.tensor.rank;
     if (!is_in_output && o.a.find_axis(symbol) == o.a.tensor.rank)
@@ -171,7 +171,7 @@ bool build_indices(const char* name, const contraction_operands& o, contraction&
   }
   for (size_t d = 0; d < c.output_indices.size(); ++d)
     if (c.output_indices[d].a.dimension < 0 && c.output_indices[d].b.dimension < 0)
-      return log_unmatched_index("output", "inputA or inputB", o.output.axis_index[d]);
+      return log_unmatched_index("output", "inputA or inputB", o.output.axis_symbols[d]);
   return true;
 }
 
@@ -186,7 +186,7 @@ bool init_filter_definition(tensor_contraction_filter& filter, const expression&
   if (o.output.index_string.empty()) o.output.tensor.rank = 0;      // the output is a scalar
   const size_t wildcard_axis_count =
       std::max({o.a.max_wildcard_axes(), o.b.max_wildcard_axes(), o.output.max_wildcard_axes()});
-  for (einsum_operand* t : {&o.a, &o.b, &o.output}) expand_indices(*t, wildcard_axis_count);
+  for (einsum_operand* t : {&o.a, &o.b, &o.output}) assign_axis_symbols(*t, wildcard_axis_count);
   contraction& c = filter.definition;
   if (!build_indices(name, o, c)) return false;
   c.a_type = o.a.tensor.data_type;
