@@ -25,7 +25,7 @@ struct dimension {
 
 // The number of terms that are packed at a time. This is 8 less than a panel holds, since packing writes full groups of
 // 8 floats.
-constexpr size_t panel_depth = block_depth - 8;
+constexpr size_t panel_depth = k_block_size - 8;
 constexpr size_t max_tile_rows = 256, max_tile_columns = 256;    // size of an output tile
 constexpr size_t max_l1_rows = 32;                 // rows of a tile whose panels stay in L1
 constexpr size_t register_rows = 8;                // fewer rows don't fill a register, and are summed one by one
@@ -35,7 +35,7 @@ constexpr size_t max_sum_terms = 1 << 16;
 // Cache lines that are loaded between two uses of a line, if the line is evicted meanwhile.
 constexpr size_t min_evicted_lines = 64;
 // Terms of a transposed sum, so that two columns fit into a panel.
-constexpr size_t max_copied_terms = block_depth * max_tile_rows / 2 - 32;
+constexpr size_t max_copied_terms = k_block_size * max_tile_rows / 2 - 32;
 
 struct tile_buffers {
   // A power of two would map all columns to the same cache sets.
@@ -334,7 +334,7 @@ class tile_computation {
   void pack_terms(size_t depth, size_t n, ptrdiff_t a_offset, ptrdiff_t a_stride, ptrdiff_t b_offset,
                   ptrdiff_t b_stride) {
     const size_t rows = tile_.height(), out_stride = plan_.is_matrix_product ? micropanel_rows : round_up(rows, 8),
-                 out_group_stride = plan_.is_matrix_product ? micropanel_stride : micropanel_rows;
+                 out_micropanel_stride = plan_.is_matrix_product ? micropanel_stride : micropanel_rows;
     const auto pack_rows = [&](const matrix& source, ptrdiff_t offset, ptrdiff_t row_stride, ptrdiff_t term_stride,
                                float* out) {
       pack_matrix(with_strides(source, offset, row_stride, term_stride).submatrix(tile_.rows.begin, 0),
@@ -342,23 +342,23 @@ class tile_computation {
                    .rows = rows,
                    .out = out + depth * out_stride,
                    .out_stride = out_stride,
-                   .out_group_stride = out_group_stride});
+                   .out_micropanel_stride = out_micropanel_stride});
     };
     pack_rows(a_, a_offset, plan_.rows.a_stride, a_stride, buffers_.a);
     if (!plan_.is_matrix_product) return pack_rows(b_, b_offset, plan_.rows.b_stride, b_stride, buffers_.b);
     pack_matrix(with_strides(b_, b_offset, b_stride, plan_.columns.b_stride).submatrix(0, tile_.columns.begin),
-                {.columns = tile_.width(), .rows = n, .out = buffers_.b + depth, .out_stride = block_depth});
+                {.columns = tile_.width(), .rows = n, .out = buffers_.b + depth, .out_stride = k_block_size});
   }
 
   // Multiplies contiguous rows of a by a single column of b. Reads the rows in place.
   void accumulate_outer_products(size_t depth, ptrdiff_t a_offset, ptrdiff_t a_stride, ptrdiff_t b_offset,
                                  ptrdiff_t b_stride) {
     pack_matrix(with_strides(b_, b_offset, b_stride, 0),
-                {.columns = 1, .rows = depth, .out = buffers_.b, .out_stride = block_depth});
+                {.columns = 1, .rows = depth, .out = buffers_.b, .out_stride = k_block_size});
     gemm_.element_kernels[a_.type_index].add_outer_products(
         {{{.m = tile_.height(),
            .n = 1,
-           .depth = depth,
+           .k = depth,
            .b = buffers_.b,
            .output = gemm_output::partial_sums(buffers_.sums, 0, std::exchange(has_sums_, true))},
           element_ptr(a_, a_offset + static_cast<ptrdiff_t>(tile_.rows.begin)),
@@ -384,7 +384,7 @@ class tile_computation {
       gemm_.accumulate_panel_product(
           {{.m = round_up(tile_.height(), 8),
             .n = tile_.width(),
-            .depth = depth,
+            .k = depth,
             .b = buffers_.b,
             .output = gemm_output::partial_sums(buffers_.sums, tile_buffers::ldc, std::exchange(has_sums_, true))},
            buffers_.a});

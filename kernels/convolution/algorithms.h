@@ -1,5 +1,5 @@
-// The convolution algorithms, and functions that several algorithms share. All algorithms except Winograd's return the
-// same bits.
+// The convolution algorithms, and functions that several algorithms share. All algorithms except Winograd's return
+// results with the same bits.
 #pragma once
 
 #include "foundation/element.h"
@@ -15,52 +15,54 @@ namespace velt {
 
 // The sizes of a convolution as floats, for time estimates: products of integers could overflow.
 struct layer_size {
-  float image_groups, groups, inputs, outputs;           // image_groups: images * groups
-  float panels, rows, positions;                         // panels of output channels; size of the output
+  float image_groups, groups, input_channels, output_channels;  // image_groups: images * groups
+  float panels, output_rows, positions;                  // panels of a group; size of the output plane
   // Weights of an output channel. This is also the number of multiply-accumulates (MACs) per result.
-  float weights;
-  float floats_to_pack;                                  // size of all panels, or 0 if the weights are packed already
+  float weights_per_output;
+  float floats_to_pack;                                  // floats of all panels to pack; 0 if they are packed already
 
   explicit layer_size(const convolution& conv)
       : image_groups(static_cast<float>(conv.images * conv.groups)), groups(static_cast<float>(conv.groups)),
-        inputs(static_cast<float>(conv.inputs)), outputs(static_cast<float>(conv.outputs)),
-        panels(static_cast<float>((conv.outputs + panel_width - 1) / panel_width)),
-        rows(static_cast<float>(conv.rows.out)), positions(rows * static_cast<float>(conv.columns.out)),
-        weights(static_cast<float>(conv.weights_per_output())),
-        floats_to_pack(conv.has_weight_panels ? 0 : groups * panels * panel_width * weights) {}
+        input_channels(static_cast<float>(conv.input_channels)),
+        output_channels(static_cast<float>(conv.output_channels)),
+        panels(static_cast<float>((conv.output_channels + panel_width - 1) / panel_width)),
+        output_rows(static_cast<float>(conv.rows.out)), positions(output_rows * static_cast<float>(conv.columns.out)),
+        weights_per_output(static_cast<float>(conv.weights_per_output())),
+        floats_to_pack(conv.has_weight_panels ? 0 : groups * panels * panel_width * weights_per_output) {}
 };
 
-// Returns the estimated time in nanoseconds for copying input rows to fp32 rows. The copy takes every `step`-th element
-// of a row:
+// Returns the estimated time in nanoseconds for copying input rows to fp32 rows. The copy reads one element per column
+// step:
 // - fp32 elements are copied by vector instructions if the step is 1 or 2, or if the step is 4 and the rows are long.
 // - Other fp32 elements are copied one by one.
 // - Elements of other types are converted first.
-inline float estimate_copy_time(const convolution& conv, float calls, float rows, float elements) {
-  const int64_t step = conv.columns.step;
+inline float estimate_copy_time(const convolution& conv, float call_count, float row_count, float element_count) {
+  const int64_t column_step = conv.columns.step;
   const bool needs_conversion = conv.input.type != VELTDataTypeFloat32,
-             is_vectorized = step <= 2 || (step == 4 && conv.columns.out >= int64_t{positions_per_block});
-  return 41 * calls + (needs_conversion && step > 1 ? 10 * rows : 0) +
-         (needs_conversion || is_vectorized ? 0.04f : 0.46f) * elements;
+             is_vectorized = column_step <= 2 || (column_step == 4 && conv.columns.out >= int64_t{positions_per_block});
+  return 41 * call_count + (needs_conversion && column_step > 1 ? 10 * row_count : 0) +
+         (needs_conversion || is_vectorized ? 0.04f : 0.46f) * element_count;
 }
 
 constexpr bool is_3d(const convolution& conv) {
   return conv.slices.in != 1 || conv.slices.out != 1 || conv.slices.window != 1 || conv.slices.padding_before != 0;
 }
 
-// Which special cases an algorithm supports. `convolve` only calls an algorithm that supports all cases of a layer.
+// The special cases that an algorithm supports. `convolve` only calls an algorithm that supports all special cases of a
+// layer.
 enum algorithm_traits : uint8_t {
   supports_input_dilation = 1,
   supports_3d = 2,                       // 3D convolutions, which `simplify_convolution` converts to 2D
   supports_initial_bias = 4,             // sums that start with the bias instead of 0
-  supports_transposed_weights = 8,       // convolution::has_transposed_weights
-  supports_weight_panels = 24,           // convolution::has_weight_panels; implies transposed weights
+  supports_transposed_weights = 8,       // weights as described at convolution::has_transposed_weights
+  supports_weight_panels = 24,           // see convolution::has_weight_panels; implies transposed weights
   supports_all = 31,
-  uses_weight_panels = 56,               // reads weight panels, and packs weights that have another layout
-  applies_normalization = 64             // calls apply_normalization; if not set, convolve_with normalizes the results
+  uses_weight_panels = 56,               // reads weight panels; weights in another layout are packed first
+  applies_normalization = 64             // normalizes its results itself; otherwise convolve_with does
 };
 constexpr uint8_t required_traits(const convolution& conv) {
   return (has_input_dilation(conv) ? supports_input_dilation : 0) | (is_3d(conv) ? supports_3d : 0) |
-         (conv.start != sum_start::zero ? supports_initial_bias : 0) |
+         (conv.initial_sum != sum_start::zero ? supports_initial_bias : 0) |
          (conv.has_weight_panels        ? supports_weight_panels
           : conv.has_transposed_weights ? supports_transposed_weights
                                         : 0);
@@ -72,8 +74,8 @@ struct convolution_algorithm {
   const char* name;
   void (*compute)(const convolution&);                   // throws std::bad_alloc if memory is exhausted
   uint8_t traits = 0;
-  // Returns the estimated time of one thread in nanoseconds. Null means that the algorithm is always chosen for the
-  // layers that it supports, because these layers request it.
+  // Returns the estimated time of one thread in nanoseconds. Null for algorithms that are only used on request: they
+  // are chosen for each layer that they support.
   float (*estimate_time)(const convolution&, const layer_size&) = nullptr;
   bool (*supports_shape)(const convolution&) = nullptr;  // null if all shapes are supported
 
@@ -86,22 +88,22 @@ struct convolution_algorithm {
 // Constructs a T for a convolution, and calls its run().
 template <class T> void construct_and_run(const convolution& conv) { T(conv).run(); }
 
-// Algorithms that are only used for layers that request them.
+// Algorithms for layers that request them by a member of `convolution`, or that have no weights.
 extern const convolution_algorithm bias_only, without_padding, sparse, winograd, small_kernels;
 extern const convolution_algorithm many_outputs;         // has output channels in the SIMD lanes
 extern const convolution_algorithm few_outputs_fused, few_outputs;  // have output positions in the SIMD lanes
 extern const convolution_algorithm interleaved;          // has groups in the SIMD lanes
 extern const convolution_algorithm pointwise, depthwise, single_windows, upsampling, large_input_dilation, few_elements;
-// Split a layer with dilated input into convolutions without input dilation.
+// These algorithms split a layer with dilated input into convolutions without input dilation.
 extern const convolution_algorithm separate_phases, phases_as_channels;
 
 // Whether the window has at least 16 times as many taps as the input plane has elements.
 inline bool is_mostly_padding(const convolution& conv) {
   return conv.rows.window * conv.columns.window >= 16 * conv.rows.in * conv.columns.in;
 }
-// Returns the average fraction of a window's taps that are inside the input. Returns 1 if the window isn't longer than
-// the input.
-inline float inside_tap_fraction(const window_axis& axis) {
+// Returns the fraction of a window's taps that read the input instead of the padding, as an average over all windows.
+// Returns 1 if the window isn't longer than the input.
+inline float fraction_of_taps_inside(const window_axis& axis) {
   if (axis.window <= axis.in) return 1;
   return static_cast<float>(axis.in) / static_cast<float>(std::max(axis.window * axis.dilation, axis.out));
 }
@@ -113,15 +115,16 @@ const convolution_algorithm& fastest_algorithm(const convolution& conv,
 void convolve_with(const convolution_algorithm& algorithm, const convolution& conv);
 
 // Converts a convolution to the equivalent one that the algorithms compute. Converts 3D convolutions to 2D: each output
-// slice becomes an image, and each slice of a window becomes an input channel. `images` and `inputs` include these
-// images and channels.
+// slice becomes an image, and each slice of a window becomes an input channel. `images` and `input_channels` include
+// these images and channels.
 convolution simplify_convolution(const convolution& original);
 
-// The algorithms don't support term_order::by_position, which uses two orders of summation.
+// accumulation_order::by_position uses two orders of addition, depending on the position of the result. The algorithms
+// only support a single order for all results.
 // - find_uniform_order returns the order of all results, or by_position if the results of this layer need both orders.
-// - convolve_by_position computes a layer that needs both orders, with several convolutions.
-term_order find_uniform_order(const convolution& conv);
-void convolve_by_position(const convolution& conv);
+// - convolve_with_mixed_orders computes a layer that needs both orders, by several convolutions with a single order.
+accumulation_order find_uniform_order(const convolution& conv);
+void convolve_with_mixed_orders(const convolution& conv);
 
 // Whether the kernel is 1 x 1 and the input isn't padded, so that a result depends on a single input position.
 constexpr bool is_pointwise(const convolution& conv) {
@@ -131,8 +134,8 @@ constexpr bool is_pointwise(const convolution& conv) {
   return has_single_tap(conv.slices) && has_single_tap(conv.rows) && has_single_tap(conv.columns);
 }
 
-// How kernels apply an activation to sums in registers, if is_supported: they clamp the sums to [0, max_value] if
-// is_clamped, and otherwise leave them unchanged.
+// How a kernel applies an activation to sums in registers. is_supported: the kernel can apply it. is_clamped: the
+// activation clamps the sums to [0, max_value]; otherwise it leaves them unchanged.
 struct kernel_activation { bool is_supported, is_clamped; float max_value; };
 constexpr kernel_activation kernel_activation_of(const VELTActivation& activation) {
   constexpr float infinity = std::numeric_limits<float>::infinity();
@@ -144,8 +147,8 @@ constexpr kernel_activation kernel_activation_of(const VELTActivation& activatio
   }
 }
 
-// has_fusible_epilogue: whether kernels can apply the activation, and the rows of the output are contiguous.
-// can_store_directly: whether kernels can also store results in the output, because it is fp32.
+// has_fusible_epilogue: whether kernels can apply the activation to sums in registers, and the rows of the output are
+// contiguous. can_store_directly: whether kernels can also store the results in the output, because it is fp32.
 constexpr bool has_fusible_epilogue(const convolution& conv) {
   return kernel_activation_of(conv.activation).is_supported && conv.output.column_stride == 1 &&
          conv.output.channel_stride >= 0;
@@ -155,43 +158,48 @@ constexpr bool can_store_directly(const convolution& conv) {
 }
 
 // The outputs first_output, first_output + dilation, ... of a dilated axis only use every `dilation`-th input element.
-// undilated_axis returns these outputs and input elements as an axis without dilation. `first_input` is the index of
-// its first element in the original input. The step has to be 1, unless the dilation is 1.
-struct dense_axis { window_axis axis; int64_t first_input; };
-constexpr dense_axis undilated_axis(const window_axis& axis, int64_t first_output) {
-  const int64_t dilation = axis.dilation, begin = first_output - axis.padding_before,
-                first_input = (begin % dilation + dilation) % dilation;
-  const auto count_elements = [&](int64_t first, int64_t end) {
+// extract_undilated_phase returns these outputs and input elements as an axis without dilation. `first_input` is the
+// index of its first element in the original input. The step has to be 1, unless the dilation is 1.
+struct undilated_phase { window_axis axis; int64_t first_input; };
+constexpr undilated_phase extract_undilated_phase(const window_axis& axis, int64_t first_output) {
+  const int64_t dilation = axis.dilation, window_start = first_output - axis.padding_before,
+                first_input = (window_start % dilation + dilation) % dilation;
+  const auto count_phase_elements = [&](int64_t first, int64_t end) {
     return std::max<int64_t>(0, (end - first + dilation - 1) / dilation);
   };
-  return {{count_elements(first_input, axis.in), count_elements(first_output, axis.out), axis.window, axis.step, 1,
-           (first_input - begin) / dilation},
+  return {{count_phase_elements(first_input, axis.in), count_phase_elements(first_output, axis.out), axis.window,
+           axis.step, 1, (first_input - window_start) / dilation},
           first_input};
 }
 
-// Calls `compute` for the whole convolution, or, if that is faster, for several convolutions without row dilation, in
-// parallel.
-void for_each_undilated_part(const convolution& conv, void (*compute)(const convolution&));
+// Calls `compute` for the whole convolution. If it is faster, calls it for several convolutions without row dilation
+// instead, in parallel.
+void convolve_undilated_parts(const convolution& conv, void (*compute)(const convolution&));
 
-// Return the address of an element. The arguments are indices in the convolution that `simplify_convolution` returned,
-// where the slices of a volume are images. input_ptr returns null for a slice in the padding.
-inline const void* input_ptr(const convolution& conv, size_t image, size_t channel, size_t y, size_t x) {
-  if (!is_3d(conv)) return conv.input.element_ptr(image, channel, y, x);
+// Return the address of an element, given the indices in a convolution that `simplify_convolution` returned. There, an
+// image is a slice of the output volume, and an input channel is a slice of a window. input_ptr returns null for a
+// slice in the padding.
+inline const void* input_ptr(const convolution& conv, size_t image_slice, size_t channel_slice, size_t y, size_t x) {
+  if (!is_3d(conv)) return conv.input.element_ptr(image_slice, channel_slice, y, x);
   const auto output_slices = static_cast<size_t>(conv.slices.out),
              window_slices = static_cast<size_t>(conv.slices.window);
-  const int64_t slice = static_cast<int64_t>(image % output_slices) * conv.slices.step - conv.slices.padding_before +
-                        static_cast<int64_t>(channel % window_slices) * conv.slices.dilation;
+  const int64_t slice = static_cast<int64_t>(image_slice % output_slices) * conv.slices.step -
+                        conv.slices.padding_before +
+                        static_cast<int64_t>(channel_slice % window_slices) * conv.slices.dilation;
   if (slice < 0 || slice >= conv.slices.in) return nullptr;
-  return conv.input.element_ptr(image / output_slices, channel / window_slices, y, x, static_cast<size_t>(slice));
+  return conv.input.element_ptr(image_slice / output_slices, channel_slice / window_slices, y, x,
+                                static_cast<size_t>(slice));
 }
-inline void* output_ptr(const convolution& conv, size_t image, size_t channel, size_t y, size_t x) {
+inline void* output_ptr(const convolution& conv, size_t image_slice, size_t channel_slice, size_t y, size_t x) {
   const auto output_slices = static_cast<size_t>(conv.slices.out);
-  return output_slices == 1 ? conv.output.element_ptr(image, channel, y, x)
-                            : conv.output.element_ptr(image / output_slices, channel, y, x, image % output_slices);
+  return output_slices == 1
+             ? conv.output.element_ptr(image_slice, channel_slice, y, x)
+             : conv.output.element_ptr(image_slice / output_slices, channel_slice, y, x, image_slice % output_slices);
 }
 
-// Calls f(input channel, kernel row, kernel column) for each term of a sum, in the order of summation.
-template <class F> void for_each_term(const convolution& conv, term_order order, F&& f) {
+// Calls visit_weight(input channel, kernel row, kernel column) for each weight of an output channel, in the order in
+// which its products are added.
+template <class F> void for_each_weight(const convolution& conv, accumulation_order order, F&& visit_weight) {
   const auto height = static_cast<size_t>(conv.rows.window), width = static_cast<size_t>(conv.columns.window);
   const auto for_each_index_triple = [](size_t a, size_t b, size_t c, auto&& visit_indices) {
     for (size_t i = 0; i < a; ++i)
@@ -199,40 +207,45 @@ template <class F> void for_each_term(const convolution& conv, term_order order,
         for (size_t k = 0; k < c; ++k) visit_indices(i, j, k);
   };
   switch (order) {
-    case term_order::row_column_channel:
-      return for_each_index_triple(height, width, conv.inputs, [&](size_t y, size_t x, size_t c) { f(c, y, x); });
-    case term_order::channel_row_column: return for_each_index_triple(conv.inputs, height, width, f);
-    case term_order::by_position:
-    case term_order::row_channel_column:
-      return for_each_index_triple(height, conv.inputs, width, [&](size_t y, size_t c, size_t x) { f(c, y, x); });
+    case accumulation_order::row_column_channel:
+      return for_each_index_triple(height, width, conv.input_channels,
+                                   [&](size_t y, size_t x, size_t c) { visit_weight(c, y, x); });
+    case accumulation_order::channel_row_column:
+      return for_each_index_triple(conv.input_channels, height, width, visit_weight);
+    case accumulation_order::by_position:
+    case accumulation_order::row_channel_column:
+      return for_each_index_triple(height, conv.input_channels, width,
+                                   [&](size_t y, size_t c, size_t x) { visit_weight(c, y, x); });
   }
 }
 
-// Calls f(index of the first term, number of terms) for each partial sum of a result: one for each input channel with
-// sum_start::bias_by_channel, otherwise a single one.
-template <class F> void for_each_partial_sum(const convolution& conv, size_t term_count, F&& f) {
-  const size_t sum_count = conv.start == sum_start::bias_by_channel ? conv.inputs : 1,
-               terms_per_sum = term_count / sum_count;
-  for (size_t first = 0; first < term_count; first += terms_per_sum) f(first, terms_per_sum);
+// Calls visit_sum(index of the first MAC, number of MACs) for each partial sum of a result: one for each input channel
+// with sum_start::bias_by_channel, otherwise a single one.
+template <class F> void for_each_partial_sum(const convolution& conv, size_t mac_count, F&& visit_sum) {
+  const size_t sum_count = conv.initial_sum == sum_start::bias_by_channel ? conv.input_channels : 1,
+               macs_per_sum = mac_count / sum_count;
+  for (size_t first_mac = 0; first_mac < mac_count; first_mac += macs_per_sum) visit_sum(first_mac, macs_per_sum);
 }
-// initial_value returns the value that the sum of a result starts with. final_bias returns the value to add to the
-// finished sum: the bias, or -0 if the sum started with it. Adding -0 changes nothing, whereas adding 0 would turn -0
-// into 0.
-inline float initial_value(const convolution& conv, size_t channel) {
-  return conv.bias && conv.start != sum_start::zero ? conv.bias[channel] : 0;
+// channel_initial_sum returns the value that the sum of a result starts with: the bias or 0. final_bias returns the
+// value to add to the finished sum: the bias, or -0 if the sum started with it. Adding -0 changes nothing, whereas
+// adding 0 would turn -0 into 0.
+inline float channel_initial_sum(const convolution& conv, size_t channel) {
+  return conv.bias && conv.initial_sum != sum_start::zero ? conv.bias[channel] : 0;
 }
 inline float final_bias(const convolution& conv, size_t channel) {
-  return conv.start != sum_start::zero ? -0.0f : conv.bias ? conv.bias[channel] : 0;
+  return conv.initial_sum != sum_start::zero ? -0.0f : conv.bias ? conv.bias[channel] : 0;
 }
 
-// Normalizes n contiguous results of `channel`, and the same positions in the `channels` - 1 channels after it. Does
-// nothing if the layer has no normalization. Algorithms call this once for each result, after storing it and while it
-// is still in the caches.
-inline void apply_normalization(const convolution& conv, size_t channel, void* results, size_t n, size_t channels = 1) {
+// Normalizes `position_count` contiguous results of `channel`, and the same positions in the `channel_count` - 1
+// channels after it. Does nothing if the layer has no normalization. Algorithms call this once for each result, after
+// storing it and while it is still in the caches.
+inline void apply_normalization(const convolution& conv, size_t channel, void* results, size_t position_count,
+                                size_t channel_count = 1) {
   if (!conv.normalization) return;
   const ptrdiff_t byte_offset = static_cast<std::byte*>(results) - static_cast<std::byte*>(conv.output.data);
-  conv.normalization->apply(channel, results, n, byte_offset / static_cast<ptrdiff_t>(element_bytes(conv.output.type)),
-                            channels, conv.output.channel_stride);
+  conv.normalization->apply(channel, results, position_count,
+                            byte_offset / static_cast<ptrdiff_t>(element_bytes(conv.output.type)), channel_count,
+                            conv.output.channel_stride);
 }
 
 // Returns the index of the first stored input element at or after the start of an output's window. The index is
@@ -242,17 +255,19 @@ constexpr int64_t first_input_index(const window_axis& axis, size_t first_output
   return begin < 0 ? begin / input_dilation : (begin + input_dilation - 1) / input_dilation;
 }
 
-// input_range returns which of the `span` input elements from the start of an output's window on are inside the input:
-// those with offsets in `inside`. The first of these elements has the index `first_element` in the input. The elements
-// outside of `inside` are padding.
+// input_range considers `element_count` input positions, from the start of an output's window on. It returns the range
+// of those that are inside the input, counted from the start of the window (`inside`), and the index of the first of
+// them in the input (`first_element`). The other positions are padding.
 struct padded_range { size_t first_element; range inside; };
-constexpr padded_range input_range(const window_axis& axis, size_t first_output, size_t span,
+constexpr padded_range input_range(const window_axis& axis, size_t first_output, size_t element_count,
                                    int64_t input_dilation = 1) {
-  const int64_t begin = first_input_index(axis, first_output, input_dilation), end = static_cast<int64_t>(span);
-  const int64_t zeros_before = std::clamp<int64_t>(-begin, 0, end);
-  return {static_cast<size_t>(begin + zeros_before),
-          {static_cast<size_t>(zeros_before), static_cast<size_t>(std::clamp<int64_t>(
-                                                  undilated_length(axis, input_dilation) - begin, zeros_before, end))}};
+  const int64_t begin = first_input_index(axis, first_output, input_dilation),
+                count = static_cast<int64_t>(element_count);
+  const int64_t zeros_before = std::clamp<int64_t>(-begin, 0, count);
+  return {
+      static_cast<size_t>(begin + zeros_before),
+      {static_cast<size_t>(zeros_before),
+       static_cast<size_t>(std::clamp<int64_t>(undilated_length(axis, input_dilation) - begin, zeros_before, count))}};
 }
 
 }  // namespace velt

@@ -39,30 +39,31 @@ void image_planes::write_row(const element_conversion& from_fp32, const float* v
 namespace {
 
 bool has_empty_output(const convolution& conv) {
-  return conv.images == 0 || conv.groups == 0 || conv.outputs == 0 || conv.slices.out <= 0 || conv.rows.out <= 0 ||
-         conv.columns.out <= 0;
+  return conv.images == 0 || conv.groups == 0 || conv.output_channels == 0 || conv.slices.out <= 0 ||
+         conv.rows.out <= 0 || conv.columns.out <= 0;
 }
 
-// Whether the offsets in lists of terms fit into 32 bits, both the offsets in a weight panel and those in the smallest
-// staged input.
-bool are_term_offsets_int32(const convolution& conv) {
+// Whether the offsets in mac_offsets fit into 32 bits, both those in a weight panel and those in the smallest staged
+// input.
+bool can_use_int32_offsets(const convolution& conv) {
   const auto fits_int32 = [](std::initializer_list<int64_t> factors) {
     std::optional<int64_t> product = 1;
     for (const int64_t factor : factors) product = checked_mul(product, factor);
     return product && *product <= std::numeric_limits<int32_t>::max();
   };
-  const int64_t inputs = static_cast<int64_t>(conv.inputs), max_size = std::numeric_limits<int32_t>::max() / 32;
-  if (std::max({inputs, conv.columns.step, conv.rows.window, conv.columns.window, conv.rows.dilation,
+  const int64_t channels = static_cast<int64_t>(conv.input_channels),
+                max_size = std::numeric_limits<int32_t>::max() / 32;
+  if (std::max({channels, conv.columns.step, conv.rows.window, conv.columns.window, conv.rows.dilation,
                 conv.columns.dilation}) > max_size)
     return false;
-  return fits_int32({conv.rows.window, conv.columns.window, inputs, static_cast<int64_t>(panel_width)}) &&
-         fits_int32({window_span(conv.rows), 12 * conv.columns.step + window_span(conv.columns), inputs + 16});
+  return fits_int32({conv.rows.window, conv.columns.window, channels, static_cast<int64_t>(panel_width)}) &&
+         fits_int32({window_span(conv.rows), 12 * conv.columns.step + window_span(conv.columns), channels + 16});
 }
 
 bool has_padding(const window_axis& axis) { return axis.padding_before > 0 || padding_after(axis) > 0; }
 
 // Whether padding * weight may differ from 0, because the input is padded and a weight is infinite or NaN.
-bool has_nonzero_padding_terms(const convolution& conv) {
+bool can_padding_produce_nan(const convolution& conv) {
   if (!has_padding(conv.slices) && !has_padding(conv.rows) && !has_padding(conv.columns)) return false;
   return !std::all_of(conv.weights, group_weights(conv, conv.groups),
                       [](float weight) { return std::isfinite(weight); });
@@ -70,7 +71,7 @@ bool has_nonzero_padding_terms(const convolution& conv) {
 
 // Normalizes the results of algorithms without the trait `applies_normalization`.
 void normalize_planes(const convolution& conv) {
-  const size_t channels = conv.groups * conv.outputs;
+  const size_t channels = conv.groups * conv.output_channels;
   if (conv.normalization)
     parallel_apply(conv.images * channels, conv.threads, [&](size_t i, size_t) {
       apply_normalization(conv, i % channels, output_ptr(conv, i / channels, i % channels, 0, 0),
@@ -78,25 +79,25 @@ void normalize_planes(const convolution& conv) {
     });
 }
 
-// Whether it is faster to compute the phases of dilated rows separately, as convolutions without row dilation.
-// Otherwise, the input rows between the rows of a window would evict these from the caches.
+// Whether to compute dilated rows as several convolutions without row dilation. This is faster if the input rows
+// between the rows of a window would evict the window's rows from the caches.
 bool should_split_dilated_rows(const convolution& conv) {
   constexpr float max_cached_floats = 1 << 16;
   return conv.rows.dilation > 1 && conv.rows.window > 1 && conv.rows.step == 1 && conv.rows.out > 1 &&
          !has_input_dilation(conv) && !conv.normalization && !is_3d(conv) &&
-         static_cast<float>(window_span(conv.rows) * conv.columns.in) * static_cast<float>(conv.inputs) >
+         static_cast<float>(window_span(conv.rows) * conv.columns.in) * static_cast<float>(conv.input_channels) >
              max_cached_floats;
 }
 
 // Computes a layer without weights: each result is activation(bias).
 void fill_outputs_with_bias(const convolution& conv) {
   const element_conversion from_fp32(VELTDataTypeFloat32, conv.output.type);
-  const size_t channels = conv.groups * conv.outputs;
+  const size_t channels = conv.groups * conv.output_channels;
   const auto height = static_cast<size_t>(conv.rows.out), width = static_cast<size_t>(conv.columns.out);
   parallel_apply(conv.images * channels, conv.threads, [&](size_t i, size_t) {
     const size_t image = i / channels, channel = i % channels;
     auto* const values = static_cast<float*>(thread_scratch(width * sizeof(float)));
-    std::fill_n(values, width, initial_value(conv, channel));
+    std::fill_n(values, width, channel_initial_sum(conv, channel));
     apply_bias_and_activation(VELTDataTypeFloat32, values, values, conv.activation, width, final_bias(conv, channel));
     for (size_t y = 0; y < height; ++y)
       conv.output.write_row(from_fp32, values, width, output_ptr(conv, image, channel, y, 0));
@@ -108,45 +109,47 @@ void fill_outputs_with_bias(const convolution& conv) {
 constexpr convolution_algorithm bias_only{"only biases", fill_outputs_with_bias, supports_all, nullptr,
                                           [](const convolution& conv) { return conv.weights_per_output() == 0; }};
 
-void for_each_undilated_part(const convolution& conv, void (*compute)(const convolution&)) {
+void convolve_undilated_parts(const convolution& conv, void (*compute)(const convolution&)) {
   if (!should_split_dilated_rows(conv)) return compute(conv);
   const int64_t dilation = conv.rows.dilation, phase_count = std::min(dilation, conv.rows.out);
   const auto threads = static_cast<int64_t>(available_threads(resolve_thread_count(conv.threads)));
   const int64_t chunks_per_phase =
       threads == 1 ? 1 : std::clamp<int64_t>(2 * threads / phase_count, 1, conv.rows.out / phase_count);
   parallel_apply(static_cast<size_t>(phase_count * chunks_per_phase), conv.threads, [&](size_t i, size_t) {
-    const int64_t phase = static_cast<int64_t>(i) % phase_count, chunk = static_cast<int64_t>(i) / phase_count,
+    const int64_t phase = static_cast<int64_t>(i) % phase_count, phase_chunk = static_cast<int64_t>(i) / phase_count,
                   phase_rows = (conv.rows.out - phase - 1) / dilation + 1,
-                  rows_before = phase_rows * chunk / chunks_per_phase, first_output = phase + rows_before * dilation;
-    const auto [axis, first_input] = undilated_axis(conv.rows, first_output);
-    convolution part = conv;
-    part.rows = axis;
-    part.rows.out = phase_rows * (chunk + 1) / chunks_per_phase - rows_before;
-    if (part.rows.out == 0) return;
-    if (axis.in) part.input.data = conv.input.element_ptr(0, 0, static_cast<size_t>(first_input), 0);
-    part.output.data = conv.output.element_ptr(0, 0, static_cast<size_t>(first_output), 0);
-    part.input.row_stride *= dilation, part.output.row_stride *= dilation;
-    part.threads = 1;
-    compute(part);
+                  first_phase_row = phase_rows * phase_chunk / chunks_per_phase,
+                  first_output = phase + first_phase_row * dilation;
+    const auto [axis, first_input] = extract_undilated_phase(conv.rows, first_output);
+    convolution part_conv = conv;
+    part_conv.rows = axis;
+    part_conv.rows.out = phase_rows * (phase_chunk + 1) / chunks_per_phase - first_phase_row;
+    if (part_conv.rows.out == 0) return;
+    if (axis.in) part_conv.input.data = conv.input.element_ptr(0, 0, static_cast<size_t>(first_input), 0);
+    part_conv.output.data = conv.output.element_ptr(0, 0, static_cast<size_t>(first_output), 0);
+    part_conv.input.row_stride *= dilation, part_conv.output.row_stride *= dilation;
+    part_conv.threads = 1;
+    compute(part_conv);
   });
 }
 
 namespace {
 
-// Removes the input rows and columns before the first window. The remaining convolution may be simpler.
+// Removes the input rows and columns that precede the first window, since a simpler algorithm may support the remaining
+// convolution.
 void crop_unused_input(convolution& conv) {
   if (has_input_dilation(conv)) return;
   const auto crop_axis = [](window_axis& axis) {
-    const int64_t unused = std::clamp<int64_t>(-axis.padding_before, 0, axis.in);
-    axis.in -= unused, axis.padding_before += unused;
-    return static_cast<size_t>(unused);
+    const int64_t unused_elements = std::clamp<int64_t>(-axis.padding_before, 0, axis.in);
+    axis.in -= unused_elements, axis.padding_before += unused_elements;
+    return static_cast<size_t>(unused_elements);
   };
-  const size_t rows = crop_axis(conv.rows), columns = crop_axis(conv.columns);
-  conv.input.data = conv.input.element_ptr(0, 0, rows, columns);
+  const size_t unused_rows = crop_axis(conv.rows), unused_columns = crop_axis(conv.columns);
+  conv.input.data = conv.input.element_ptr(0, 0, unused_rows, unused_columns);
 }
 
-// Converts a volume to an image with one row per slice, if windows have a single row and column.
-void turn_slices_into_rows(convolution& conv) {
+// Converts a volume to an image with one row per slice, if the kernel is 1 x 1 within a slice.
+void convert_slices_to_rows(convolution& conv) {
   const auto is_identity = [](const window_axis& axis) {
     return axis.window == 1 && axis.step == 1 && axis.padding_before == 0 && axis.out == axis.in;
   };
@@ -162,17 +165,18 @@ void turn_slices_into_rows(convolution& conv) {
 }
 
 // Converts images with a single column to images with a single row, since the algorithms are optimized for long rows.
-void turn_column_into_row(convolution& conv) {
+void transpose_single_column(convolution& conv) {
   const window_axis& columns = conv.columns;
   if (columns.in != 1 || columns.out != 1 || columns.window != 1 || columns.padding_before != 0 || conv.rows.out == 1 ||
-      is_3d(conv) || conv.sparse || conv.order == term_order::by_position || conv.input.row_stride != 1 ||
-      conv.output.row_stride != 1)
+      is_3d(conv) || conv.sparse || conv.accumulation == accumulation_order::by_position ||
+      conv.input.row_stride != 1 || conv.output.row_stride != 1)
     return;
-  if (conv.order == term_order::row_channel_column) conv.order = term_order::row_column_channel;
+  if (conv.accumulation == accumulation_order::row_channel_column)
+    conv.accumulation = accumulation_order::row_column_channel;
   std::swap(conv.rows, conv.columns), std::swap(conv.input_row_dilation, conv.input_column_dilation);
   conv.input.column_stride = conv.output.column_stride = 1;
   conv.input.row_stride = undilated_length(conv.columns, conv.input_column_dilation),
-  conv.output.row_stride = conv.columns.out;  // contiguous
+  conv.output.row_stride = conv.columns.out;  // the single row is contiguous
 }
 
 constexpr const convolution_algorithm* all_algorithms[] = {
@@ -187,13 +191,13 @@ algorithm_list convolution_algorithms() { return all_algorithms; }
 convolution simplify_convolution(const convolution& original) {
   convolution conv = original;
   crop_unused_input(conv);
-  turn_slices_into_rows(conv);
+  convert_slices_to_rows(conv);
   for (window_axis* axis : {&conv.rows, &conv.columns})
     if (axis->out == 1) axis->step = 1;                  // the step is irrelevant for a single window
   conv.images *= static_cast<size_t>(conv.slices.out);
-  conv.inputs *= static_cast<size_t>(conv.slices.window);
-  conv.order = find_uniform_order(conv);
-  turn_column_into_row(conv);
+  conv.input_channels *= static_cast<size_t>(conv.slices.window);
+  conv.accumulation = find_uniform_order(conv);
+  transpose_single_column(conv);
   conv.uses_winograd = conv.uses_winograd && winograd.supports(conv),
   conv.has_small_kernel_order = conv.has_small_kernel_order && small_kernels.supports(conv);
   return conv;
@@ -215,32 +219,32 @@ const convolution_algorithm& fastest_algorithm(const convolution& conv, algorith
 size_t packed_weight_floats(const convolution& original) {
   convolution simplified_conv = simplify_convolution(original);
   simplified_conv.skips_padding = false;                 // ignored, since it depends on the values of the weights
-  // The fastest algorithm if the weights aren't packed yet.
+  // The fastest algorithm for weights that aren't packed yet.
   const convolution_algorithm& algorithm = fastest_algorithm(simplified_conv);
   if (&algorithm == &few_elements ? prefers_unpacked_weights(original) : !algorithm.has_traits(uses_weight_panels))
     return 0;
-  return original.groups * ceil_div(original.outputs, panel_width) * panel_scratch_floats(original);
+  return original.groups * ceil_div(original.output_channels, panel_width) * panel_scratch_floats(original);
 }
 
 void convolve_with(const convolution_algorithm& algorithm, const convolution& conv) {
-  // If `compute` is called for several images or parts, packs the weights once for all of them.
+  // If `compute` reads the weights several times, for several images or phases, packs them once before.
   if (algorithm.has_traits(uses_weight_panels) && !conv.has_weight_panels &&
       (conv.images > 1 || should_split_dilated_rows(conv))) {
     platform::float_buffer buffer;
     return convolve_with(algorithm, with_packed_weights(conv, buffer));
   }
-  const bool is_by_position = conv.order == term_order::by_position;
-  is_by_position ? convolve_by_position(conv) : algorithm.compute(conv);
+  const bool is_by_position = conv.accumulation == accumulation_order::by_position;
+  is_by_position ? convolve_with_mixed_orders(conv) : algorithm.compute(conv);
   if (is_by_position || !algorithm.has_traits(applies_normalization)) normalize_planes(conv);
 }
 
 int convolve(const convolution& original) {
   if (has_empty_output(original)) return 0;
   constexpr int64_t max_int32 = std::numeric_limits<int32_t>::max();
-  if (original.slices.window > max_int32 || original.inputs > size_t{max_int32}) return -1;
+  if (original.slices.window > max_int32 || original.input_channels > size_t{max_int32}) return -1;
   convolution simplified_conv = simplify_convolution(original);
-  if (!are_term_offsets_int32(simplified_conv)) return -1;
-  simplified_conv.skips_padding = simplified_conv.skips_padding && has_nonzero_padding_terms(simplified_conv);
+  if (!can_use_int32_offsets(simplified_conv)) return -1;
+  simplified_conv.skips_padding = simplified_conv.skips_padding && can_padding_produce_nan(simplified_conv);
   try {
     convolve_with(fastest_algorithm(simplified_conv), simplified_conv);
     return 0;

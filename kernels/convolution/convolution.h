@@ -26,17 +26,17 @@ struct image_planes {
   void write_row(const element_conversion& from_fp32, const float* values, size_t n, void* out) const;
 };
 
-// The order in which the terms of a sum are added, as the nesting of the loops over input channels, kernel rows and
-// kernel columns, outermost loop first. by_position: the position in the output determines whether a result has the
+// The order in which the products of a result are added, as the nesting of the loops over input channels, kernel rows
+// and kernel columns, outermost loop first. by_position: the position in the output determines whether a result has the
 // order channel_row_column or row_channel_column; see by_position.cpp.
-enum class term_order : uint8_t { row_column_channel, channel_row_column, row_channel_column, by_position };
+enum class accumulation_order : uint8_t { row_column_channel, channel_row_column, row_channel_column, by_position };
 
 // The value that the sum of a result starts with.
 enum class sum_start : uint8_t {
-  zero,               // the bias is added to the finished sum
+  zero,               // 0; the bias is added to the finished sum
   bias,
-  // The terms of each input channel have a partial sum. The partial sum of the first channel starts with the bias, and
-  // the others with 0.
+  // Each input channel has a partial sum. The partial sum of the first channel starts with the bias, and the others
+  // with 0.
   bias_by_channel
 };
 
@@ -45,11 +45,12 @@ struct sparse_weight {
   uint32_t input_channel, row, column;
   float value;
 };
-// The nonzero weights of all output channels. The weights of a channel are contiguous, in the order of summation.
+// The nonzero weights of all output channels. The weights of a channel are contiguous, in the order in which their
+// products are added.
 struct sparse_weight_list {
   const sparse_weight* weights = nullptr;
   const size_t* channel_ends = nullptr;  // for each output channel, the index after its last weight
-  bool has_fp16_sums = false;            // whether sums are rounded to fp16 after each term
+  bool has_fp16_sums = false;            // whether sums are rounded to fp16 after each addition
 };
 
 // Returns a view of contiguous fp32 images.
@@ -57,46 +58,50 @@ image_planes make_contiguous_planes(const float* data, size_t channels, int64_t 
 
 struct convolution {
   size_t images = 1, groups = 1;
-  size_t inputs = 1, outputs = 1;        // channels of a group
-  window_axis rows{}, columns{};         // `out` is the output size to compute; padding counts as 0
-  // For volumes; weights are then [output channel][input channel][slice][row][column].
+  size_t input_channels = 1, output_channels = 1;  // channels of a group
+  window_axis rows{}, columns{};         // `out`: output rows or columns to compute; padding counts as 0
+  // The depth axis of volumes, whose weights are [output channel][input channel][slice][row][column].
   window_axis slices{};
   image_planes input{}, output{};        // must not overlap
   // Dilation of the input: n means that n - 1 zeros lie between two elements. `rows.in` and `columns.in` include these
-  // zeros, but they are neither stored nor multiplied. If a dilation isn't 1, steps have to be 1, and `start` has to be
-  // `zero` or `bias`.
+  // zeros, but they are neither stored nor multiplied. If a dilation isn't 1, steps have to be 1, and `initial_sum` has
+  // to be `zero` or `bias`.
   int64_t input_row_dilation = 1, input_column_dilation = 1;
   const float* weights = nullptr;        // [group][output channel][input channel][row][column] by default
   bool has_weight_panels = false;        // `weights` has panels of 32 output channels: see weights.h
   // `weights` has the layout [group][input channel][output channel][row][column], with rows and columns reversed.
   bool has_transposed_weights = false;
-  const sparse_weight_list* sparse = nullptr;            // replaces `weights`; for a single group and steps of 1
+  // Nonzero weights, which replace `weights`. Only for a single group and steps of 1.
+  const sparse_weight_list* sparse = nullptr;
   const float* bias = nullptr;           // one value for each output channel, or null
   VELTActivation activation{};           // elementwise function of sum + bias
   // Normalization of the results, or null; needs contiguous planes.
   const channel_normalization* normalization = nullptr;
-  term_order order = term_order::row_column_channel;
-  sum_start start = sum_start::zero;     // by_position needs `zero`; bias_by_channel needs channel_row_column
-  // Uses the order of additions in small_kernel.h. For a single channel, 3 x 3 or 5 x 5, and steps of 1 or 2.
+  accumulation_order accumulation = accumulation_order::row_column_channel;
+  // accumulation_order::by_position needs `zero`, and bias_by_channel needs channel_row_column.
+  sum_start initial_sum = sum_start::zero;
+  // Adds products in the order of small_kernel.h. For a single channel, 3 x 3 or 5 x 5 kernels, and steps of 1 or 2.
   bool has_small_kernel_order = false;
-  // Uses Winograd's algorithm, with fewer products but other rounding. For 3 x 3, with steps and dilations of 1.
+  // Uses Winograd's algorithm, which has fewer multiplications but rounds differently. For 3 x 3 kernels, with steps
+  // and dilations of 1.
   bool uses_winograd = false;
-  // Omits products of padding and weights, which are NaN if the weight is infinite or NaN.
+  // Omits products of weights and padding. They are 0, or NaN if the weight is infinite or NaN.
   bool skips_padding = false;
   size_t threads = 0;                    // maximum number of threads; 0 for one per core
 
   constexpr size_t taps() const { return static_cast<size_t>(rows.window * columns.window); }
-  constexpr size_t weights_per_output() const { return inputs * taps(); }  // also the number of terms of a sum
+  // also the number of products that are added for a result
+  constexpr size_t weights_per_output() const { return input_channels * taps(); }
 };
 
-// Computes output = activation(sum + bias), and normalizes the results. Adds the terms of each sum in the given
-// `order`, from the initial value `start` on. Sums are fp32, and products are rounded before they are added (no FMA).
-// Each result is rounded once to the type of the output. Returns 0, or -1 if memory is exhausted or the kernel is too
-// large for 32-bit offsets.
+// Computes output = activation(sum + bias), and normalizes the results. Each sum starts with `initial_sum` and adds its
+// products in the order `accumulation`. Sums are fp32, and products are rounded before they are added (no FMA). Each
+// result is rounded once to the type of the output. Returns 0, or -1 if memory is exhausted or the kernel is too large
+// for 32-bit offsets.
 int convolve(const convolution& conv);
 
-// Whether unpacked weights are faster than weight panels, even if these have been packed in advance. This is so for
-// some layers whose windows are mostly padding.
+// Whether `convolve` is faster with unpacked weights than with weight panels, even if packing takes no time. This is so
+// for some layers whose windows are mostly padding.
 bool prefers_unpacked_weights(const convolution& conv);
 
 }  // namespace velt

@@ -18,7 +18,7 @@
 namespace velt {
 namespace {
 
-constexpr size_t min_parallel_products = size_t{1} << 16, max_task_products = size_t{1} << 20;
+constexpr size_t min_parallel_macs = size_t{1} << 16, max_task_macs = size_t{1} << 20;
 // max_outputs_at_once: results of a kernel call. max_copied_floats: staged input of a channel.
 constexpr size_t max_outputs_at_once = size_t{1} << 13, max_copied_floats = size_t{1} << 14;
 
@@ -39,53 +39,55 @@ class depthwise_convolution {
         out_width_(static_cast<size_t>(conv.columns.out)) {
     if (!kernels_.has_masked_loads) {
       left_padding_ = static_cast<size_t>(std::max<int64_t>(0, conv.columns.padding_before));
-      row_stride_ =
+      staged_row_stride_ =
           left_padding_ + static_cast<size_t>(std::max(
                               conv.columns.in, (conv.columns.out + 7) * conv.columns.step + 8 - conv.columns.window +
                                                    window_span(conv.columns) - conv.columns.padding_before));
     }
-    row_stride_ = std::max<size_t>(1, row_stride_);      // zeros_ needs a valid address even if rows are empty
-    zeros_.resize(row_stride_);
+    // `zeros_` needs a valid address even if rows are empty.
+    staged_row_stride_ = std::max<size_t>(1, staged_row_stride_);
+    zeros_.resize(staged_row_stride_);
     if (!conv.has_transposed_weights) return;
-    flipped_weights_.resize(conv.groups * conv.outputs * conv.taps());
+    flipped_weights_.resize(conv.groups * conv.output_channels * conv.taps());
     for (size_t i = 0; i < flipped_weights_.size(); i += conv.taps())
       std::reverse_copy(conv.weights + i, conv.weights + i + conv.taps(), &flipped_weights_[i]);
   }
 
   void run() const {
-    const size_t channels = conv_.groups * conv_.outputs, planes = conv_.images * channels;
+    const size_t channels = conv_.groups * conv_.output_channels, planes = conv_.images * channels;
     const auto plane_size = static_cast<size_t>(conv_.rows.out * conv_.columns.out);
     const size_t macs = planes * plane_size * conv_.taps(),
-                 threads = macs < min_parallel_products ? 1 : available_threads(resolve_thread_count(conv_.threads));
+                 threads = macs < min_parallel_macs ? 1 : available_threads(resolve_thread_count(conv_.threads));
     // If there are few large planes, splits their rows, so that all threads have the same amount of work.
-    const size_t max_row_splits = std::clamp<size_t>(macs / planes / min_parallel_products, 1, out_height_),
+    const size_t max_row_splits = std::clamp<size_t>(macs / planes / min_parallel_macs, 1, out_height_),
                  row_splits = planes < 4 * threads ? std::min(threads / std::gcd(planes, threads), max_row_splits) : 1;
     // In large layers, each thread gets several tasks: if one thread is delayed, the other threads take over some of
     // its tasks.
-    const size_t tasks = std::min(planes * row_splits, threads * (1 + macs / threads / max_task_products));
+    const size_t tasks = std::min(planes * row_splits, threads * (1 + macs / threads / max_task_macs));
     // Limits the results of a kernel call, so that they are still in L1 when they are normalized.
     const size_t channels_at_once =
-        conv_.outputs > 1 || row_splits > 1 ? 1 : std::max<size_t>(1, max_outputs_at_once / plane_size);
+        conv_.output_channels > 1 || row_splits > 1 ? 1 : std::max<size_t>(1, max_outputs_at_once / plane_size);
     parallel_apply(tasks, threads, [&](size_t i, size_t) {
       const auto [begin, end] = even_chunk(planes * row_splits, i, tasks);
-      for (size_t k = begin, channel_count; k < end; k += channel_count) {
-        const size_t plane = k / row_splits;
-        channel_count = std::min({channels_at_once, end - k, channels - plane % channels});
+      for (size_t row_chunk = begin, channel_count; row_chunk < end; row_chunk += channel_count) {
+        const size_t plane = row_chunk / row_splits;
+        channel_count = std::min({channels_at_once, end - row_chunk, channels - plane % channels});
         convolve_channels(plane / channels, plane % channels, channel_count,
-                          even_chunk(out_height_, k % row_splits, row_splits));
+                          even_chunk(out_height_, row_chunk % row_splits, row_splits));
       }
     });
   }
 
  private:
-  // Computes `channel_count` adjacent channels. The count has to be 1 if several output channels share an input
-  // channel.
+  // Computes some output rows of `channel_count` adjacent channels. The count has to be 1 if several output channels
+  // share an input channel.
   void convolve_channels(size_t image, size_t channel, size_t channel_count, range rows) const {
-    const size_t height = rows.end - rows.begin, copied_row_floats = row_stride_ * static_cast<size_t>(conv_.rows.step),
+    const size_t height = rows.end - rows.begin,
+                 copied_row_floats = staged_row_stride_ * static_cast<size_t>(conv_.rows.step),
                  rows_at_once =
                      stages_input_ ? std::clamp<size_t>(max_copied_floats / copied_row_floats, 1, height) : height;
-    for (size_t y = rows.begin; y < rows.end; y += rows_at_once)
-      convolve_rows(image, channel, channel_count, {y, std::min(rows.end, y + rows_at_once)});
+    for (size_t first_row = rows.begin; first_row < rows.end; first_row += rows_at_once)
+      convolve_rows(image, channel, channel_count, {first_row, std::min(rows.end, first_row + rows_at_once)});
     apply_normalization(conv_, channel, conv_.output.element_ptr(image, channel, rows.begin, 0), height * out_width_,
                         channel_count);
   }
@@ -95,53 +97,58 @@ class depthwise_convolution {
             conv_.output.channel_stride};
   }
 
-  // Computes some output rows. Stages their input, unless it can be read in place.
+  // Computes output rows with a single kernel call, or one for each phase of dilated rows. Copies the input rows to a
+  // scratch buffer first, unless they can be read in place.
   void convolve_rows(size_t image, size_t channel, size_t channel_count, range rows) const {
     const size_t height = rows.end - rows.begin;
-    const padded_range inputs = input_range(conv_.rows, rows.begin,
-                                            (height - 1) * static_cast<size_t>(conv_.rows.step) +
-                                                static_cast<size_t>(window_span(conv_.rows)));
-    const size_t input_rows = inputs.inside.end - inputs.inside.begin;
+    const padded_range padded_rows = input_range(conv_.rows, rows.begin,
+                                                 (height - 1) * static_cast<size_t>(conv_.rows.step) +
+                                                     static_cast<size_t>(window_span(conv_.rows)));
+    const size_t input_rows = padded_rows.inside.end - padded_rows.inside.begin;
     window_axis axis = conv_.rows;
     axis.in = static_cast<int64_t>(input_rows), axis.out = static_cast<int64_t>(height);
-    axis.padding_before = static_cast<int64_t>(inputs.inside.begin);
-    void* const input = conv_.input.element_ptr(image, channel / conv_.outputs, inputs.first_element, 0);
+    axis.padding_before = static_cast<int64_t>(padded_rows.inside.begin);
+    void* const input = conv_.input.element_ptr(image, channel / conv_.output_channels, padded_rows.first_element, 0);
     if (!stages_input_)
       return convolve_dilated({static_cast<float*>(input), conv_.input.row_stride, conv_.input.channel_stride},
                               output_rows(image, channel, rows.begin), axis, channel, channel_count);
     const size_t output_floats = stages_output_ ? height * out_width_ : 0;
-    auto* const scratch =
-        static_cast<float*>(thread_scratch(channel_count * (input_rows * row_stride_ + output_floats) * sizeof(float)));
-    const channel_rows in{scratch + left_padding_, static_cast<ptrdiff_t>(row_stride_),
-                          static_cast<ptrdiff_t>(input_rows * row_stride_)},
-        out = stages_output_ ? channel_rows{scratch + channel_count * input_rows * row_stride_,
+    auto* const scratch = static_cast<float*>(
+        thread_scratch(channel_count * (input_rows * staged_row_stride_ + output_floats) * sizeof(float)));
+    const channel_rows in{scratch + left_padding_, static_cast<ptrdiff_t>(staged_row_stride_),
+                          static_cast<ptrdiff_t>(input_rows * staged_row_stride_)},
+        out = stages_output_ ? channel_rows{scratch + channel_count * input_rows * staged_row_stride_,
                                             static_cast<ptrdiff_t>(out_width_), static_cast<ptrdiff_t>(output_floats)}
                              : output_rows(image, channel, rows.begin);
-    if (!kernels_.has_masked_loads) std::fill_n(scratch, channel_count * input_rows * row_stride_, 0.0f);
+    if (!kernels_.has_masked_loads) std::fill_n(scratch, channel_count * input_rows * staged_row_stride_, 0.0f);
     // Returns the number of channels that can be copied as one, because their planes are contiguous: all or 1.
     const auto mergeable_channels = [&](const image_planes& planes, size_t height) {
       return planes.channel_stride == static_cast<ptrdiff_t>(height) * planes.row_stride ? channel_count : 1;
     };
-    for (size_t c = 0, n = mergeable_channels(conv_.input, input_rows); c < channel_count; c += n)
-      read_rows_as_fp32(to_fp32_,
-                        {conv_.input.element_ptr(image, channel / conv_.outputs + c, inputs.first_element, 0),
-                         conv_.input.row_stride, 1, n * input_rows, width_},
-                        in.row_ptr(c, 0), row_stride_);
+    for (size_t c = 0, merged_channels = mergeable_channels(conv_.input, input_rows); c < channel_count;
+         c += merged_channels)
+      read_rows_as_fp32(
+          to_fp32_,
+          {conv_.input.element_ptr(image, channel / conv_.output_channels + c, padded_rows.first_element, 0),
+           conv_.input.row_stride, 1, merged_channels * input_rows, width_},
+          in.row_ptr(c, 0), staged_row_stride_);
     convolve_dilated(in, out, axis, channel, channel_count);
-    for (size_t c = 0, n = mergeable_channels(conv_.output, height); stages_output_ && c < channel_count; c += n)
+    for (size_t c = 0, merged_channels = mergeable_channels(conv_.output, height); stages_output_ && c < channel_count;
+         c += merged_channels)
       write_fp32_rows(from_fp32_, out.row_ptr(c, 0), out_width_,
                       {conv_.output.element_ptr(image, channel + c, rows.begin, 0), conv_.output.row_stride, 1,
-                       n * height, out_width_});
+                       merged_channels * height, out_width_});
   }
 
-  // Computes the phases of dilated rows separately, as convolutions without row dilation.
+  // Splits dilated rows into phases: every `dilation`-th output row reads every `dilation`-th input row, like a
+  // convolution without row dilation.
   void convolve_dilated(const channel_rows& in, const channel_rows& out, const window_axis& rows, size_t channel,
                         size_t channel_count) const {
     const int64_t dilation = rows.dilation;
-    for (int64_t first = 0; first < std::min(dilation, rows.out); ++first) {
-      const auto [axis, first_input] = undilated_axis(rows, first);
+    for (int64_t phase = 0; phase < std::min(dilation, rows.out); ++phase) {
+      const auto [axis, first_input] = extract_undilated_phase(rows, phase);
       convolve_undilated({in.data + first_input * in.row_stride, in.row_stride * dilation, in.channel_stride},
-                         {out.data + first * out.row_stride, out.row_stride * dilation, out.channel_stride}, axis,
+                         {out.data + phase * out.row_stride, out.row_stride * dilation, out.channel_stride}, axis,
                          channel, channel_count);
     }
   }
@@ -162,7 +169,7 @@ class depthwise_convolution {
          .channels = channel_count,
          .weights = (conv_.has_transposed_weights ? flipped_weights_.data() : conv_.weights) + channel * conv_.taps(),
          .bias = conv_.bias ? conv_.bias + channel : nullptr,
-         .starts_with_bias = conv_.start != sum_start::zero,
+         .starts_with_bias = conv_.initial_sum != sum_start::zero,
          .is_clamped = activation.is_clamped,
          .max_value = activation.max_value});
     if (activation.is_supported) return;
@@ -180,12 +187,12 @@ class depthwise_convolution {
   const bool stages_output_ = conv_.output.type != VELTDataTypeFloat32,
              stages_input_ = stages_output_ || !kernels_.has_masked_loads || conv_.input.type != VELTDataTypeFloat32;
   // Floats before the data of a staged row, and floats from one staged row to the next.
-  size_t left_padding_ = 0, row_stride_ = width_;
-  // flipped_weights_: `weights` without the reversal of has_transposed_weights.
+  size_t left_padding_ = 0, staged_row_stride_ = width_;
+  // zeros_: a row of padding. flipped_weights_: transposed weights in the usual order of rows and columns.
   std::vector<float> zeros_, flipped_weights_;
 };
 
-bool has_small_windows(const convolution& conv) {
+bool has_depthwise_kernel(const convolution& conv) {
   const auto has_supported_window = [&](const window_axis& axis) {
     return axis.window == conv.columns.window && axis.step == conv.columns.step &&
            (axis.dilation == 1 || axis.step == 1);
@@ -193,39 +200,40 @@ bool has_small_windows(const convolution& conv) {
   // Without masked loads, there are also too few registers for the sums of 7 x 7 kernels.
   const bool has_kernel = conv.columns.window == 3 || conv.columns.window == 5 ||
                           (conv.columns.window == 7 && for_this_processor(depthwise_table).has_masked_loads);
-  return conv.inputs == 1 && has_kernel && conv.columns.step <= 2 && has_supported_window(conv.rows) &&
+  return conv.input_channels == 1 && has_kernel && conv.columns.step <= 2 && has_supported_window(conv.rows) &&
          has_supported_window(conv.columns) && conv.input.column_stride == 1 && conv.output.column_stride == 1;
 }
 
 // Estimates the time of the three cases in depthwise_kernels.cpp. Planes that fit into a register, and groups of 8
 // short rows, are summed in registers, but each call first computes masks for the windows. Longer rows have a cost for
-// the first and last input rows, which are only used for few results.
+// the first and last input rows, which contribute to few results.
 float depthwise_time(const convolution& conv, const layer_size& size) {
   const bool has_short_rows = conv.columns.in <= 16 && conv.columns.out <= 8,
              fits_into_register = conv.columns.step == 1 && conv.rows.in * conv.columns.in <= 16;
   const auto step = static_cast<float>(conv.columns.step), window = static_cast<float>(conv.columns.window),
              vectors_per_row = static_cast<float>(ceil_div(static_cast<size_t>(conv.columns.out), 16)),
-             dilation_sets = static_cast<float>(std::min(conv.rows.dilation, conv.rows.out)),
+             dilation_phases = static_cast<float>(std::min(conv.rows.dilation, conv.rows.out)),
              images = static_cast<float>(conv.images),
-             tap_time = (fits_into_register ? 0.9f : 1.4f) + 0.018f * size.weights,
-             sum_time = has_short_rows
-                            ? std::ceil(size.rows / 8) * size.weights * tap_time
-                            : 0.13f * (1 + step) * (size.rows + window / step) * vectors_per_row * (size.weights + 4),
+             plane_tap_time = (fits_into_register ? 0.9f : 1.4f) + 0.018f * size.weights_per_output,
+             mac_time = has_short_rows ? std::ceil(size.output_rows / 8) * size.weights_per_output * plane_tap_time
+                                       : 0.13f * (1 + step) * (size.output_rows + window / step) * vectors_per_row *
+                                             (size.weights_per_output + 4),
              copying_time = conv.input.type != VELTDataTypeFloat32
                                 ? 0.06f * static_cast<float>(conv.rows.in * conv.columns.in)
                                 : 0,
-             calls = conv.outputs > 1
-                         ? size.image_groups * size.outputs
-                         : std::max(images, size.image_groups * std::min(1.0f, size.positions / max_outputs_at_once));
-  const float input_reads = conv.outputs > 1 ? 1.4f : 1;  // each output channel reads its input again
-  return size.image_groups * size.outputs * (input_reads * sum_time + copying_time) +
-         dilation_sets * calls * (has_short_rows ? 60 + 5 * size.weights : 45) + 120;
+             kernel_calls =
+                 conv.output_channels > 1
+                     ? size.image_groups * size.output_channels
+                     : std::max(images, size.image_groups * std::min(1.0f, size.positions / max_outputs_at_once));
+  const float input_reads = conv.output_channels > 1 ? 1.4f : 1;  // each output channel reads its input again
+  return size.image_groups * size.output_channels * (input_reads * mac_time + copying_time) +
+         dilation_phases * kernel_calls * (has_short_rows ? 60 + 5 * size.weights_per_output : 45) + 120;
 }
 
 }  // namespace
 
 constexpr convolution_algorithm depthwise{"depthwise", construct_and_run<depthwise_convolution>,
                                           supports_initial_bias | supports_transposed_weights | applies_normalization,
-                                          depthwise_time, has_small_windows};
+                                          depthwise_time, has_depthwise_kernel};
 
 }  // namespace velt

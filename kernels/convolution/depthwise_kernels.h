@@ -13,18 +13,18 @@ namespace velt {
 // The arguments for adjacent channels. Padding counts as 0. The elements of a row are contiguous.
 struct depthwise_args {
   const float* in;
-  const float* zeros;                    // as long as an input row
+  const float* zeros;                    // a row of padding, as long as an input row
   float* out;
   ptrdiff_t in_row_stride, out_row_stride, in_channel_stride, out_channel_stride;
   const window_axis &rows, &columns;
   size_t channels;
   const float* weights;                  // [channel][row][column]
   const float* bias;                     // one value for each channel, or null
-  bool starts_with_bias;                 // otherwise the bias is added at the end
+  bool starts_with_bias;                 // whether sums start with the bias; otherwise it is added at the end
   bool is_clamped;                       // clamps results to [0, max_value], and replaces NaN by 0
   float max_value = std::numeric_limits<float>::infinity();
 
-  float initial_value(size_t channel) const { return bias && starts_with_bias ? bias[channel] : 0; }
+  float initial_sum(size_t channel) const { return bias && starts_with_bias ? bias[channel] : 0; }
   float final_bias(size_t channel) const { return starts_with_bias ? -0.0f : bias ? bias[channel] : 0; }
 };
 

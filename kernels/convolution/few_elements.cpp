@@ -1,6 +1,7 @@
 // Convolutions whose windows are mostly padding, such as layers that compute an image from a single position.
 // Multiplies each input element by the kernel, and adds the products to the results whose windows contain the element.
-// So no products with padding are computed. Each sum adds its terms in the same order as in other algorithms.
+// So no products with padding are computed. The products of a result are added in the same order as by other
+// algorithms.
 #include "foundation/thread_scratch.h"
 #include "kernels/activation/activation.h"
 #include "kernels/convolution/algorithms.h"
@@ -18,7 +19,7 @@ namespace {
 image_planes convert_input_to_fp32(const convolution& conv, platform::float_buffer& fp32_copy) {
   if (conv.input.type == VELTDataTypeFloat32) return conv.input;
   const int64_t height = conv.rows.in, width = conv.columns.in;
-  const size_t channels = conv.groups * conv.inputs, plane = static_cast<size_t>(height * width);
+  const size_t channels = conv.groups * conv.input_channels, plane = static_cast<size_t>(height * width);
   const element_conversion to_fp32(conv.input.type, VELTDataTypeFloat32);
   fp32_copy = platform::allocate_floats(conv.images * channels * plane);
   for (size_t i = 0; i < conv.images * channels; ++i)
@@ -30,7 +31,7 @@ image_planes convert_input_to_fp32(const convolution& conv, platform::float_buff
 }
 
 // Returns the range of input elements inside the window of an output.
-range inputs_in_window(const window_axis& axis, int64_t output) {
+range inputs_under_window(const window_axis& axis, int64_t output) {
   const int64_t first = output - axis.padding_before;
   return {static_cast<size_t>(std::clamp<int64_t>(first, 0, axis.in)),
           static_cast<size_t>(std::clamp<int64_t>(first + axis.window, 0, axis.in))};
@@ -39,41 +40,42 @@ range inputs_in_window(const window_axis& axis, int64_t output) {
 void accumulate_output_row(const convolution& conv, const image_planes& input, size_t image, size_t channel, int64_t y,
                            float* sums) {
   const window_axis& columns = conv.columns;
-  const size_t group = channel / conv.outputs;
-  const range rows = inputs_in_window(conv.rows, y);
-  convolution input_shape = conv;                        // for_each_term then enumerates input elements instead of taps
-  input_shape.rows.window = static_cast<int64_t>(rows.end - rows.begin);
-  input_shape.columns.window = columns.in;
-  for_each_term(input_shape, conv.order, [&](size_t c, size_t row, size_t column) {
+  const size_t group = channel / conv.output_channels;
+  const range rows = inputs_under_window(conv.rows, y);
+  convolution input_as_window = conv;                  // for_each_weight then visits input elements instead of weights
+  input_as_window.rows.window = static_cast<int64_t>(rows.end - rows.begin);
+  input_as_window.columns.window = columns.in;
+  for_each_weight(input_as_window, conv.accumulation, [&](size_t c, size_t row, size_t column) {
     const auto padded_column = static_cast<int64_t>(column) + columns.padding_before,
                kernel_row = static_cast<int64_t>(rows.begin + row) + conv.rows.padding_before - y,
-               first = std::max<int64_t>(padded_column - columns.window + 1, 0),
-               last = std::min(padded_column, columns.out - 1);
-    if (first > last) return;
+               first_output = std::max<int64_t>(padded_column - columns.window + 1, 0),
+               last_output = std::min(padded_column, columns.out - 1);
+    if (first_output > last_output) return;
     // A tap further right contributes to a result further left. So `sums` has the results from right to left, unless
     // the weights are reversed already.
-    const auto tap =
-        static_cast<size_t>(kernel_row * columns.window + padded_column - (conv.has_transposed_weights ? first : last));
-    vector_axpy(
-        &weight_at(conv, group, channel % conv.outputs, c, tap),
-        sums + (conv.has_transposed_weights ? first : columns.out - 1 - last), static_cast<size_t>(last - first + 1),
-        *static_cast<const float*>(input.element_ptr(image, group * conv.inputs + c, rows.begin + row, column)));
+    const auto tap = static_cast<size_t>(kernel_row * columns.window + padded_column -
+                                         (conv.has_transposed_weights ? first_output : last_output));
+    vector_axpy(&weight_at(conv, group, channel % conv.output_channels, c, tap),
+                sums + (conv.has_transposed_weights ? first_output : columns.out - 1 - last_output),
+                static_cast<size_t>(last_output - first_output + 1),
+                *static_cast<const float*>(
+                    input.element_ptr(image, group * conv.input_channels + c, rows.begin + row, column)));
   });
 }
 
 void scatter_input(const convolution& conv) {
-  // Infinite or NaN weights have to be multiplied by the padding, too: these products are NaN.
-  if (!are_finite(conv.weights, conv.groups * conv.outputs * conv.weights_per_output())) {
-    convolution unoptimized = conv;
-    unoptimized.normalization = nullptr;
-    return convolve_with(many_outputs, unoptimized);
+  // The product of padding and an infinite or NaN weight is NaN, so another algorithm has to include the padding.
+  if (!are_finite(conv.weights, conv.groups * conv.output_channels * conv.weights_per_output())) {
+    convolution general_conv = conv;
+    general_conv.normalization = nullptr;
+    return convolve_with(many_outputs, general_conv);
   }
   platform::float_buffer fp32_copy;
   const image_planes input = convert_input_to_fp32(conv, fp32_copy);
   const element_conversion from_fp32(VELTDataTypeFloat32, conv.output.type);
-  const size_t channels = conv.groups * conv.outputs, height = static_cast<size_t>(conv.rows.out),
+  const size_t channels = conv.groups * conv.output_channels, height = static_cast<size_t>(conv.rows.out),
                width = static_cast<size_t>(conv.columns.out), output_rows = conv.images * channels * height,
-               macs = output_rows * width * conv.inputs;
+               macs = output_rows * width * conv.input_channels;
   parallel_apply(output_rows, macs < size_t{1} << 15 ? 1 : conv.threads, [&](size_t i, size_t) {
     const size_t y = i % height, channel = i / height % channels, image = i / height / channels;
     auto* const sums = static_cast<float*>(thread_scratch(width * sizeof(float)));
@@ -86,9 +88,9 @@ void scatter_input(const convolution& conv) {
   });
 }
 
-// Whether the windows are mostly padding, and the step and dilations are 1. The input dilation of a single element is
-// irrelevant.
-bool has_few_elements(const convolution& conv) {
+// Whether the windows are mostly padding, and all steps and dilations are 1. If an axis has a single input element, its
+// input dilation is irrelevant.
+bool has_tiny_input(const convolution& conv) {
   const auto is_undilated = [](const window_axis& axis, int64_t input_dilation) {
     return axis.in > 0 && axis.step == 1 && axis.dilation == 1 && (input_dilation == 1 || axis.in == 1);
   };
@@ -101,16 +103,17 @@ float few_elements_time(const convolution& conv, const layer_size& size) {
              rows = static_cast<float>(std::min(conv.rows.window, conv.rows.out)),
              columns = static_cast<float>(std::min(conv.columns.window, conv.columns.out));
   const float row_time = conv.output.type == VELTDataTypeFloat32 ? 27 : 42,
-              plane_time = size.inputs * input_elements * rows * (0.04f * columns + 16) + row_time * size.rows +
-                           0.5f * size.positions;
-  return size.image_groups * size.outputs * plane_time + 0.17f * size.groups * size.outputs * size.weights + 500;
+              plane_time = size.input_channels * input_elements * rows * (0.04f * columns + 16) +
+                           row_time * size.output_rows + 0.5f * size.positions;
+  return size.image_groups * size.output_channels * plane_time +
+         0.17f * size.groups * size.output_channels * size.weights_per_output + 500;
 }
 
 }  // namespace
 
 constexpr convolution_algorithm few_elements{"few elements", scatter_input,
                                              supports_input_dilation | supports_transposed_weights, few_elements_time,
-                                             has_few_elements};
+                                             has_tiny_input};
 
 bool prefers_unpacked_weights(const convolution& original) {
   convolution simplified_conv = simplify_convolution(original);

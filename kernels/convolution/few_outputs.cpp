@@ -26,13 +26,14 @@ constexpr size_t min_chunk_macs = size_t{1} << 17;     // multiply-accumulates t
 // Output channels that are summed together, and share the loads of the input.
 constexpr size_t max_channels_at_once = 12;
 
-// The layout of a staged input axis for `outputs` output positions: `phase_count` arrays of `length` elements each.
+// The layout of a staged input axis for `output_count` output positions: `phase_count` arrays of `phase_length`
+// elements each.
 struct phased_axis {
-  size_t phase_count = 1, length = 1;
+  size_t phase_count = 1, phase_length = 1;
 
   phased_axis() = default;
-  phased_axis(const window_axis& axis, size_t outputs) : phase_count(static_cast<size_t>(axis.step)) {
-    length = outputs + (static_cast<size_t>(window_span(axis)) - 1) / phase_count;
+  phased_axis(const window_axis& axis, size_t output_count) : phase_count(static_cast<size_t>(axis.step)) {
+    phase_length = output_count + (static_cast<size_t>(window_span(axis)) - 1) / phase_count;
     phase_count = std::min(phase_count, static_cast<size_t>(window_span(axis)));  // omits phases that no window uses
   }
 };
@@ -60,8 +61,8 @@ bool can_read_input_in_place(const convolution& conv) {
   return is_pointwise(conv) && !is_3d(conv) && conv.rows.step == 1 && conv.columns.step == 1 &&
          in.type == VELTDataTypeFloat32 && in.column_stride == 1 && in.row_stride == conv.columns.out &&
          in.channel_stride >= 0 &&
-         (conv.inputs * plane_size <= max_staged_floats ? plane_size : width) % panel_width == 0 &&
-         conv.inputs * static_cast<size_t>(in.channel_stride) <= std::numeric_limits<int32_t>::max();
+         (conv.input_channels * plane_size <= max_staged_floats ? plane_size : width) % panel_width == 0 &&
+         conv.input_channels * static_cast<size_t>(in.channel_stride) <= std::numeric_limits<int32_t>::max();
 }
 
 class few_outputs_convolution {
@@ -70,79 +71,81 @@ class few_outputs_convolution {
     const auto height = static_cast<size_t>(conv.rows.out);
     set_chunk_width(static_cast<size_t>(conv.columns.out));
     // If there are few images, splits them into enough chunks for all threads. With a fused epilogue, there are twice
-    // as many chunks, so that threads finish together even if one is delayed. Splits rows only if there are too few of
-    // them.
+    // as many chunks, so that threads finish together even if one is delayed. Splits rows only if an image has fewer
+    // rows than chunks.
     const size_t threads = available_threads(resolve_thread_count(conv.threads)),
                  min_chunks =
                      ceil_div(fuses_epilogue_ && threads > 1 ? 2 * threads : threads, conv.images * conv.groups),
-                 macs_per_column = conv_.weights_per_output() * conv.outputs,
-                 min_rows = ceil_div(min_chunk_macs, macs_per_column * staged_columns_.length);
+                 macs_per_column = conv_.weights_per_output() * conv.output_channels,
+                 min_rows = ceil_div(min_chunk_macs, macs_per_column * staged_columns_.phase_length);
     if (fuses_epilogue_ && min_chunks > height)
       set_chunk_width(
           std::min(chunk_width_, std::max({min_row_length / 2, ceil_div(chunk_width_, ceil_div(min_chunks, height)),
                                            ceil_div(min_chunk_macs, macs_per_column)})));
     const size_t max_rows = std::min(height, std::max(min_rows, ceil_div(height, min_chunks)));
-    const auto fit_chunk_height = [&] {
-      chunk_height_ = choose_chunk_height(max_rows, staged_columns_.length, [&](size_t rows) {
+    const auto fit_height_and_measure_staging = [&] {
+      chunk_height_ = choose_chunk_height(max_rows, staged_columns_.phase_length, [&](size_t rows) {
         return staged_rows_ = phased_axis(conv.rows, rows), staged_floats();
       });
       return static_cast<float>(staged_floats()) / static_cast<float>(chunk_height_ * chunk_width_);
     };
-    // Several rows of a narrow chunk may need less staged input per result than a single long row.
+    // Narrower chunks with several rows may need less staged input per result than chunks of a single long row.
     size_t best_chunk_width = chunk_width_;
-    float min_staged_per_output = fit_chunk_height();
+    float min_staged_per_output = fit_height_and_measure_staging();
     for (size_t width = chunk_width_;
          !conv.has_small_kernel_order && chunk_height_ < max_rows && width >= min_row_length;) {
       set_chunk_width(width = (width + 1) / 2);
-      if (const float staged = fit_chunk_height(); staged < 0.8f * min_staged_per_output)
+      if (const float staged = fit_height_and_measure_staging(); staged < 0.8f * min_staged_per_output)
         min_staged_per_output = staged, best_chunk_width = width;
     }
     set_chunk_width(best_chunk_width);
-    fit_chunk_height();
+    fit_height_and_measure_staging();
     while (!conv.has_small_kernel_order && staged_floats() > max_staged_floats && chunk_width_ > min_row_length)
       set_chunk_width((chunk_width_ + 1) / 2);
-    if (staged_floats() > std::numeric_limits<int32_t>::max()) throw std::bad_alloc();  // offsets of terms are 32-bit
+    if (staged_floats() > std::numeric_limits<int32_t>::max()) throw std::bad_alloc();  // mac_offsets are 32-bit
     reads_in_place_ = !fuses_epilogue && can_read_input_in_place(conv) &&
                       chunk_width_ == static_cast<size_t>(conv.columns.out) &&
                       (chunk_height_ == height || chunk_width_ % panel_width == 0);
-    if (!conv.has_small_kernel_order && conv.start != sum_start::bias_by_channel)
-      channels_at_once_ = ceil_div(conv.outputs, ceil_div(conv.outputs, max_channels_at_once));
-    list_terms();
+    if (!conv.has_small_kernel_order && conv.initial_sum != sum_start::bias_by_channel)
+      channels_at_once_ = ceil_div(conv.output_channels, ceil_div(conv.output_channels, max_channels_at_once));
+    build_mac_list();
   }
 
   void set_chunk_width(size_t width) {
     chunk_width_ = width;
     staged_columns_ = phased_axis(conv_.columns, width);
-    used_staged_row_length_ = staged_columns_.length;
+    used_staged_row_length_ = staged_columns_.phase_length;
     // Staged rows that start at a cache line span fewer cache lines.
     if (fuses_epilogue_ && !can_merge_rows(conv_))
-      staged_columns_.length = round_up(used_staged_row_length_, positions_per_block);
+      staged_columns_.phase_length = round_up(used_staged_row_length_, positions_per_block);
   }
 
-  void list_terms() {
+  void build_mac_list() {
     const convolution& conv = conv_;
     const auto height = static_cast<size_t>(conv.rows.window), width = static_cast<size_t>(conv.columns.window);
-    terms_.reserve(conv_.weights_per_output() + term_prefetch_distance);
-    struct staged_position { size_t phase, index; };
+    mac_list_.reserve(conv_.weights_per_output() + mac_prefetch_distance);
+    struct staged_position { size_t phase, index_in_phase; };
     const auto find_staged_position = [](const window_axis& axis, size_t tap) -> staged_position {
-      const size_t element = tap * static_cast<size_t>(axis.dilation), step = static_cast<size_t>(axis.step);
+      const size_t input_offset = tap * static_cast<size_t>(axis.dilation), step = static_cast<size_t>(axis.step);
       // Avoids divisions, which would dominate the time of small layers.
-      if (step == 1) return {0, element};
-      return {element % step, element / step};
+      if (step == 1) return {0, input_offset};
+      return {input_offset % step, input_offset / step};
     };
-    for_each_term(conv, conv.order, [&](size_t c, size_t y, size_t x) {
+    for_each_weight(conv, conv.accumulation, [&](size_t c, size_t y, size_t x) {
       const staged_position row = find_staged_position(conv.rows, y), column = find_staged_position(conv.columns, x);
-      const size_t phase_plane =
+      const size_t phase_plane_index =
           (c * staged_rows_.phase_count + row.phase) * staged_columns_.phase_count + column.phase;
       const size_t vector_offset =
-          reads_in_place_ ? c * static_cast<size_t>(conv.input.channel_stride)
-                          : (phase_plane * staged_rows_.length + row.index) * staged_columns_.length + column.index;
+          reads_in_place_
+              ? c * static_cast<size_t>(conv.input.channel_stride)
+              : (phase_plane_index * staged_rows_.phase_length + row.index_in_phase) * staged_columns_.phase_length +
+                    column.index_in_phase;
       const ptrdiff_t scalar_offset = fuses_epilogue_
                                           ? static_cast<ptrdiff_t>(((c * height + y) * width + x) * panel_width)
                                           : &weight_at(conv, 0, 0, c, y * width + x) - &weight_at(conv, 0, 0, 0, 0);
-      terms_.push_back({static_cast<int32_t>(vector_offset), static_cast<int32_t>(scalar_offset)});
+      mac_list_.push_back({static_cast<int32_t>(vector_offset), static_cast<int32_t>(scalar_offset)});
     });
-    terms_.insert(terms_.end(), term_prefetch_distance, term(terms_.back()));
+    mac_list_.insert(mac_list_.end(), mac_prefetch_distance, mac_offsets(mac_list_.back()));
   }
 
   void run() {
@@ -150,7 +153,8 @@ class few_outputs_convolution {
     const size_t row_chunks = ceil_div(height, chunk_height_), column_chunks = ceil_div(width, chunk_width_),
                  threads = resolve_thread_count(conv_.threads),
                  chunks = conv_.images * conv_.groups * row_chunks * column_chunks;
-    const size_t chunk_macs = conv_.weights_per_output() * conv_.outputs * chunk_height_ * staged_columns_.length;
+    const size_t chunk_macs =
+        conv_.weights_per_output() * conv_.output_channels * chunk_height_ * staged_columns_.phase_length;
     // Each task computes several adjacent chunks if chunks are small.
     const size_t chunks_per_task = std::clamp<size_t>(min_chunk_macs / std::max<size_t>(chunk_macs, 1), 1, chunks);
     parallel_apply(ceil_div(chunks, chunks_per_task), chunks * chunk_macs < 2 * min_chunk_macs ? 1 : threads,
@@ -168,14 +172,15 @@ class few_outputs_convolution {
 
  private:
   size_t staged_floats() const {
-    return conv_.inputs * staged_rows_.phase_count * staged_columns_.phase_count * staged_rows_.length *
-           staged_columns_.length;
+    return conv_.input_channels * staged_rows_.phase_count * staged_columns_.phase_count * staged_rows_.phase_length *
+           staged_columns_.phase_length;
   }
 
   // Computes the results of a chunk with a kernel that applies the bias and the activation in registers. The kernel
-  // stores fp32 results directly in the output. Results of other types are first stored in `buffer`, as many rows as
-  // fit into L1, and then converted.
-  void compute_fused_rows(const output_chunk& chunk, const float* staged, float* panel_scratch, float* buffer) const {
+  // stores fp32 results directly in the output. Results of other types are first stored in `row_buffer`, as many rows
+  // as fit into L1, and then converted.
+  void compute_fused_rows(const output_chunk& chunk, const float* staged, float* panel_scratch,
+                          float* row_buffer) const {
     const kernel_activation activation = kernel_activation_of(conv_.activation);
     const bool writes_directly = from_fp32_.is_plain_copy();
     const size_t width = chunk.width(), rows_at_once = writes_directly ? chunk.height() : buffered_row_count();
@@ -183,46 +188,47 @@ class few_outputs_convolution {
     const ptrdiff_t row_stride = writes_directly ? conv_.output.row_stride : static_cast<ptrdiff_t>(width),
                     channel_stride =
                         writes_directly ? conv_.output.channel_stride : static_cast<ptrdiff_t>(rows_at_once * width);
-    for (size_t panel = 0; panel < ceil_div(conv_.outputs, panel_width); ++panel) {
+    for (size_t panel = 0; panel < ceil_div(conv_.output_channels, panel_width); ++panel) {
       const float* const weights = get_or_pack_panel(conv_, chunk.group, panel, panel_scratch);
-      const size_t first_output = panel * panel_width, channel = chunk.group * conv_.outputs + first_output,
-                   channels = std::min(panel_width, conv_.outputs - first_output);
+      const size_t first_output = panel * panel_width,
+                   first_channel = chunk.group * conv_.output_channels + first_output,
+                   channel_count = std::min(panel_width, conv_.output_channels - first_output);
       float bias[panel_width];
-      for (size_t c = 0; c < channels; ++c) bias[c] = final_bias(conv_, channel + c);
-      for (size_t y = 0; y < chunk.height(); y += rows_at_once) {
-        const size_t rows = std::min(rows_at_once, chunk.height() - y);
+      for (size_t c = 0; c < channel_count; ++c) bias[c] = final_bias(conv_, first_channel + c);
+      for (size_t first_row = 0; first_row < chunk.height(); first_row += rows_at_once) {
+        const size_t rows = std::min(rows_at_once, chunk.height() - first_row);
         const auto output_data = [&](size_t c) {
-          return output_ptr(conv_, chunk.image, channel + c, chunk.rows.begin + y, chunk.columns.begin);
+          return output_ptr(conv_, chunk.image, first_channel + c, chunk.rows.begin + first_row, chunk.columns.begin);
         };
-        float* const out = writes_directly ? static_cast<float*>(output_data(0)) : buffer;
-        kernels_.convolve_rows({.input = staged + y * staged_columns_.length,
-                                .input_row_stride = staged_columns_.length,
+        float* const out = writes_directly ? static_cast<float*>(output_data(0)) : row_buffer;
+        kernels_.convolve_rows({.input = staged + first_row * staged_columns_.phase_length,
+                                .input_row_stride = staged_columns_.phase_length,
                                 .weights = weights,
-                                .terms = terms_.data(),
-                                .term_count = conv_.weights_per_output(),
-                                .channels = channels,
+                                .mac_list = mac_list_.data(),
+                                .mac_count = conv_.weights_per_output(),
+                                .channels = channel_count,
                                 .rows = is_single_row ? 1 : rows,
-                                .length = is_single_row ? rows * width : width,
+                                .row_length = is_single_row ? rows * width : width,
                                 .out = out,
                                 .channel_stride = channel_stride,
                                 .row_stride = row_stride,
                                 .bias = bias,
                                 .is_clamped = activation.is_clamped,
                                 .max_value = activation.max_value});
-        for (size_t c = 0; !activation.is_supported && c < channels; ++c)
+        for (size_t c = 0; !activation.is_supported && c < channel_count; ++c)
           apply_activation(out + static_cast<ptrdiff_t>(c) * channel_stride, row_stride, rows, width);
-        for (size_t c = 0; !writes_directly && c < channels; ++c)
-          write_fp32_rows(from_fp32_, buffer + c * rows_at_once * width, width,
+        for (size_t c = 0; !writes_directly && c < channel_count; ++c)
+          write_fp32_rows(from_fp32_, row_buffer + c * rows_at_once * width, width,
                           {output_data(c), conv_.output.row_stride, 1, rows, width});
-        normalize_rows(channel, output_data(0), rows, width, channels);
+        normalize_rows(first_channel, output_data(0), rows, width, channel_count);
       }
     }
   }
 
-  // Calls f(offset, width) for each row of results, or once if the rows are contiguous.
-  template <class F> static void for_each_row(ptrdiff_t row_stride, size_t rows, size_t width, F&& f) {
+  // Calls visit_row(offset, width) for each row of results, or once if the rows are contiguous.
+  template <class F> static void for_each_row(ptrdiff_t row_stride, size_t rows, size_t width, F&& visit_row) {
     if (row_stride == static_cast<ptrdiff_t>(width)) width *= std::exchange(rows, 1);
-    for (size_t y = 0; y < rows; ++y) f(static_cast<ptrdiff_t>(y) * row_stride, width);
+    for (size_t y = 0; y < rows; ++y) visit_row(static_cast<ptrdiff_t>(y) * row_stride, width);
   }
 
   void apply_activation(float* results, ptrdiff_t row_stride, size_t rows, size_t width) const {
@@ -233,53 +239,58 @@ class few_outputs_convolution {
 
   size_t buffered_row_count() const { return std::clamp<size_t>(min_row_length / chunk_width_, 1, chunk_height_); }
 
-  // Adjacent output channels that are summed together, with one row of sums for each channel.
+  // Adjacent output channels that are summed together. The staged rows are summed as one long row, so there are also
+  // sums for the positions between two rows.
   struct channel_group {
     const output_chunk& chunk;
-    const float* staged;
-    size_t first_output, channel_count;  // first output channel in the group
-    // Positions in a row of sums, and floats from one row of sums to the next.
-    size_t length, sums_stride;
+    const float* staged_input;
+    size_t first_channel, channel_count;  // first_channel: index in the group
+    // channel_stride: floats from the sums of one channel to the next
+    size_t sums_per_channel, channel_stride;
   };
 
   void compute_chunk(const output_chunk& chunk) const {
-    const size_t length = (chunk.height() - 1) * staged_columns_.length + chunk.width();
-    constexpr size_t padding = panel_width;              // floats that kernels may access after the last position
-    const size_t sums_stride = round_up(length + padding, positions_per_block),
-                 sum_rows = conv_.has_small_kernel_order ? 4 : channels_at_once_ + 1,
+    const size_t sums_per_channel = (chunk.height() - 1) * staged_columns_.phase_length + chunk.width();
+    constexpr size_t staged_padding = panel_width;       // floats that kernels may access after the last position
+    const size_t channel_stride = round_up(sums_per_channel + staged_padding, positions_per_block),
+                 scratch_rows = conv_.has_small_kernel_order ? 4 : channels_at_once_ + 1,
                  buffered_floats = panel_width * buffered_row_count() * chunk_width_,
                  scratch_floats =
-                     fuses_epilogue_ ? panel_scratch_floats(conv_) + buffered_floats : sum_rows * sums_stride;
+                     fuses_epilogue_ ? panel_scratch_floats(conv_) + buffered_floats : scratch_rows * channel_stride;
     float* const staged =
-        static_cast<float*>(thread_scratch((staged_floats() + padding + scratch_floats) * sizeof(float)));
-    float *const sums = staged + staged_floats() + padding, *const partial_sums =
-                                                                sums + channels_at_once_ * sums_stride;
+        static_cast<float*>(thread_scratch((staged_floats() + staged_padding + scratch_floats) * sizeof(float)));
+    float *const sums = staged + staged_floats() + staged_padding, *const partial_sums =
+                                                                       sums + channels_at_once_ * channel_stride;
     const float* input = staged;
     if (reads_in_place_)
-      input =
-          static_cast<float*>(conv_.input.element_ptr(chunk.image, chunk.group * conv_.inputs, chunk.rows.begin, 0));
+      input = static_cast<float*>(
+          conv_.input.element_ptr(chunk.image, chunk.group * conv_.input_channels, chunk.rows.begin, 0));
     else stage_input(chunk, staged);
     if (fuses_epilogue_) return compute_fused_rows(chunk, staged, sums, sums + panel_scratch_floats(conv_));
-    for (size_t first_output = 0, channel_count; first_output < conv_.outputs; first_output += channel_count) {
-      channel_count = std::min(channels_at_once_, conv_.outputs - first_output);
-      const channel_group channels = {chunk, input, first_output, channel_count, length, sums_stride};
+    for (size_t first_channel = 0, channel_count; first_channel < conv_.output_channels;
+         first_channel += channel_count) {
+      channel_count = std::min(channels_at_once_, conv_.output_channels - first_channel);
+      const channel_group channels = {chunk, input, first_channel, channel_count, sums_per_channel, channel_stride};
       if (conv_.has_small_kernel_order)
-        convolve_small_kernel({conv_, terms_, staged, &weight_at(conv_, chunk.group, first_output, 0, 0), sums,
-                               partial_sums, sums_stride, staged_columns_.length, chunk.rows.begin, chunk.height()});
-      else if (conv_.start == sum_start::bias_by_channel) sum_by_input_channel(channels, sums, partial_sums);
+        convolve_small_kernel({conv_, mac_list_, staged, &weight_at(conv_, chunk.group, first_channel, 0, 0), sums,
+                               partial_sums, channel_stride, staged_columns_.phase_length, chunk.rows.begin,
+                               chunk.height()});
+      else if (conv_.initial_sum == sum_start::bias_by_channel) sum_by_input_channel(channels, sums, partial_sums);
       else sum_channels(channels, sums);
-      const size_t channel = chunk.group * conv_.outputs + first_output;
-      for (size_t i = 0; i < channel_count; ++i) write_results(chunk, channel + i, sums + i * sums_stride, length);
+      const size_t channel = chunk.group * conv_.output_channels + first_channel;
+      for (size_t i = 0; i < channel_count; ++i)
+        write_results(chunk, channel + i, sums + i * channel_stride, sums_per_channel);
       normalize_rows(channel, output_ptr(conv_, chunk.image, channel, chunk.rows.begin, chunk.columns.begin),
                      chunk.height(), chunk.width(), channel_count);
     }
   }
 
-  void write_results(const output_chunk& chunk, size_t channel, float* sums, size_t length) const {
+  void write_results(const output_chunk& chunk, size_t channel, float* sums, size_t sum_count) const {
     if (!conv_.has_small_kernel_order)
-      apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, conv_.activation, length, final_bias(conv_, channel));
+      apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, conv_.activation, sum_count,
+                                final_bias(conv_, channel));
     void* const out = output_ptr(conv_, chunk.image, channel, chunk.rows.begin, chunk.columns.begin);
-    write_fp32_rows(from_fp32_, sums, staged_columns_.length,
+    write_fp32_rows(from_fp32_, sums, staged_columns_.phase_length,
                     {out, conv_.output.row_stride, conv_.output.column_stride, chunk.height(), chunk.width()});
   }
 
@@ -294,79 +305,88 @@ class few_outputs_convolution {
   void sum_channels(const channel_group& channels, float* sums) const {
     // With fewer channels, sum_row is faster than outer products, since it sums more positions at a time.
     constexpr size_t min_outer_product_channels = 3;
-    const size_t group = channels.chunk.group, channel = group * conv_.outputs + channels.first_output;
+    const size_t group = channels.chunk.group, channel = group * conv_.output_channels + channels.first_channel;
     const float* weights[max_channels_at_once];
     for (size_t i = 0; i < channels.channel_count; ++i) {
-      weights[i] = &weight_at(conv_, group, channels.first_output + i, 0, 0);
-      const float initial = initial_value(conv_, channel + i);
+      weights[i] = &weight_at(conv_, group, channels.first_channel + i, 0, 0);
+      const float initial = channel_initial_sum(conv_, channel + i);
       if (channels.channel_count < min_outer_product_channels)
-        kernels_.sum_row({channels.staged, weights[i], terms_.data(), conv_.weights_per_output(),
-                          sums + i * channels.sums_stride, channels.length, initial});
-      else if (conv_.start != sum_start::zero)
-        std::fill_n(sums + i * channels.sums_stride, channels.sums_stride, initial);
+        kernels_.sum_row({channels.staged_input, weights[i], mac_list_.data(), conv_.weights_per_output(),
+                          sums + i * channels.channel_stride, channels.sums_per_channel, initial});
+      else if (conv_.initial_sum != sum_start::zero)
+        std::fill_n(sums + i * channels.channel_stride, channels.channel_stride, initial);
     }
-    for (size_t x = 0; channels.channel_count >= min_outer_product_channels && x < channels.length; x += panel_width)
-      kernels_.add_outer_products({.vectors = channels.staged + x,
+    for (size_t x = 0; channels.channel_count >= min_outer_product_channels && x < channels.sums_per_channel;
+         x += panel_width)
+      kernels_.add_outer_products({.vectors = channels.staged_input + x,
                                    .scalars = weights,
                                    .columns = channels.channel_count,
-                                   .terms = terms_.data(),
-                                   .term_count = conv_.weights_per_output(),
+                                   .mac_list = mac_list_.data(),
+                                   .mac_count = conv_.weights_per_output(),
                                    .sums = sums + x,
-                                   .accumulate = conv_.start != sum_start::zero,
-                                   .column_stride = channels.sums_stride});
+                                   .accumulate = conv_.initial_sum != sum_start::zero,
+                                   .column_stride = channels.channel_stride});
   }
 
-  // Computes an output channel with sum_start::bias_by_channel: a partial sum for each input channel.
+  // Computes an output channel with sum_start::bias_by_channel: one partial sum for each input channel.
   void sum_by_input_channel(const channel_group& channels, float* sums, float* partial_sums) const {
-    const float* const weights = &weight_at(conv_, channels.chunk.group, channels.first_output, 0, 0);
-    for_each_partial_sum(conv_, conv_.weights_per_output(), [&](size_t first, size_t count) {
-      kernels_.sum_row(
-          {channels.staged, weights, terms_.data() + first, count, first ? partial_sums : sums, channels.length,
-           first ? 0 : initial_value(conv_, channels.chunk.group * conv_.outputs + channels.first_output)});
-      for (size_t i = 0; first && i < channels.length; ++i) sums[i] += partial_sums[i];
+    const float* const weights = &weight_at(conv_, channels.chunk.group, channels.first_channel, 0, 0);
+    for_each_partial_sum(conv_, conv_.weights_per_output(), [&](size_t first_mac, size_t mac_count) {
+      kernels_.sum_row({channels.staged_input, weights, mac_list_.data() + first_mac, mac_count,
+                        first_mac ? partial_sums : sums, channels.sums_per_channel,
+                        first_mac ? 0
+                                  : channel_initial_sum(
+                                        conv_, channels.chunk.group * conv_.output_channels + channels.first_channel)});
+      for (size_t i = 0; first_mac && i < channels.sums_per_channel; ++i) sums[i] += partial_sums[i];
     });
   }
 
   void stage_input(const output_chunk& chunk, float* out) const {
     const auto step_y = static_cast<size_t>(conv_.rows.step), step_x = static_cast<size_t>(conv_.columns.step);
-    const padded_range y = input_range(conv_.rows, chunk.rows.begin, staged_rows_.length * step_y),
-                       x = input_range(conv_.columns, chunk.columns.begin, staged_columns_.length * step_x);
+    const padded_range input_rows = input_range(conv_.rows, chunk.rows.begin, staged_rows_.phase_length * step_y),
+                       input_columns =
+                           input_range(conv_.columns, chunk.columns.begin, staged_columns_.phase_length * step_x);
     // If all column phases have the same number of elements, a single copy_rows call copies them together.
     const bool can_deinterleave = (step_x == 2 || step_x == 4) && staged_columns_.phase_count == step_x &&
-                                  x.inside.begin % step_x == 0 && x.inside.end % step_x == 0 &&
+                                  input_columns.inside.begin % step_x == 0 && input_columns.inside.end % step_x == 0 &&
                                   to_fp32_.is_plain_copy() && conv_.input.column_stride == 1;
-    for (size_t c = 0; c < conv_.inputs; ++c)
-      for (size_t row = 0; row < staged_rows_.phase_count; ++row)
-        for (size_t column = 0; column < staged_columns_.phase_count;
-             ++column, out += staged_rows_.length * staged_columns_.length) {
-          const range rows = inside_elements_of_phase(y.inside, row, step_y, staged_rows_.length),
-                      columns = inside_elements_of_phase(x.inside, column, step_x, staged_columns_.length);
-          const bool is_inside = rows.begin < rows.end && columns.begin < columns.end;
-          const void* const in =
-              is_inside ? input_ptr(conv_, chunk.image, chunk.group * conv_.inputs + c,
-                                    y.first_element + rows.begin * step_y + row - y.inside.begin,
-                                    x.first_element + columns.begin * step_x + column - x.inside.begin)
-                        : nullptr;
-          zero_padding(in ? rows : range{0, 0}, columns, out);
-          if (!in || (can_deinterleave && column > 0)) continue;
+    for (size_t c = 0; c < conv_.input_channels; ++c)
+      for (size_t row_phase = 0; row_phase < staged_rows_.phase_count; ++row_phase)
+        for (size_t column_phase = 0; column_phase < staged_columns_.phase_count;
+             ++column_phase, out += staged_rows_.phase_length * staged_columns_.phase_length) {
+          const range inside_rows =
+                          inside_elements_of_phase(input_rows.inside, row_phase, step_y, staged_rows_.phase_length),
+                      inside_columns = inside_elements_of_phase(input_columns.inside, column_phase, step_x,
+                                                                staged_columns_.phase_length);
+          const bool is_inside = inside_rows.begin < inside_rows.end && inside_columns.begin < inside_columns.end;
+          const void* const in = is_inside ? input_ptr(conv_, chunk.image, chunk.group * conv_.input_channels + c,
+                                                       input_rows.first_element + inside_rows.begin * step_y +
+                                                           row_phase - input_rows.inside.begin,
+                                                       input_columns.first_element + inside_columns.begin * step_x +
+                                                           column_phase - input_columns.inside.begin)
+                                           : nullptr;
+          zero_padding(in ? inside_rows : range{0, 0}, inside_columns, out);
+          if (!in || (can_deinterleave && column_phase > 0)) continue;
           const ptrdiff_t row_stride = conv_.input.row_stride * conv_.rows.step,
                           column_stride = conv_.input.column_stride * conv_.columns.step;
-          const size_t row_count = rows.end - rows.begin, length = columns.end - columns.begin;
-          float* const inside_data = out + rows.begin * staged_columns_.length + columns.begin;
+          const size_t row_count = inside_rows.end - inside_rows.begin,
+                       row_length = inside_columns.end - inside_columns.begin;
+          float* const inside_data = out + inside_rows.begin * staged_columns_.phase_length + inside_columns.begin;
           if (can_deinterleave)
-            kernels_.copy_rows({static_cast<const float*>(in), row_stride, column_stride, row_count, length,
-                                inside_data, staged_columns_.length, staged_rows_.length * staged_columns_.length});
+            kernels_.copy_rows({static_cast<const float*>(in), row_stride, column_stride, row_count, row_length,
+                                inside_data, staged_columns_.phase_length,
+                                staged_rows_.phase_length * staged_columns_.phase_length});
           else
-            read_rows_as_fp32(to_fp32_, {const_cast<void*>(in), row_stride, column_stride, row_count, length},
-                              inside_data, staged_columns_.length);
+            read_rows_as_fp32(to_fp32_, {const_cast<void*>(in), row_stride, column_stride, row_count, row_length},
+                              inside_data, staged_columns_.phase_length);
         }
   }
 
   // Sets the elements of a staged phase that are outside the input to 0.
   void zero_padding(range rows, range inside_columns, float* out) const {
-    const size_t row_length = staged_columns_.length;
+    const size_t row_length = staged_columns_.phase_length;
     std::fill_n(out, rows.begin * row_length, 0.0f);
-    std::fill(out + rows.end * row_length, out + staged_rows_.length * row_length, 0.0f);
+    std::fill(out + rows.end * row_length, out + staged_rows_.phase_length * row_length, 0.0f);
     for (const range padding : {range{0, inside_columns.begin}, range{inside_columns.end, used_staged_row_length_}})
       for (size_t x = padding.begin; x < padding.end; ++x)
         for (size_t y = rows.begin; y < rows.end; ++y) out[y * row_length + x] = 0;
@@ -385,49 +405,51 @@ class few_outputs_convolution {
   const element_conversion to_fp32_{conv_.input.type, VELTDataTypeFloat32},
       from_fp32_{VELTDataTypeFloat32, conv_.output.type};
   phased_axis staged_rows_, staged_columns_;
-  const bool fuses_epilogue_;            // applies bias and activation while the sums are in registers
+  const bool fuses_epilogue_;            // whether bias and activation are applied while the sums are in registers
   size_t used_staged_row_length_ = 1;    // staged elements of a row that windows use; the others are alignment
   size_t chunk_height_ = 1, chunk_width_ = 1;  // output rows and columns of a chunk
   size_t channels_at_once_ = 1;          // output channels that are summed together
   bool reads_in_place_ = false;
   // Vector offsets refer to the staged input, and scalar offsets to the weights of an output channel.
-  std::vector<term> terms_;
+  std::vector<mac_offsets> mac_list_;
 };
 
 // Returns the estimated time for staging the input. Input rows that two adjacent chunks need are staged twice.
-float estimate_staging_time(const convolution& conv, const layer_size& size, const phased_axis& columns,
+float estimate_staging_time(const convolution& conv, const layer_size& size, const phased_axis& staged_columns,
                             float row_length) {
   const phased_axis rows(conv.rows, 1);
-  const auto phase_planes = static_cast<float>(conv.inputs * rows.phase_count * columns.phase_count),
-             repeated_rows = static_cast<float>(rows.length - 1);
+  const auto phase_planes = static_cast<float>(conv.input_channels * rows.phase_count * staged_columns.phase_count),
+             repeated_rows = static_cast<float>(rows.phase_length - 1);
   const float staged_row = phase_planes * row_length,
-              row_chunks = std::max(
-                  1.0f, size.rows * staged_row / std::max(staged_row, max_staged_floats - repeated_rows * staged_row)),
-              staged_rows = size.rows + row_chunks * repeated_rows;
+              row_chunks = std::max(1.0f, size.output_rows * staged_row /
+                                              std::max(staged_row, max_staged_floats - repeated_rows * staged_row)),
+              staged_rows = size.output_rows + row_chunks * repeated_rows;
   return size.image_groups *
          estimate_copy_time(conv, phase_planes * row_chunks, phase_planes * staged_rows, staged_row * staged_rows);
 }
 
-// Returns the number of floats that are in use at a time: the staged input of an output row, up to max_staged_floats,
-// and a weight panel. The more there are, the more loads miss L1 and delay the sums.
-float working_set_floats(const convolution& conv, const layer_size& size, const phased_axis& columns,
+// Returns the number of floats that a kernel reads repeatedly: the staged input of an output row, up to
+// max_staged_floats, and a weight panel. The more there are, the more loads miss L1.
+float working_set_floats(const convolution& conv, const layer_size& size, const phased_axis& staged_columns,
                          float row_length) {
   const phased_axis rows(conv.rows, 1);
-  const float staged =
-      static_cast<float>(conv.inputs * rows.phase_count * rows.length * columns.phase_count) * row_length;
-  return std::min<float>(staged, max_staged_floats) + panel_width * size.weights;
+  const float staged_floats =
+      static_cast<float>(conv.input_channels * rows.phase_count * rows.phase_length * staged_columns.phase_count) *
+      row_length;
+  return std::min<float>(staged_floats, max_staged_floats) + panel_width * size.weights_per_output;
 }
 
 float few_outputs_time(const convolution& conv, const layer_size& size) {
-  const phased_axis columns(conv.columns, static_cast<size_t>(conv.columns.out));
-  const auto row_length = static_cast<float>(columns.length), width = static_cast<float>(conv.columns.out);
-  const float length = (size.rows - 1) * row_length + width,
-              tiles = size.outputs < 3 ? size.outputs : std::ceil(size.outputs / max_channels_at_once),
-              cache_penalty = 1 + 1e-6f * working_set_floats(conv, size, columns, row_length),
-              sum_time =
-                  0.31f * std::ceil(length / panel_width) * size.weights * (size.outputs + 3 * tiles) * cache_penalty;
-  return size.image_groups * (sum_time + 0.28f * (length + 128) * size.outputs) +
-         (can_read_input_in_place(conv) ? 0 : estimate_staging_time(conv, size, columns, row_length)) + 250;
+  const phased_axis staged_columns(conv.columns, static_cast<size_t>(conv.columns.out));
+  const auto row_length = static_cast<float>(staged_columns.phase_length), width = static_cast<float>(conv.columns.out);
+  const float sums_per_channel = (size.output_rows - 1) * row_length + width,
+              channel_tiles = size.output_channels < 3 ? size.output_channels
+                                                       : std::ceil(size.output_channels / max_channels_at_once),
+              cache_penalty = 1 + 1e-6f * working_set_floats(conv, size, staged_columns, row_length),
+              mac_time = 0.31f * std::ceil(sums_per_channel / panel_width) * size.weights_per_output *
+                         (size.output_channels + 3 * channel_tiles) * cache_penalty;
+  return size.image_groups * (mac_time + 0.28f * (sums_per_channel + 128) * size.output_channels) +
+         (can_read_input_in_place(conv) ? 0 : estimate_staging_time(conv, size, staged_columns, row_length)) + 250;
 }
 
 // Whether results can be stored as full blocks of positions: output rows have to be contiguous, and at least as long as
@@ -438,21 +460,24 @@ bool has_long_contiguous_rows(const convolution& conv) {
 }
 
 float few_outputs_fused_time(const convolution& conv, const layer_size& size) {
-  const phased_axis columns(conv.columns, static_cast<size_t>(conv.columns.out));
+  const phased_axis staged_columns(conv.columns, static_cast<size_t>(conv.columns.out));
   const auto width = static_cast<size_t>(conv.columns.out), height = static_cast<size_t>(conv.rows.out),
-             blocks = can_merge_rows(conv) ? ceil_div(height * width, positions_per_block)
-                                           : height * ceil_div(width, positions_per_block);
-  const auto tiles = static_cast<float>(ceil_div(blocks, 3)), channels = static_cast<float>(ceil_div(conv.outputs, 8)),
-             row_length = static_cast<float>(round_up(columns.length, positions_per_block)),
-             cache_penalty = 1 + 2.7e-6f * working_set_floats(conv, size, columns, row_length),
-             sum_time = tiles * (2.15f * channels * (size.weights + 8) + 0.185f * size.outputs * size.weights),
-             conversion_time = conv.output.type != VELTDataTypeFloat32 ? 0.08f * size.outputs * size.positions : 0;
-  return size.image_groups * (cache_penalty * sum_time + conversion_time) +
-         estimate_staging_time(conv, size, columns, row_length) + 0.47f * size.floats_to_pack + 240;
+             position_blocks = can_merge_rows(conv) ? ceil_div(height * width, positions_per_block)
+                                                    : height * ceil_div(width, positions_per_block);
+  const auto position_tiles = static_cast<float>(ceil_div(position_blocks, 3)),
+             channel_blocks = static_cast<float>(ceil_div(conv.output_channels, 8)),
+             row_length = static_cast<float>(round_up(staged_columns.phase_length, positions_per_block)),
+             cache_penalty = 1 + 2.7e-6f * working_set_floats(conv, size, staged_columns, row_length),
+             mac_time = position_tiles * (2.15f * channel_blocks * (size.weights_per_output + 8) +
+                                          0.185f * size.output_channels * size.weights_per_output),
+             conversion_time =
+                 conv.output.type != VELTDataTypeFloat32 ? 0.08f * size.output_channels * size.positions : 0;
+  return size.image_groups * (cache_penalty * mac_time + conversion_time) +
+         estimate_staging_time(conv, size, staged_columns, row_length) + 0.47f * size.floats_to_pack + 240;
 }
 
 template <bool FusesEpilogue> void convolve_few_outputs(const convolution& conv) {
-  for_each_undilated_part(conv, [](const convolution& part) { few_outputs_convolution(part, FusesEpilogue).run(); });
+  convolve_undilated_parts(conv, [](const convolution& part) { few_outputs_convolution(part, FusesEpilogue).run(); });
 }
 
 }  // namespace

@@ -27,15 +27,15 @@ constexpr int64_t undilated_length(const window_axis& axis, int64_t input_dilati
   return (axis.in - 1) / input_dilation + 1;
 }
 
-// Outputs of an axis whose windows use the same taps. `axis` describes these outputs, with an input that isn't dilated.
+// Outputs of an axis whose windows use the same taps. `axis` describes these outputs as an axis without input dilation.
 struct output_subset {
   window_axis axis;
-  size_t first_output = 0, output_stride = 1;  // outputs in the original axis
-  size_t first_tap = 0, tap_stride = 1;  // taps in the original kernel
+  size_t first_output = 0, output_stride = 1;  // positions of the outputs in the original axis
+  size_t first_tap = 0, tap_stride = 1;  // positions of the taps in the original kernel
 
   size_t tap(int64_t k) const { return first_tap + static_cast<size_t>(k) * tap_stride; }
   // Returns the first output of the subset at or after `output`, as an index in the original axis.
-  size_t first_output_from(size_t output) const {
+  size_t first_output_at_or_after(size_t output) const {
     return output <= first_output
                ? first_output
                : first_output + (output - first_output + output_stride - 1) / output_stride * output_stride;
@@ -47,7 +47,7 @@ struct output_subset {
 // Omits phases whose windows contain no input elements.
 std::vector<output_subset> split_into_phases(const window_axis& axis, int64_t input_dilation);
 // Splits the outputs of an axis without input dilation into ranges whose windows have the same taps inside the input.
-// With `per_tap`, returns a range for each tap instead: the outputs for which the tap is inside the input.
-std::vector<output_subset> split_by_taps_inside(const window_axis& axis, bool per_tap);
+// With `splits_taps`, returns a range for each tap instead: the outputs for which the tap is inside the input.
+std::vector<output_subset> split_by_taps_inside(const window_axis& axis, bool splits_taps);
 
 }  // namespace velt

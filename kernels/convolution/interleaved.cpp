@@ -14,9 +14,9 @@
 namespace velt {
 namespace {
 
-constexpr size_t min_task_products = size_t{1} << 16;
+constexpr size_t min_task_channel_macs = size_t{1} << 16;
 
-// Returns the number of staged elements of an axis, including the padding that windows cover.
+// Returns the length of an axis in the staged input: the input elements, and the padding that windows cover.
 int64_t staged_length(const window_axis& axis) {
   return std::max(axis.padding_before + axis.in, (axis.out - 1) * axis.step + window_span(axis));
 }
@@ -31,7 +31,7 @@ class interleaved_convolution {
       for (int64_t x = 0; x < conv.columns.in; ++x)
         element_offsets_.push_back(staged_offset(y + conv.rows.padding_before, x + conv.columns.padding_before));
     for (int64_t y = 0; y < conv.rows.out; ++y) {
-      const auto [first_tap, tap_count, position] = taps_in_input(conv.rows, y);
+      const auto [first_tap, tap_count, first_input_row] = taps_in_input(conv.rows, y);
       const auto first_row = static_cast<int32_t>(first_tap),
                  end_row = static_cast<int32_t>(std::min(first_tap + tap_count, conv.rows.window));
       for (int64_t x = 0; x < conv.columns.out; ++x)
@@ -40,19 +40,22 @@ class interleaved_convolution {
   }
 
   void run() const {
-    const size_t sets_per_image = ceil_div(conv_.groups * conv_.outputs, interleaved_channels),
-                 total_set_count = conv_.images * sets_per_image,
+    const size_t channel_blocks_per_image = ceil_div(conv_.groups * conv_.output_channels, interleaved_channels),
+                 channel_block_count = conv_.images * channel_blocks_per_image,
                  macs = windows_.size() * conv_.taps() * interleaved_channels,
-                 sets_per_task = std::clamp<size_t>(min_task_products / macs, 1, total_set_count);
-    parallel_apply(ceil_div(total_set_count, sets_per_task), conv_.threads, [&](size_t task, size_t) {
-      const auto staged = static_cast<size_t>(staged_length(conv_.rows) * staged_length(conv_.columns)),
-                 positions =
-                     staged + conv_.taps() + windows_.size() + std::max(element_offsets_.size(), windows_.size());
-      auto* const scratch = static_cast<float*>(thread_scratch(positions * interleaved_channels * sizeof(float)));
-      std::fill_n(scratch, staged * interleaved_channels, 0.0f);
-      for (size_t i = task * sets_per_task; i < std::min(total_set_count, (task + 1) * sets_per_task); ++i)
-        convolve_channels(i / sets_per_image, i % sets_per_image * interleaved_channels, scratch,
-                          scratch + staged * interleaved_channels);
+                 channel_blocks_per_task = std::clamp<size_t>(min_task_channel_macs / macs, 1, channel_block_count);
+    parallel_apply(ceil_div(channel_block_count, channel_blocks_per_task), conv_.threads, [&](size_t task, size_t) {
+      const auto staged_elements = static_cast<size_t>(staged_length(conv_.rows) * staged_length(conv_.columns)),
+                 scratch_positions = staged_elements + conv_.taps() + windows_.size() +
+                                     std::max(element_offsets_.size(), windows_.size());
+      auto* const scratch =
+          static_cast<float*>(thread_scratch(scratch_positions * interleaved_channels * sizeof(float)));
+      std::fill_n(scratch, staged_elements * interleaved_channels, 0.0f);
+      for (size_t channel_block = task * channel_blocks_per_task;
+           channel_block < std::min(channel_block_count, (task + 1) * channel_blocks_per_task); ++channel_block)
+        convolve_channels(channel_block / channel_blocks_per_image,
+                          channel_block % channel_blocks_per_image * interleaved_channels, scratch,
+                          scratch + staged_elements * interleaved_channels);
     });
   }
 
@@ -61,65 +64,70 @@ class interleaved_convolution {
     return static_cast<int32_t>((row * staged_length(conv_.columns) + column) * int64_t{interleaved_channels});
   }
 
-  // Computes adjacent output channels. Planes that aren't fp32 are converted to or from `scratch`.
-  void convolve_channels(size_t image, size_t channel, float* staged, float* scratch) const {
-    struct fp32_planes {
+  // Computes up to 16 adjacent output channels. Converts the input planes to fp32 copies in `scratch` if they have
+  // another type, and the output planes from there.
+  void convolve_channels(size_t image, size_t first_output_channel, float* staged, float* scratch) const {
+    struct fp32_plane_view {
       float* data;
       ptrdiff_t stride;
     };
-    const size_t channel_count = std::min(interleaved_channels, conv_.groups * conv_.outputs - channel),
+    const size_t channel_count =
+                     std::min(interleaved_channels, conv_.groups * conv_.output_channels - first_output_channel),
                  input_size = element_offsets_.size(), output_size = windows_.size(),
-                 first_input = channel / conv_.outputs;
+                 first_input = first_output_channel / conv_.output_channels;
     float* const fp32_copies = scratch + (conv_.taps() + output_size) * interleaved_channels;
-    const auto find_fp32_planes = [&](const image_planes& planes, size_t first_channel, size_t size) -> fp32_planes {
+    const auto find_fp32_planes = [&](const image_planes& planes, size_t first_channel,
+                                      size_t size) -> fp32_plane_view {
       if (planes.type != VELTDataTypeFloat32) return {fp32_copies, static_cast<ptrdiff_t>(size)};
-      return {static_cast<float*>(planes.element_ptr(image, first_channel, 0, 0)), planes.channel_stride};
+      return {static_cast<float*>(planes.element_ptr(image, first_channel, 0, 0)),
+              planes.channel_stride};
     };
-    const fp32_planes source = find_fp32_planes(conv_.input, first_input, input_size),
-                      target = find_fp32_planes(conv_.output, channel, output_size);
+    const fp32_plane_view input_planes = find_fp32_planes(conv_.input, first_input, input_size),
+                          output_planes = find_fp32_planes(conv_.output, first_output_channel, output_size);
     const kernel_activation activation = kernel_activation_of(conv_.activation);
-    float initial_values[interleaved_channels] = {}, final_biases[interleaved_channels] = {};
+    float initial_sums[interleaved_channels] = {}, final_biases[interleaved_channels] = {};
     for (size_t c = 0; c < channel_count; ++c)
-      initial_values[c] = initial_value(conv_, channel + c), final_biases[c] = final_bias(conv_, channel + c);
+      initial_sums[c] = channel_initial_sum(conv_, first_output_channel + c),
+      final_biases[c] = final_bias(conv_, first_output_channel + c);
     const auto input_index = [&](size_t c) {
-      return (channel + std::min(c, channel_count - 1)) / conv_.outputs - first_input;
+      return (first_output_channel + std::min(c, channel_count - 1)) / conv_.output_channels - first_input;
     };
-    const float* planes[interleaved_channels];
+    const float* channel_inputs[interleaved_channels];
     for (size_t c = 0; c < interleaved_channels; ++c)
-      planes[c] = source.data + static_cast<ptrdiff_t>(input_index(c)) * source.stride;
-    if (source.data == fp32_copies)
+      channel_inputs[c] = input_planes.data + static_cast<ptrdiff_t>(input_index(c)) * input_planes.stride;
+    if (input_planes.data == fp32_copies)
       read_rows_as_fp32(to_fp32_,
                         {conv_.input.element_ptr(image, first_input, 0, 0), conv_.input.channel_stride, 1,
                          input_index(channel_count) + 1, input_size},
                         fp32_copies, input_size);
     kernels_.convolve({.channels = channel_count,
-                       .in = planes,
-                       .out = target.data,
-                       .out_channel_stride = target.stride,
-                       .weights = conv_.weights + channel * conv_.taps(),
+                       .in = channel_inputs,
+                       .out = output_planes.data,
+                       .out_channel_stride = output_planes.stride,
+                       .weights = conv_.weights + first_output_channel * conv_.taps(),
                        .has_flipped_weights = conv_.has_transposed_weights,
                        .rows = conv_.rows,
                        .columns = conv_.columns,
                        .element_offsets = element_offsets_,
                        .windows = windows_,
                        .row_stride = staged_length(conv_.columns) * static_cast<ptrdiff_t>(interleaved_channels),
-                       .initial_values = initial_values,
+                       .initial_sums = initial_sums,
                        .final_biases = final_biases,
-                       .skips_padding = conv_.start == sum_start::zero &&
+                       .skips_padding = conv_.initial_sum == sum_start::zero &&
                                         (conv_.rows.padding_before > 0 || padding_after(conv_.rows) > 0),
                        .is_clamped = activation.is_clamped,
                        .max_value = activation.max_value,
                        .staged = staged,
                        .scratch = scratch});
     for (size_t c = 0; !activation.is_supported && c < channel_count; ++c) {
-      float* const plane = target.data + static_cast<ptrdiff_t>(c) * target.stride;
+      float* const plane = output_planes.data + static_cast<ptrdiff_t>(c) * output_planes.stride;
       apply_bias_and_activation(VELTDataTypeFloat32, plane, plane, conv_.activation, output_size, -0.0f);
     }
-    void* const results = conv_.output.element_ptr(image, channel, 0, 0);
-    if (target.data == fp32_copies)
+    void* const results = conv_.output.element_ptr(image, first_output_channel, 0, 0);
+    if (output_planes.data == fp32_copies)
       write_fp32_rows(from_fp32_, fp32_copies, output_size,
                       {results, conv_.output.channel_stride, 1, channel_count, output_size});
-    apply_normalization(conv_, channel, results, output_size, channel_count);
+    apply_normalization(conv_, first_output_channel, results, output_size, channel_count);
   }
 
   const convolution& conv_;
@@ -136,17 +144,18 @@ bool has_small_contiguous_planes(const convolution& conv) {
   };
   const double staged =
       static_cast<double>(staged_length(conv.rows)) * static_cast<double>(staged_length(conv.columns));
-  return conv.inputs == 1 && is_contiguous(conv.input, conv.rows.in, conv.columns.in) &&
+  return conv.input_channels == 1 && is_contiguous(conv.input, conv.rows.in, conv.columns.in) &&
          is_contiguous(conv.output, conv.rows.out, conv.columns.out) &&
          staged * interleaved_channels <= max_staged_floats;
 }
 
-// Returns the estimated time. A thread computes a set of 16 channels, so threads are idle if there are few sets. Planes
-// that exceed L1 are loaded again for every few results. Kernel rows in the padding take no time if they are skipped.
+// Returns the estimated time. A thread computes blocks of 16 channels, so threads are idle if there are few blocks.
+// Planes that exceed L1 are loaded again for every few results. Kernel rows in the padding take no time if they are
+// skipped.
 float interleaved_time(const convolution& conv, const layer_size& size) {
   constexpr int64_t max_cached_elements = 768;           // staged elements of a plane that stay in L1
   const float row_fraction =
-      conv.start == sum_start::zero && is_mostly_padding(conv) ? inside_tap_fraction(conv.rows) : 1;
+      conv.initial_sum == sum_start::zero && is_mostly_padding(conv) ? fraction_of_taps_inside(conv.rows) : 1;
   const auto elements = static_cast<float>(conv.rows.in * conv.columns.in),
              load_count =
                  size.positions * row_fraction * static_cast<float>(conv.rows.window * (conv.columns.window + 7)),
@@ -154,14 +163,19 @@ float interleaved_time(const convolution& conv, const layer_size& size) {
              cache_miss_time = staged_length(conv.rows) * staged_length(conv.columns) > max_cached_elements
                                    ? 2.1f * elements + 0.05f * load_count
                                    : 0,
-             set_time = 2.2f * elements + size.positions * (0.26f * row_fraction * size.weights + 5.4f) +
-                        1.4f * size.weights + 72,
-             useful_tasks = size.image_groups * size.outputs * size.positions * size.weights / (2 * min_task_products);
-  auto set_count = static_cast<float>(conv.images * ceil_div(conv.groups * conv.outputs, interleaved_channels));
-  if (useful_tasks > set_count)
-    set_count = std::max(set_count,
-                         std::min(useful_tasks, static_cast<float>(available_threads(resolve_thread_count(conv.threads)))));
-  return for_this_processor(interleaved_table).slowdown * set_count * (set_time + cache_miss_time + conversion_time) +
+             channel_block_time = 2.2f * elements +
+                                  size.positions * (0.26f * row_fraction * size.weights_per_output + 5.4f) +
+                                  1.4f * size.weights_per_output + 72,
+             useful_tasks = size.image_groups * size.output_channels * size.positions * size.weights_per_output /
+                            (2 * min_task_channel_macs);
+  auto channel_block_count =
+      static_cast<float>(conv.images * ceil_div(conv.groups * conv.output_channels, interleaved_channels));
+  if (useful_tasks > channel_block_count)
+    channel_block_count =
+        std::max(channel_block_count,
+                 std::min(useful_tasks, static_cast<float>(available_threads(resolve_thread_count(conv.threads)))));
+  return for_this_processor(interleaved_table).slowdown * channel_block_count *
+             (channel_block_time + cache_miss_time + conversion_time) +
          elements + size.positions + 300;
 }
 

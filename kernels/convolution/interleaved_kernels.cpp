@@ -23,18 +23,18 @@ constexpr size_t outputs_at_once = 2;
 constexpr float slowdown = 1.8f;
 #endif
 
-// Calls f(first channel, first element) for blocks of 8 channels x 8 elements. The last block of a channel overlaps the
-// previous one if n isn't a multiple of 8.
+// Calls f(first channel, first element) for blocks of 8 channels x 8 elements. If n isn't a multiple of 8, the last
+// block of a channel overlaps the previous one.
 template <class F> void for_each_block(size_t channels, size_t n, F&& f) {
   for (size_t i = 0; i < n; i += 8)
     for (size_t channel = 0; channel < channels; channel += 8) f(channel, std::min(i, n - 8));
 }
 
-// Stores element i of all channels contiguously, from out + offset_of(i) on.
-template <class F> void interleave_channels(const float* const* channels, size_t n, float* out, F offset_of) {
+// Stores element i of all channels contiguously, from out + output_offset(i) on.
+template <class F> void interleave_channels(const float* const* channels, size_t n, float* out, F output_offset) {
   if (n < 8) {
     for (size_t i = 0; i < n; ++i)
-      for (size_t c = 0; c < interleaved_channels; ++c) out[offset_of(i) + c] = channels[c][i];
+      for (size_t c = 0; c < interleaved_channels; ++c) out[output_offset(i) + c] = channels[c][i];
     return;
   }
   for_each_block(interleaved_channels, n, [=](size_t channel, size_t first) {
@@ -43,7 +43,7 @@ template <class F> void interleave_channels(const float* const* channels, size_t
     for (size_t c = 0; c < 8; ++c) x[c] = lanes::load(channels[channel + c] + first);
     transpose(x);
 #pragma GCC unroll 8
-    for (size_t i = 0; i < 8; ++i) x[i].store(out + offset_of(first + i) + channel);
+    for (size_t i = 0; i < 8; ++i) x[i].store(out + output_offset(first + i) + channel);
   });
 }
 
@@ -64,7 +64,7 @@ void deinterleave_channels(const float* in, size_t n, float* out, ptrdiff_t stri
   });
 }
 
-// The kernel rows that a sum includes.
+// The kernel rows whose products a sum includes.
 struct row_range {
   int64_t begin, end;
 };
@@ -79,17 +79,18 @@ bool are_finite(const float* weights, size_t taps) {
   return std::ranges::all_of(flags, [](float x) { return x == 0; });
 }
 
-// Computes N results of 16 channels. are_adjacent: a tap of each window reads the same element as the previous tap of
-// the next window. This element is then loaded only once.
-template <size_t N, bool are_adjacent>
-void compute_outputs(const interleaved_args& args, const float* weights, row_range rows, size_t first, float* out) {
+// Computes `Outputs` results of 16 channels. are_adjacent: a tap of each window reads the same element as the previous
+// tap of the next window. This element is then loaded only once.
+template <size_t Outputs, bool are_adjacent>
+void compute_outputs(const interleaved_args& args, const float* weights, row_range rows, size_t first_output,
+                     float* out) {
   constexpr size_t channels = interleaved_channels;
-  const float* windows[N];
-  channel_vector sums[N];
+  const float* windows[Outputs];
+  channel_vector sums[Outputs];
 #pragma GCC unroll 8
-  for (size_t n = 0; n < N; ++n) {
-    windows[n] = args.staged + args.windows[first + n].offset;
-    sums[n] = channel_vector::load(args.initial_values);
+  for (size_t n = 0; n < Outputs; ++n) {
+    windows[n] = args.staged + args.windows[first_output + n].offset;
+    sums[n] = channel_vector::load(args.initial_sums);
   }
   const int64_t width = args.columns.window;
   const ptrdiff_t tap_stride = args.columns.dilation * static_cast<ptrdiff_t>(channels);
@@ -100,27 +101,27 @@ void compute_outputs(const interleaved_args& args, const float* weights, row_ran
     for (; are_adjacent && column + 2 <= width; column += 2, offset += 2 * tap_stride, weights += 2 * channels) {
       const channel_vector weight = channel_vector::load(weights),
                            next_weight = channel_vector::load(weights + channels);
-      // value_barrier keeps the compiler from loading x twice
-      channel_vector x = value_barrier(channel_vector::load(windows[0] + offset));
+      // value_barrier keeps the compiler from loading these inputs twice
+      channel_vector window_inputs = value_barrier(channel_vector::load(windows[0] + offset));
 #pragma GCC unroll 8
-      for (size_t n = 0; n < N; ++n) {
-        sums[n] = sums[n] + value_barrier(x * weight);
-        x = value_barrier(channel_vector::load(windows[n] + offset + tap_stride));
-        sums[n] = sums[n] + value_barrier(x * next_weight);
+      for (size_t n = 0; n < Outputs; ++n) {
+        sums[n] = sums[n] + value_barrier(window_inputs * weight);
+        window_inputs = value_barrier(channel_vector::load(windows[n] + offset + tap_stride));
+        sums[n] = sums[n] + value_barrier(window_inputs * next_weight);
       }
     }
     for (; column < width; ++column, offset += tap_stride, weights += channels) {
       const channel_vector weight = channel_vector::load(weights);
 #pragma GCC unroll 8
-      for (size_t n = 0; n < N; ++n)
+      for (size_t n = 0; n < Outputs; ++n)
         sums[n] = sums[n] + value_barrier(channel_vector::load(windows[n] + offset) * weight);
     }
   }
   const channel_vector final_bias = channel_vector::load(args.final_biases), zero(0.0f), max_value(args.max_value);
 #pragma GCC unroll 8
-  for (size_t n = 0; n < N; ++n) {
+  for (size_t n = 0; n < Outputs; ++n) {
     const channel_vector sum = sums[n] + final_bias;
-    (args.is_clamped ? min(max(sum, zero), max_value) : sum).store(out + (first + n) * channels);
+    (args.is_clamped ? min(max(sum, zero), max_value) : sum).store(out + (first_output + n) * channels);
   }
 }
 
@@ -139,9 +140,9 @@ void convolve_interleaved(const interleaved_args& args) {
                         return (is_flipped ? last - i : i) * interleaved_channels;
                       });
   const bool skips_padding = args.skips_padding && are_finite(weights, taps);
-  const auto rows_inside = [&](size_t first, size_t n) -> row_range {
+  const auto rows_inside = [&](size_t first_output, size_t count) -> row_range {
     if (!skips_padding) return {0, args.rows.window};
-    return {args.windows[first + n - 1].first_row, args.windows[first].end_row};
+    return {args.windows[first_output + count - 1].first_row, args.windows[first_output].end_row};
   };
   if (args.columns.step == args.columns.dilation && width >= 4)
     for (size_t row = 0; row < output_count; row += width)

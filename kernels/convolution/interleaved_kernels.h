@@ -20,7 +20,7 @@ struct staged_window {
 // The arguments for up to 16 channels. The staged input has the elements of 16 channels at each position. Offsets and
 // strides are in floats.
 struct interleaved_args {
-  size_t channels;                       // 1 to interleaved_channels
+  size_t channels;                       // number of channels: 1 to interleaved_channels
   const float* const* in;                // for each channel, an input plane with contiguous elements
   float* out;
   ptrdiff_t out_channel_stride;          // from one output plane to the next
@@ -30,8 +30,8 @@ struct interleaved_args {
   std::span<const int32_t> element_offsets;  // offset in `staged` for each element of a plane
   std::span<const staged_window> windows;                // one window for each result
   ptrdiff_t row_stride;                  // from one row of `staged` to the next
-  // For each channel, the initial value of the sums, and the value that is added to finished sums.
-  const float *initial_values, *final_biases;
+  // For each channel, the value that sums start with, and the value that is added to finished sums.
+  const float *initial_sums, *final_biases;
   bool skips_padding;                    // omits kernel rows in the padding, unless a weight is infinite or NaN
   bool is_clamped;                       // clamps results to [0, max_value], and replaces NaN by 0
   float max_value;

@@ -13,7 +13,7 @@
 namespace velt {
 namespace {
 
-// Blocks that are computed together. A block consists of the results that use the same input elements.
+// Blocks of results that are computed together. A block consists of the results that use the same input elements.
 constexpr size_t blocks_at_once = 48;
 
 class dilated_row_convolution {
@@ -26,17 +26,20 @@ class dilated_row_convolution {
         staged_length_(std::min(block_count_, blocks_at_once) + (window_width_ - 1) / dilation_) {
     // If the kernel size isn't a multiple of the dilation, some results of each block have one more tap than the
     // others.
-    const size_t taps = window_width_ / dilation_, remainder = window_width_ % dilation_,
-                 end = conv.has_transposed_weights ? dilation_ : remainder;
-    if (remainder) list_terms({end - remainder, end}, taps + 1);
-    list_terms(conv.has_transposed_weights ? range{0, dilation_ - remainder} : range{remainder, dilation_}, taps);
+    const size_t taps_per_phase = window_width_ / dilation_, longer_phase_count = window_width_ % dilation_,
+                 longer_phases_end = conv.has_transposed_weights ? dilation_ : longer_phase_count;
+    if (longer_phase_count)
+      build_mac_list({longer_phases_end - longer_phase_count, longer_phases_end}, taps_per_phase + 1);
+    build_mac_list(
+        conv.has_transposed_weights ? range{0, dilation_ - longer_phase_count} : range{longer_phase_count, dilation_},
+        taps_per_phase);
   }
 
   void run() const {
     const auto rows = static_cast<size_t>(conv_.rows.out);
     const size_t chunks_per_row = (block_count_ + blocks_at_once - 1) / blocks_at_once,
-                 channels = conv_.groups * conv_.outputs,
-                 macs = conv_.inputs * window_width_ * block_count_ * rows * channels * conv_.images;
+                 channels = conv_.groups * conv_.output_channels,
+                 macs = conv_.input_channels * window_width_ * block_count_ * rows * channels * conv_.images;
     parallel_apply(conv_.images * channels * rows * chunks_per_row, macs < 1 << 18 ? 1 : conv_.threads,
                    [&](size_t i, size_t) {
                      const size_t row = i / chunks_per_row, plane = row / rows;
@@ -46,95 +49,100 @@ class dilated_row_convolution {
   }
 
  private:
-  struct lane_group { range lanes; std::vector<term> terms; };
+  struct phase_group { range phases; std::vector<mac_offsets> mac_list; };
 
-  void list_terms(range lanes, size_t taps) {
-    std::vector<term>& terms = lane_groups_.emplace_back(lanes).terms;
+  void build_mac_list(range phases, size_t taps_per_phase) {
+    std::vector<mac_offsets>& mac_list = phase_groups_.emplace_back(phases).mac_list;
     convolution tap_conv = conv_;
-    tap_conv.columns.window = static_cast<int64_t>(taps);
-    for_each_term(tap_conv, conv_.order, [&](size_t c, size_t, size_t tap) {
-      const size_t weight_offset = conv_.has_transposed_weights
-                                       ? (c * conv_.outputs + 1) * window_width_ - (tap + 1) * dilation_
-                                       : c * window_width_ + tap * dilation_;
-      terms.push_back({static_cast<int32_t>(weight_offset), static_cast<int32_t>(c * staged_length_ + tap)});
+    tap_conv.columns.window = static_cast<int64_t>(taps_per_phase);
+    for_each_weight(tap_conv, conv_.accumulation, [&](size_t c, size_t, size_t tap_in_phase) {
+      const size_t weight_offset = conv_.has_transposed_weights ? (c * conv_.output_channels + 1) * window_width_ -
+                                                                      (tap_in_phase + 1) * dilation_
+                                                                : c * window_width_ + tap_in_phase * dilation_;
+      mac_list.push_back(
+          {static_cast<int32_t>(weight_offset), static_cast<int32_t>(c * staged_length_ + tap_in_phase)});
     });
-    terms.insert(terms.end(), term_prefetch_distance, term(terms.back()));
+    mac_list.insert(mac_list.end(), mac_prefetch_distance, mac_offsets(mac_list.back()));
   }
 
   // Returns the index of the last block. Block b ends with the result whose first tap is at input element b, which is
-  // result `before` + b * dilation.
+  // result padding_before + b * dilation.
   int64_t last_block() const {
-    const int64_t last = conv_.columns.out - 1 - conv_.columns.padding_before;
-    return last < 0 ? last / conv_.input_column_dilation
-                    : (last + conv_.input_column_dilation - 1) / conv_.input_column_dilation;
+    const int64_t last_output = conv_.columns.out - 1 - conv_.columns.padding_before;
+    return last_output < 0 ? last_output / conv_.input_column_dilation
+                           : (last_output + conv_.input_column_dilation - 1) / conv_.input_column_dilation;
   }
 
-  void compute_blocks(size_t image, size_t channel, size_t y, size_t first_block) const {
-    const size_t block_count = std::min(blocks_at_once, block_count_ - first_block), group = channel / conv_.outputs;
-    auto* const staged =
-        static_cast<float*>(thread_scratch((conv_.inputs * staged_length_ + block_count * dilation_) * sizeof(float)));
-    float* const sums = staged + conv_.inputs * staged_length_;
-    stage_input(image, group, y, first_block_ + static_cast<int64_t>(first_block), staged);
-    const size_t first_kernel = conv_.has_transposed_weights
-                                    ? group * conv_.inputs * conv_.outputs + channel % conv_.outputs
-                                    : channel * conv_.inputs;
+  void compute_blocks(size_t image, size_t channel, size_t row, size_t chunk_begin) const {
+    const size_t block_count = std::min(blocks_at_once, block_count_ - chunk_begin),
+                 group = channel / conv_.output_channels;
+    auto* const staged = static_cast<float*>(
+        thread_scratch((conv_.input_channels * staged_length_ + block_count * dilation_) * sizeof(float)));
+    float* const sums = staged + conv_.input_channels * staged_length_;
+    stage_input(image, group, row, first_block_ + static_cast<int64_t>(chunk_begin), staged);
+    const size_t first_kernel = conv_.has_transposed_weights ? group * conv_.input_channels * conv_.output_channels +
+                                                                   channel % conv_.output_channels
+                                                             : channel * conv_.input_channels;
     const float* window_ptrs[blocks_at_once];
     for (size_t i = 0; i < block_count; ++i)
       window_ptrs[i] = staged + (conv_.has_transposed_weights ? i : block_count - 1 - i);
-    const float initial = initial_value(conv_, channel);
-    for (const auto& [lanes, terms] : lane_groups_)
-      for (size_t lane = lanes.begin; lane < lanes.end; lane += panel_width) {
-        // The last panel of lanes overlaps the previous one.
-        const size_t first_lane = std::min(lane, lanes.end - panel_width);
-        for (size_t i = 0; conv_.start != sum_start::zero && i < block_count; ++i)
-          std::fill_n(sums + i * dilation_ + first_lane, panel_width, initial);
-        kernels_.add_outer_products({.vectors = conv_.weights + first_kernel * window_width_ + first_lane,
+    const float initial_sum = channel_initial_sum(conv_, channel);
+    for (const auto& [phases, mac_list] : phase_groups_)
+      for (size_t phase = phases.begin; phase < phases.end; phase += panel_width) {
+        // The last vectors of a group overlap the previous ones.
+        const size_t first_phase = std::min(phase, phases.end - panel_width);
+        for (size_t i = 0; conv_.initial_sum != sum_start::zero && i < block_count; ++i)
+          std::fill_n(sums + i * dilation_ + first_phase, panel_width, initial_sum);
+        kernels_.add_outer_products({.vectors = conv_.weights + first_kernel * window_width_ + first_phase,
                                      .scalars = window_ptrs,
                                      .columns = block_count,
-                                     .terms = terms.data(),
-                                     .term_count = terms.size() - term_prefetch_distance,
-                                     .sums = sums + first_lane,
-                                     .accumulate = conv_.start != sum_start::zero,
+                                     .mac_list = mac_list.data(),
+                                     .mac_count = mac_list.size() - mac_prefetch_distance,
+                                     .sums = sums + first_phase,
+                                     .accumulate = conv_.initial_sum != sum_start::zero,
                                      .column_stride = dilation_});
       }
-    write_results(image, channel, y, first_block, block_count, sums);
+    write_results(image, channel, row, chunk_begin, block_count, sums);
   }
 
   // Stages the input elements of some blocks as [input channel][element].
-  void stage_input(size_t image, size_t group, size_t y, int64_t first_element, float* out) const {
+  void stage_input(size_t image, size_t group, size_t row, int64_t first_element, float* out) const {
     const int64_t input_length = undilated_length(conv_.columns, conv_.input_column_dilation),
-                  end = first_element + static_cast<int64_t>(staged_length_),
-                  begin = std::clamp<int64_t>(first_element, 0, input_length);
-    const auto length = static_cast<size_t>(std::clamp(end, begin, input_length) - begin);
-    std::fill_n(out, conv_.inputs * staged_length_, 0.0f);
-    for (size_t c = 0; length && c < conv_.inputs; ++c)
-      read_rows_as_fp32(to_fp32_,
-                        {conv_.input.element_ptr(image, group * conv_.inputs + c, y, static_cast<size_t>(begin)), 0,
-                         conv_.input.column_stride, 1, length},
-                        out + c * staged_length_ + (begin - first_element), 0);
+                  end_element = first_element + static_cast<int64_t>(staged_length_),
+                  first_inside = std::clamp<int64_t>(first_element, 0, input_length);
+    const auto inside_count = static_cast<size_t>(std::clamp(end_element, first_inside, input_length) - first_inside);
+    std::fill_n(out, conv_.input_channels * staged_length_, 0.0f);
+    for (size_t c = 0; inside_count && c < conv_.input_channels; ++c)
+      read_rows_as_fp32(
+          to_fp32_,
+          {conv_.input.element_ptr(image, group * conv_.input_channels + c, row, static_cast<size_t>(first_inside)), 0,
+           conv_.input.column_stride, 1, inside_count},
+          out + c * staged_length_ + (first_inside - first_element), 0);
   }
 
-  // Applies bias and activation, and stores the results of some blocks. The sums are in the order of the taps, which is
-  // the reverse order of the results, unless the weights are reversed.
-  void write_results(size_t image, size_t channel, size_t y, size_t first_block, size_t block_count,
+  // Applies bias and activation, and stores the results of some blocks. `sums` is in the order of the taps. This is the
+  // reverse order of the results, unless the weights are reversed.
+  void write_results(size_t image, size_t channel, size_t row, size_t chunk_begin, size_t block_count,
                      float* sums) const {
-    const int64_t end = conv_.columns.padding_before +
-                        (first_block_ + static_cast<int64_t>(first_block + block_count) - 1) *
-                            conv_.input_column_dilation +
-                        1,
-                  block_begin = end - static_cast<int64_t>(block_count * dilation_),
-                  begin = std::max<int64_t>(block_begin, 0), end_inside = std::min(end, conv_.columns.out);
-    const auto length = static_cast<size_t>(end_inside - begin);
-    float* const results = sums + (conv_.has_transposed_weights ? begin - block_begin : end - end_inside);
-    apply_bias_and_activation(VELTDataTypeFloat32, results, results, conv_.activation, length,
+    const int64_t end_position = conv_.columns.padding_before +
+                                 (first_block_ + static_cast<int64_t>(chunk_begin + block_count) - 1) *
+                                     conv_.input_column_dilation +
+                                 1,
+                  first_position = end_position - static_cast<int64_t>(block_count * dilation_),
+                  first_output = std::max<int64_t>(first_position, 0),
+                  end_output = std::min(end_position, conv_.columns.out);
+    const auto result_count = static_cast<size_t>(end_output - first_output);
+    float* const results =
+        sums + (conv_.has_transposed_weights ? first_output - first_position : end_position - end_output);
+    apply_bias_and_activation(VELTDataTypeFloat32, results, results, conv_.activation, result_count,
                               final_bias(conv_, channel));
     void* const out = conv_.output.element_ptr(
-        image, channel, y, static_cast<size_t>(conv_.has_transposed_weights ? begin : end_inside - 1));
-    write_fp32_rows(
-        from_fp32_, results, 0,
-        {out, 0, conv_.has_transposed_weights ? conv_.output.column_stride : -conv_.output.column_stride, 1, length});
-    apply_normalization(conv_, channel, conv_.output.element_ptr(image, channel, y, static_cast<size_t>(begin)),
-                        length);
+        image, channel, row, static_cast<size_t>(conv_.has_transposed_weights ? first_output : end_output - 1));
+    write_fp32_rows(from_fp32_, results, 0,
+                    {out, 0, conv_.has_transposed_weights ? conv_.output.column_stride : -conv_.output.column_stride, 1,
+                     result_count});
+    apply_normalization(conv_, channel,
+                        conv_.output.element_ptr(image, channel, row, static_cast<size_t>(first_output)), result_count);
   }
 
   const convolution& conv_;
@@ -144,10 +152,10 @@ class dilated_row_convolution {
   const size_t window_width_, dilation_;
   const int64_t first_block_;
   const size_t block_count_, staged_length_;  // staged_length_: staged elements of each input channel
-  std::vector<lane_group> lane_groups_;
+  std::vector<phase_group> phase_groups_;
 };
 
-// Whether the results of a block fill panels of lanes, both the results with one more tap and the others.
+// Whether the results of a block fill the SIMD lanes, both those with one more tap and the others.
 bool has_large_dilation(const convolution& conv) {
   constexpr int64_t min_dilation = panel_width;
   const int64_t dilation = conv.input_column_dilation, remainder = conv.columns.window % dilation;
@@ -159,8 +167,8 @@ bool has_large_dilation(const convolution& conv) {
 }
 
 float large_dilation_time(const convolution& conv, const layer_size& size) {
-  const float taps = size.weights / static_cast<float>(conv.input_column_dilation);
-  return size.image_groups * size.outputs * size.positions * (0.03f * taps + 0.2f) + 300;
+  const float taps = size.weights_per_output / static_cast<float>(conv.input_column_dilation);
+  return size.image_groups * size.output_channels * size.positions * (0.03f * taps + 0.2f) + 300;
 }
 
 }  // namespace

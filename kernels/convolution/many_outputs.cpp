@@ -32,53 +32,53 @@ output_tiling make_tiling(const convolution& conv, size_t images, size_t rows, s
     const size_t length = input_span(axis, outputs, input_dilation);
     return skips_padding ? std::min(length, static_cast<size_t>(axis.in)) : length;
   };
-  return {.images = images,
-          .rows = rows,
-          .columns = columns,
+  return {.tile_images = images,
+          .tile_rows = rows,
+          .tile_columns = columns,
           .staged_rows = staged_span(conv.rows, rows, conv.input_row_dilation),
           .staged_columns = staged_span(conv.columns, columns, conv.input_column_dilation),
           // Avoids distances that are a multiple of 1024 bytes, which would map all positions to the same cache sets.
-          .position_stride = conv.inputs % 256 ? conv.inputs : conv.inputs + 16,
+          .position_stride = conv.input_channels % 256 ? conv.input_channels : conv.input_channels + 16,
           .skips_padding = skips_padding};
 }
 
-// Returns the maximum number of staged floats that come from the input. The remaining floats are padding, which is
-// rarely read if there is much of it.
+// Returns the maximum number of staged floats of a tile that come from the input. The remaining floats are padding,
+// which is rarely read if there is much of it.
 size_t staged_input_floats(const convolution& conv, const output_tiling& plan) {
   const auto max_length = [](const window_axis& axis, int64_t input_dilation) {
     return static_cast<size_t>(undilated_length(axis, input_dilation));
   };
-  return plan.images * std::min(plan.staged_rows, max_length(conv.rows, conv.input_row_dilation)) *
+  return plan.tile_images * std::min(plan.staged_rows, max_length(conv.rows, conv.input_row_dilation)) *
          std::min(plan.staged_columns, max_length(conv.columns, conv.input_column_dilation)) * plan.position_stride;
 }
 
-size_t average_terms_per_output(const convolution& conv) {  // without products with the zeros of dilated input
-  const auto skipped =
+size_t average_macs_per_output(const convolution& conv) {   // excludes products with the zeros of dilated input
+  const auto phase_count =
       std::min(conv.input_row_dilation, conv.rows.window) * std::min(conv.input_column_dilation, conv.columns.window);
-  return ceil_div(conv.weights_per_output(), static_cast<size_t>(skipped));
+  return ceil_div(conv.weights_per_output(), static_cast<size_t>(phase_count));
 }
 
-// Returns the estimated time of a thread for a tile, for staging, sums and stores. The unit is the time of 32
-// multiply-accumulates.
+// Returns the estimated time of a thread for a tile: for staging the input, adding products and storing results. The
+// unit is the time of 32 multiply-accumulates.
 // - A weight costs as much as three positions when it is loaded for the first time, or as much as ten if it has to be
 //   packed.
 // - An output plane costs 400 units if other threads write other rows of it.
 size_t estimate_tile_cost(const convolution& conv, const output_tiling& plan, size_t panels) {
-  const bool shares_planes = plan.rows < static_cast<size_t>(conv.rows.out);
-  return plan.staged_floats() / 3 + shares_planes * panels * panel_width * 400 +
+  const bool splits_images = plan.tile_rows < static_cast<size_t>(conv.rows.out);
+  return plan.staged_floats() / 3 + splits_images * panels * panel_width * 400 +
          panels * ((conv.has_weight_panels ? 3 : 10) * conv.weights_per_output() +
-                   plan.positions() * (average_terms_per_output(conv) + 16));
+                   plan.positions() * (average_macs_per_output(conv) + 16));
 }
 
-// Returns the number of images in a tile. There are several if images are small.
+// Returns the number of images in a tile: several if images are small.
 size_t images_per_tile(const convolution& conv) {
   return std::min(conv.images, ceil_div(max_tile_positions / 2, static_cast<size_t>(conv.rows.out * conv.columns.out)));
 }
 
 size_t useful_thread_count(const convolution& conv) {
   const size_t results =
-      conv.images * conv.groups * conv.outputs * static_cast<size_t>(conv.rows.out * conv.columns.out);
-  return results * average_terms_per_output(conv) < 2 * min_task_macs
+      conv.images * conv.groups * conv.output_channels * static_cast<size_t>(conv.rows.out * conv.columns.out);
+  return results * average_macs_per_output(conv) < 2 * min_task_macs
              ? 1
              : available_threads(resolve_thread_count(conv.threads));
 }
@@ -86,7 +86,7 @@ size_t useful_thread_count(const convolution& conv) {
 // Chooses the size of the tiles so that all threads finish at the same time, and few input rows are staged twice.
 output_tiling plan_tiling(const convolution& conv, bool skips_padding) {
   const auto height = static_cast<size_t>(conv.rows.out), width = static_cast<size_t>(conv.columns.out);
-  const size_t panels = ceil_div(conv.outputs, panel_width), threads = useful_thread_count(conv);
+  const size_t panels = ceil_div(conv.output_channels, panel_width), threads = useful_thread_count(conv);
   size_t columns = width <= max_tile_positions ? width : ceil_div(width, ceil_div(width, max_tile_positions));
   while (staged_input_floats(conv, make_tiling(conv, 1, 1, columns, skips_padding)) > max_staged_tile_floats &&
          columns > 12)
@@ -94,94 +94,99 @@ output_tiling plan_tiling(const convolution& conv, bool skips_padding) {
   const size_t tiles_per_row = ceil_div(width, columns);
   output_tiling best;
   size_t min_cost = SIZE_MAX;
-  const auto consider_tile = [&](size_t images, size_t rows) {
-    output_tiling plan = make_tiling(conv, images, rows, columns, skips_padding);
-    if (staged_input_floats(conv, plan) > max_staged_tile_floats && (images > 1 || rows > 1)) return;
-    const size_t tile_count = ceil_div(conv.images, images) * ceil_div(height, rows) * tiles_per_row * conv.groups;
-    for (size_t panels_per_split = panels, previous = 0; panels_per_split != previous;
-         previous = panels_per_split, panels_per_split = threads > 1 ? (panels_per_split + 1) / 2 : panels_per_split) {
+  const auto consider_tile = [&](size_t images, size_t tile_rows) {
+    output_tiling plan = make_tiling(conv, images, tile_rows, columns, skips_padding);
+    if (staged_input_floats(conv, plan) > max_staged_tile_floats && (images > 1 || tile_rows > 1)) return;
+    const size_t tile_count = ceil_div(conv.images, images) * ceil_div(height, tile_rows) * tiles_per_row * conv.groups;
+    for (size_t panels_per_split = panels, previous_panels = 0; panels_per_split != previous_panels;
+         previous_panels = panels_per_split,
+                panels_per_split = threads > 1 ? (panels_per_split + 1) / 2 : panels_per_split) {
       const size_t splits = ceil_div(panels, panels_per_split), cost = time_of_chunks(tile_count * splits, threads) *
                                                                        estimate_tile_cost(conv, plan, panels_per_split);
       if (cost < min_cost) min_cost = cost, best = plan, best.channel_splits = splits;
     }
   };
   for (size_t images = images_per_tile(conv); images > 1; --images) consider_tile(images, height);
-  // Smaller tiles than needed to keep all threads busy would only stage more rows twice.
-  for (size_t n = 1, rows = 0; n <= height && (n <= 4 * threads || min_cost == SIZE_MAX); ++n)
-    if (std::exchange(rows, ceil_div(height, n)) != ceil_div(height, n)) consider_tile(1, rows);
+  // Stops when there are enough tiles for all threads, since smaller tiles would only stage more rows twice.
+  for (size_t row_splits = 1, tile_rows = 0;
+       row_splits <= height && (row_splits <= 4 * threads || min_cost == SIZE_MAX); ++row_splits)
+    if (std::exchange(tile_rows, ceil_div(height, row_splits)) != ceil_div(height, row_splits))
+      consider_tile(1, tile_rows);
   return best;
 }
 
-// Output positions whose sums have the same terms. All positions are a single subset, unless the input is dilated or
+// Output positions whose sums use the same weights. All positions are a single subset, unless the input is dilated or
 // padding is skipped.
 struct position_subset {
   output_subset rows, columns;
-  size_t term_count;                     // terms of each sum
+  size_t mac_count;                      // products that are added for a result
 };
 std::vector<position_subset> combine_subsets(const convolution& conv, const std::vector<output_subset>& rows,
                                              const std::vector<output_subset>& columns) {
   std::vector<position_subset> subsets;
   for (const output_subset& y : rows)
     for (const output_subset& x : columns)
-      subsets.push_back({y, x, conv.inputs * static_cast<size_t>(y.axis.window * x.axis.window)});
+      subsets.push_back({y, x, conv.input_channels * static_cast<size_t>(y.axis.window * x.axis.window)});
   return subsets;
 }
 
-// The subsets of positions if terms in the padding are skipped. `subsets` is empty if that isn't faster.
+// The subsets of positions if products with padding are skipped. `subsets` is empty if skipping them isn't faster.
 struct unpadded_subsets {
   std::vector<position_subset> subsets;
   std::vector<size_t> unused_taps;       // taps that are in the padding for all positions
 };
 
-// Whether skipping padding can be faster. With few input channels, listing the terms takes longer than skipping padding
+// Whether skipping padding can be faster. With few input channels, listing the MACs takes longer than skipping padding
 // saves.
 bool can_skip_padding(const convolution& conv) {
-  return conv.inputs >= 32 && !has_input_dilation(conv) && conv.start == sum_start::zero;
+  return conv.input_channels >= 32 && !has_input_dilation(conv) && conv.initial_sum == sum_start::zero;
 }
 
-// Returns the subsets for skipping padding, if the estimated time is shorter. Each subset costs as much as two more
-// positions per chunk, and as 32 more terms. Each tile also has to list the terms of all subsets, which costs three
-// products per term.
+// Returns the subsets for skipping padding, or no subsets if the estimated time is longer. A subset costs as much as
+// two more positions per chunk, and as 32 more MACs. Each tile also has to list the MACs of all subsets: listing a MAC
+// costs as much as computing three.
 unpadded_subsets find_unpadded_subsets(const convolution& conv) {
   if (!can_skip_padding(conv)) return {};
   const size_t images = images_per_tile(conv),
                positions = images * static_cast<size_t>(conv.rows.out * conv.columns.out),
                position_chunks = ceil_div(positions, max_tile_positions),
                width = static_cast<size_t>(conv.columns.window);
-  // Subsets are larger if the rows of the kernel are the outermost loop of a sum.
-  const bool is_row_major = conv.order != term_order::channel_row_column;
-  unpadded_subsets unpadded{
-      combine_subsets(conv, split_by_taps_inside(conv.rows, is_row_major), split_by_taps_inside(conv.columns, false)),
-      {}};
+  // If the kernel rows are the outermost loop of a sum, positions can be split separately for each kernel row, which
+  // results in larger subsets.
+  const bool adds_row_by_row = conv.accumulation != accumulation_order::channel_row_column;
+  unpadded_subsets unpadded{combine_subsets(conv, split_by_taps_inside(conv.rows, adds_row_by_row),
+                                            split_by_taps_inside(conv.columns, false)),
+                            {}};
   std::vector<bool> used_taps(conv.taps());
-  size_t time = 0, listed_term_count = 0;
-  for (const auto& [rows, columns, term_count] : unpadded.subsets) {
-    time += (term_count + 32) * (images * static_cast<size_t>(rows.axis.out * columns.axis.out) + 2 * position_chunks);
-    listed_term_count += term_count;
+  size_t mac_time = 0, listed_mac_count = 0;
+  for (const auto& [rows, columns, mac_count] : unpadded.subsets) {
+    mac_time +=
+        (mac_count + 32) * (images * static_cast<size_t>(rows.axis.out * columns.axis.out) + 2 * position_chunks);
+    listed_mac_count += mac_count;
     for (int64_t k = 0; k < rows.axis.window; ++k)
       std::fill_n(used_taps.begin() + static_cast<ptrdiff_t>(rows.tap(k) * width + columns.first_tap),
                   columns.axis.window, true);
   }
   for (size_t tap = 0; tap < used_taps.size(); ++tap)
     if (!used_taps[tap]) unpadded.unused_taps.push_back(tap);
-  time += 3 * unpadded.unused_taps.size() * conv.inputs;
+  mac_time += 3 * unpadded.unused_taps.size() * conv.input_channels;
   const size_t planes = ceil_div(conv.images, images) * conv.groups,
-               panels = planes * ceil_div(conv.outputs, panel_width),
-               list_cost = 3 * std::max(planes, useful_thread_count(conv));
-  if (unpadded.subsets.empty() ||
-      panels * time + list_cost * listed_term_count >= conv.weights_per_output() * (panels * positions + list_cost))
+               panels = planes * ceil_div(conv.output_channels, panel_width),
+               mac_list_cost = 3 * std::max(planes, useful_thread_count(conv));
+  if (unpadded.subsets.empty() || panels * mac_time + mac_list_cost * listed_mac_count >=
+                                      conv.weights_per_output() * (panels * positions + mac_list_cost))
     return {};
   return unpadded;
 }
 
 // The scratch buffers of a thread for a tile.
 struct tile_scratch {
-  // Staged input, and the packed weights of a panel, unless the weights have panels already.
-  float *staged, *panel;
+  // The staged input, and a buffer for packing a weight panel, unless the weights are packed already.
+  float *staged, *weight_panel;
   float *sums, *buffer;                  // two buffers for the sums of some positions
-  term* terms;                           // terms of all subsets, one subset after another
+  mac_offsets* mac_list;                 // MACs of all subsets, one subset after another
   const float** window_ptrs;             // for each position, the start of its window in the staged input
-  // Pointers from one subset to the next, or 0 if all subsets share the pointers.
+  // pointers from one subset to the next, or 0 if all subsets share the pointers
   size_t window_ptr_stride;
 };
 
@@ -190,20 +195,21 @@ class panel_convolution : tiled_convolution {
   // `unpadded` has no subsets if padding isn't skipped.
   panel_convolution(const convolution& conv, const unpadded_subsets& unpadded)
       : tiled_convolution(conv, plan_tiling(conv, !unpadded.subsets.empty())),
-        subsets_(plan_.skips_padding ? unpadded.subsets
-                                     : combine_subsets(conv, split_into_phases(conv.rows, conv.input_row_dilation),
-                                                       split_into_phases(conv.columns, conv.input_column_dilation))) {
+        subsets_(tiling_.skips_padding ? unpadded.subsets
+                                       : combine_subsets(conv, split_into_phases(conv.rows, conv.input_row_dilation),
+                                                         split_into_phases(conv.columns, conv.input_column_dilation))) {
     if (unpadded.unused_taps.empty()) return;
     for (const size_t tap : unpadded.unused_taps)
-      for (size_t c = 0; c < conv.inputs; ++c)
-        unused_terms_.push_back({static_cast<int32_t>((c * conv.taps() + tap) * panel_width), 0});
-    unused_terms_.insert(unused_terms_.end(), term_prefetch_distance, term(unused_terms_.back()));
+      for (size_t c = 0; c < conv.input_channels; ++c)
+        unused_weight_macs_.push_back({static_cast<int32_t>((c * conv.taps() + tap) * panel_width), 0});
+    unused_weight_macs_.insert(unused_weight_macs_.end(), mac_prefetch_distance,
+                               mac_offsets(unused_weight_macs_.back()));
   }
 
   // Returns false if the results are invalid, because padding was skipped although a weight is infinite or NaN.
   bool run() {
-    parallel_tiles(average_terms_per_output(conv_), [this](const output_tile& tile) { compute_tile(tile); });
-    return is_valid_;
+    parallel_tiles(average_macs_per_output(conv_), [this](const output_tile& tile) { compute_tile(tile); });
+    return are_results_finite_;
   }
 
  private:
@@ -217,179 +223,190 @@ class panel_convolution : tiled_convolution {
                  max_chunk_positions = max_tile_positions * std::min<size_t>(subset_count, 4),
                  max_listed_rows = max_subset_positions / ceil_div(tile.width(), column_dilation) * row_dilation,
                  max_rows = std::clamp<size_t>(max_chunk_positions / tile.width(), 1, max_listed_rows),
-                 rows = ceil_div(tile.height(), ceil_div(tile.height(), max_rows));
-    const tile_scratch scratch = allocate_scratch(tile, tile.positions() / tile.height() * rows);
-    term* terms = scratch.terms;
+                 chunk_rows = ceil_div(tile.height(), ceil_div(tile.height(), max_rows));
+    const tile_scratch scratch = allocate_scratch(tile, tile.positions() / tile.height() * chunk_rows);
+    mac_offsets* mac_list = scratch.mac_list;
     for (const position_subset& subset : subsets_) {
-      list_terms(subset, terms);
-      terms += subset.term_count + term_prefetch_distance;
+      build_mac_list(subset, mac_list);
+      mac_list += subset.mac_count + mac_prefetch_distance;
     }
     stage_windows(tile, scratch);
     for (size_t panel = tile.panels.begin; panel < tile.panels.end; ++panel) {
-      const float* const weights = get_or_pack_panel(conv_, tile.group, panel, scratch.panel);
-      if (!unused_terms_.empty() && tile.images.begin + tile.rows.begin + tile.columns.begin == 0)
-        invalidate_if_unused_weights_not_finite(weights);
-      for (size_t y = tile.rows.begin; y < tile.rows.end; y += rows) {
+      const float* const weights = get_or_pack_panel(conv_, tile.group, panel, scratch.weight_panel);
+      if (!unused_weight_macs_.empty() && tile.images.begin + tile.rows.begin + tile.columns.begin == 0)
+        check_unused_weights(weights);
+      for (size_t y = tile.rows.begin; y < tile.rows.end; y += chunk_rows) {
         output_tile chunk = tile;
-        chunk.rows = {y, std::min(y + rows, tile.rows.end)};
+        chunk.rows = {y, std::min(y + chunk_rows, tile.rows.end)};
         sum_positions(chunk, panel, weights, scratch.window_ptrs + (y - tile.rows.begin) * tile.width(), scratch);
         write_position_major(chunk, panel, scratch.sums, scratch.buffer);
       }
     }
   }
 
-  // Lists the terms of a subset's sums, and repeats the last term term_prefetch_distance times. Weight offsets are
-  // relative to the start of a panel, and input offsets to the start of a window.
-  void list_terms(const position_subset& subset, term* out) const {
-    const output_subset &y = subset.rows, &x = subset.columns;
+  // Lists the MACs for the results of a subset, and repeats the last one mac_prefetch_distance times. Weight offsets
+  // are relative to the start of a panel, and input offsets to the start of a window.
+  void build_mac_list(const position_subset& subset, mac_offsets* out) const {
+    const output_subset &row_subset = subset.rows, &column_subset = subset.columns;
     const auto height = static_cast<size_t>(conv_.rows.window), width = static_cast<size_t>(conv_.columns.window),
-               row_dilation = static_cast<size_t>(y.axis.dilation),
-               column_dilation = static_cast<size_t>(x.axis.dilation),
-               slices = static_cast<size_t>(conv_.slices.window), channels = conv_.inputs / slices;
+               row_dilation = static_cast<size_t>(row_subset.axis.dilation),
+               column_dilation = static_cast<size_t>(column_subset.axis.dilation),
+               slices = static_cast<size_t>(conv_.slices.window), channels = conv_.input_channels / slices;
     convolution subset_conv = conv_;
-    subset_conv.rows.window = y.axis.window, subset_conv.columns.window = x.axis.window;
-    for_each_term(subset_conv, conv_.order,
-                  [&, position_stride = plan_.position_stride, row_length = plan_.staged_columns](
-                      size_t c, size_t tap_row, size_t tap_column) {
-                    const size_t weight = (c * height + y.first_tap + tap_row * y.tap_stride) * width + x.first_tap +
-                                          tap_column * x.tap_stride,
-                                 position = tap_row * row_dilation * row_length + tap_column * column_dilation,
-                                 // The index of the channel in the staged input.
-                                 channel = slices == 1 ? c : c % slices * channels + c / slices;
-                    *out++ = {static_cast<int32_t>(weight * panel_width),
-                              static_cast<int32_t>(position * position_stride + channel)};
-                  });
-    std::fill_n(out, term_prefetch_distance, out[-1]);
+    subset_conv.rows.window = row_subset.axis.window, subset_conv.columns.window = column_subset.axis.window;
+    for_each_weight(subset_conv, conv_.accumulation,
+                    [&, position_stride = tiling_.position_stride, row_length = tiling_.staged_columns](
+                        size_t c, size_t tap_row, size_t tap_column) {
+                      const size_t weight_index =
+                                       (c * height + row_subset.first_tap + tap_row * row_subset.tap_stride) * width +
+                                       column_subset.first_tap + tap_column * column_subset.tap_stride,
+                                   staged_position = tap_row * row_dilation * row_length + tap_column * column_dilation,
+                                   // The index of the channel in the staged input.
+                          channel = slices == 1 ? c : c % slices * channels + c / slices;
+                      *out++ = {static_cast<int32_t>(weight_index * panel_width),
+                                static_cast<int32_t>(staged_position * position_stride + channel)};
+                    });
+    std::fill_n(out, mac_prefetch_distance, out[-1]);
   }
 
   tile_scratch allocate_scratch(const output_tile& tile, size_t positions) const {
-    const size_t staged = round_up(plan_.staged_floats(), 16), panel = panel_scratch_floats(conv_),
+    const size_t staged_floats = round_up(tiling_.staged_floats(), 16), panel_floats = panel_scratch_floats(conv_),
                  sum_floats = positions * panel_width;
-    const size_t window_ptr_stride = plan_.skips_padding ? tile.positions() : 0,
+    const size_t window_ptr_stride = tiling_.skips_padding ? tile.positions() : 0,
                  window_ptr_count = std::max(tile.positions(), subsets_.size() * window_ptr_stride);
-    size_t terms = 0;
-    for (const position_subset& subset : subsets_) terms += subset.term_count + term_prefetch_distance;
-    auto* const memory = static_cast<float*>(thread_scratch((staged + panel + 2 * sum_floats) * sizeof(float) +
-                                                            terms * sizeof(term) +
-                                                            window_ptr_count * sizeof(float*)));
-    float* const sums = memory + staged + panel;
-    auto* const term_list = reinterpret_cast<term*>(sums + 2 * sum_floats);
-    return {memory, memory + staged, sums, sums + sum_floats, term_list,
-            reinterpret_cast<const float**>(term_list + terms), window_ptr_stride};
+    size_t mac_count = 0;
+    for (const position_subset& subset : subsets_) mac_count += subset.mac_count + mac_prefetch_distance;
+    auto* const scratch_memory =
+        static_cast<float*>(thread_scratch((staged_floats + panel_floats + 2 * sum_floats) * sizeof(float) +
+                                           mac_count * sizeof(mac_offsets) + window_ptr_count * sizeof(float*)));
+    float* const sums = scratch_memory + staged_floats + panel_floats;
+    auto* const mac_list = reinterpret_cast<mac_offsets*>(sums + 2 * sum_floats);
+    return {scratch_memory, scratch_memory + staged_floats, sums, sums + sum_floats, mac_list,
+            reinterpret_cast<const float**>(mac_list + mac_count), window_ptr_stride};
   }
 
-  // Sums a panel for all positions of a tile. `window_ptrs` has the window of each position, beginning with the first
-  // position of `tile`.
+  // Computes the sums of a panel for all positions of a tile. `window_ptrs` has the window of each position, beginning
+  // with the first position of `tile`.
   void sum_positions(const output_tile& tile, size_t panel, const float* weights, const float* const* window_ptrs,
                      const tile_scratch& scratch) {
-    if (has_input_dilation(conv_) || plan_.skips_padding)
+    if (has_input_dilation(conv_) || tiling_.skips_padding)
       return sum_subsets(tile, panel, weights, window_ptrs, scratch);
     const size_t sum_floats = tile.positions() * panel_width, lanes = channels_in_panel(panel);
-    const bool has_initial_value = conv_.start != sum_start::zero || lanes < panel_width;  // also clears unused lanes
+    // Initial values also clear the unused lanes.
+    const bool has_initial_value = conv_.initial_sum != sum_start::zero || lanes < panel_width;
     if (has_initial_value) initialize_sums(tile, panel, scratch.sums);
-    for_each_partial_sum(conv_, subsets_.front().term_count, [&](size_t first, size_t length) {
+    for_each_partial_sum(conv_, subsets_.front().mac_count, [&](size_t first_mac, size_t mac_count) {
       kernels_.add_outer_products({.vectors = weights,
                                    .scalars = window_ptrs,
                                    .columns = tile.positions(),
-                                   .terms = scratch.terms + first,
-                                   .term_count = length,
-                                   .sums = first ? scratch.buffer : scratch.sums,
-                                   .accumulate = !first && has_initial_value,
+                                   .mac_list = scratch.mac_list + first_mac,
+                                   .mac_count = mac_count,
+                                   .sums = first_mac ? scratch.buffer : scratch.sums,
+                                   .accumulate = !first_mac && has_initial_value,
                                    .lanes = lanes});
-      for (size_t i = 0; first && i < sum_floats; ++i) scratch.sums[i] += scratch.buffer[i];
+      for (size_t i = 0; first_mac && i < sum_floats; ++i) scratch.sums[i] += scratch.buffer[i];
     });
   }
 
-  // Does the same as sum_positions, one subset of the positions after another, since subsets have different terms.
+  // Computes the sums of a panel like sum_positions, but one subset of the positions after another, since each subset
+  // uses other weights.
   void sum_subsets(const output_tile& tile, size_t panel, const float* weights, const float* const* window_ptrs,
                    const tile_scratch& scratch) {
-    initialize_sums(tile, panel, scratch.sums);          // a position without terms is in no subset
-    const term* next_terms = scratch.terms;
+    // Positions whose windows contain no input are in no subset, and keep these values.
+    initialize_sums(tile, panel, scratch.sums);
+    const mac_offsets* next_mac_list = scratch.mac_list;
     for (const position_subset& subset : subsets_) {
       const float* scalars[max_subset_positions];
       float* sums[max_subset_positions];
-      size_t count = 0;
+      size_t position_count = 0;
       for_each_position(tile, subset, [&](size_t i, size_t, size_t) {
-        scalars[count] = window_ptrs[i], sums[count++] = scratch.sums + i * panel_width;
+        scalars[position_count] = window_ptrs[i], sums[position_count++] = scratch.sums + i * panel_width;
       });
       window_ptrs += scratch.window_ptr_stride;
-      const term* const terms = std::exchange(next_terms, next_terms + subset.term_count + term_prefetch_distance);
-      if (count == 0) continue;
+      const mac_offsets* const mac_list =
+          std::exchange(next_mac_list, next_mac_list + subset.mac_count + mac_prefetch_distance);
+      if (position_count == 0) continue;
       kernels_.add_outer_products({.vectors = weights,
                                    .scalars = scalars,
-                                   .columns = count,
-                                   .terms = terms,
-                                   .term_count = subset.term_count,
+                                   .columns = position_count,
+                                   .mac_list = mac_list,
+                                   .mac_count = subset.mac_count,
                                    .sums = nullptr,
                                    .accumulate = true,
                                    .column_sums = sums,
                                    .lanes = channels_in_panel(panel)});
-      if (plan_.skips_padding) invalidate_if_not_finite(sums[0]);
+      if (tiling_.skips_padding) check_sums_are_finite(sums[0]);
     }
   }
 
   // Marks the results as invalid if a sum is infinite or NaN. If a weight is infinite or NaN, so are all sums that use
   // it.
-  void invalidate_if_not_finite(const float* sums) {
-    if (!std::all_of(sums, sums + panel_width, [](float sum) { return std::isfinite(sum); })) is_valid_ = false;
+  void check_sums_are_finite(const float* sums) {
+    if (!std::all_of(sums, sums + panel_width, [](float sum) { return std::isfinite(sum); }))
+      are_results_finite_ = false;
   }
 
   // Marks the results as invalid if a weight that is always in the padding is infinite or NaN. Multiplies these weights
   // by 0 and checks the sum. Called for the first tile only.
-  void invalidate_if_unused_weights_not_finite(const float* weights) {
+  void check_unused_weights(const float* weights) {
     const float zero = 0, *const scalars = &zero;
     float sums[panel_width];
     kernels_.add_outer_products({.vectors = weights,
                                  .scalars = &scalars,
                                  .columns = 1,
-                                 .terms = unused_terms_.data(),
-                                 .term_count = unused_terms_.size() - term_prefetch_distance,
+                                 .mac_list = unused_weight_macs_.data(),
+                                 .mac_count = unused_weight_macs_.size() - mac_prefetch_distance,
                                  .sums = sums});
-    invalidate_if_not_finite(sums);
+    check_sums_are_finite(sums);
   }
 
-  // Calls f(index in the tile, row, column) for all positions of a tile that belong to a subset.
-  template <class F> static void for_each_position(const output_tile& tile, const position_subset& subset, F&& f) {
-    const size_t rows = std::min(tile.rows.end, subset.rows.end_output()),
-                 columns = std::min(tile.columns.end, subset.columns.end_output());
-    size_t first_index = 0;
-    for (size_t i = tile.images.begin; i < tile.images.end; ++i, first_index += tile.height() * tile.width())
-      for (size_t y = subset.rows.first_output_from(tile.rows.begin); y < rows; y += subset.rows.output_stride)
-        for (size_t x = subset.columns.first_output_from(tile.columns.begin); x < columns;
+  // Calls visit_position(index in the tile, row, column) for all positions of a tile that belong to a subset.
+  template <class F>
+  static void for_each_position(const output_tile& tile, const position_subset& subset, F&& visit_position) {
+    const size_t end_row = std::min(tile.rows.end, subset.rows.end_output()),
+                 end_column = std::min(tile.columns.end, subset.columns.end_output());
+    size_t first_position = 0;
+    for (size_t i = tile.images.begin; i < tile.images.end; ++i, first_position += tile.height() * tile.width())
+      for (size_t y = subset.rows.first_output_at_or_after(tile.rows.begin); y < end_row;
+           y += subset.rows.output_stride)
+        for (size_t x = subset.columns.first_output_at_or_after(tile.columns.begin); x < end_column;
              x += subset.columns.output_stride)
-          f(first_index + (y - tile.rows.begin) * tile.width() + x - tile.columns.begin, y, x);
+          visit_position(first_position + (y - tile.rows.begin) * tile.width() + x - tile.columns.begin, y, x);
   }
 
-  size_t channels_in_panel(size_t panel) const { return std::min(panel_width, conv_.outputs - panel * panel_width); }
+  size_t channels_in_panel(size_t panel) const {
+    return std::min(panel_width, conv_.output_channels - panel * panel_width);
+  }
 
   void initialize_sums(const output_tile& tile, size_t panel, float* sums) const {
-    const size_t first_output = panel * panel_width, channels = channels_in_panel(panel);
+    const size_t first_channel = panel * panel_width, channels = channels_in_panel(panel);
     std::fill_n(sums, panel_width, 0.0f);
-    for (size_t c = 0; c < channels; ++c) sums[c] = initial_value(conv_, tile.group * conv_.outputs + first_output + c);
+    for (size_t c = 0; c < channels; ++c)
+      sums[c] = channel_initial_sum(conv_, tile.group * conv_.output_channels + first_channel + c);
     for (size_t i = 1; i < tile.positions(); ++i) std::copy_n(sums, panel_width, sums + i * panel_width);
   }
 
   // Stages the input of a tile, and stores the address of each position's window.
   void stage_windows(const output_tile& tile, const tile_scratch& scratch) const {
-    const size_t image_floats = plan_.staged_floats() / plan_.images, positions = tile.height() * tile.width();
+    const size_t image_floats = tiling_.staged_floats() / tiling_.tile_images, positions = tile.height() * tile.width();
     for (size_t i = tile.images.begin; i < tile.images.end; ++i)
-      stage_input(tile, i, plan_.staged_rows, plan_.staged_columns,
+      stage_input(tile, i, tiling_.staged_rows, tiling_.staged_columns,
                   scratch.staged + (i - tile.images.begin) * image_floats);
-    const int64_t top = first_input_index(staged_axis(conv_.rows, tile.rows.begin), tile.rows.begin,
-                                          conv_.input_row_dilation),
-                  left = first_input_index(staged_axis(conv_.columns, tile.columns.begin), tile.columns.begin,
-                                           conv_.input_column_dilation);
-    const auto window_start = [](const output_subset& subset, size_t output, int64_t begin) {
+    const int64_t first_input_row = first_input_index(staged_axis(conv_.rows, tile.rows.begin), tile.rows.begin,
+                                                      conv_.input_row_dilation),
+                  first_input_column = first_input_index(staged_axis(conv_.columns, tile.columns.begin),
+                                                         tile.columns.begin, conv_.input_column_dilation);
+    const auto window_start = [](const output_subset& subset, size_t output, int64_t first_input) {
       return static_cast<size_t>(first_input_index(subset.axis, (output - subset.first_output) / subset.output_stride) -
-                                 begin);
+                                 first_input);
     };
     const float** window_ptrs = scratch.window_ptrs;
     for (const position_subset& subset : subsets_) {
       for_each_position(tile, subset, [&](size_t i, size_t y, size_t x) {
-        window_ptrs[i] =
-            scratch.staged + i / positions * image_floats +
-            (window_start(subset.rows, y, top) * plan_.staged_columns + window_start(subset.columns, x, left)) *
-                plan_.position_stride;
+        window_ptrs[i] = scratch.staged + i / positions * image_floats +
+                         (window_start(subset.rows, y, first_input_row) * tiling_.staged_columns +
+                          window_start(subset.columns, x, first_input_column)) *
+                             tiling_.position_stride;
       });
       window_ptrs += scratch.window_ptr_stride;
     }
@@ -397,8 +414,8 @@ class panel_convolution : tiled_convolution {
 
   const convolution_kernels& kernels_ = for_this_processor(convolution_table);
   const std::vector<position_subset> subsets_;
-  std::vector<term> unused_terms_;       // products of the weights in unpadded_subsets::unused_taps
-  std::atomic<bool> is_valid_ = true;
+  std::vector<mac_offsets> unused_weight_macs_;  // multiply-accumulates of the weights in unpadded_subsets::unused_taps
+  std::atomic<bool> are_results_finite_ = true;
 };
 
 // If padding is skipped in windows that are mostly padding: the average fraction of a window's taps that are inside the
@@ -409,7 +426,7 @@ inside_fractions find_inside_fractions(const convolution& conv) {
   if (!can_skip_padding(conv) || !is_mostly_padding(conv)) return fractions;
   for (const window_axis& axis : {conv.rows, conv.columns}) {
     if (axis.window <= axis.in || axis.in < 1) continue;
-    fractions.taps *= inside_tap_fraction(axis);
+    fractions.taps *= fraction_of_taps_inside(axis);
     fractions.weights *= std::min(1.0f, static_cast<float>(axis.in + axis.out - 1) /
                                             static_cast<float>(axis.window * axis.dilation));
   }
@@ -417,22 +434,26 @@ inside_fractions find_inside_fractions(const convolution& conv) {
 }
 
 float many_outputs_time(const convolution& conv, const layer_size& size) {
-  // Weights of an output channel, so that panels stay in the caches.
+  // Weights of an output channel, up to which panels stay in the caches.
   constexpr float max_cached_weights = 2048;
   const auto dilation = static_cast<float>(conv.input_row_dilation * conv.input_column_dilation),
              rows = static_cast<float>(conv.rows.in);
   const inside_fractions inside = find_inside_fractions(conv);
-  // Each result then uses different weights, which are loaded for it alone.
+  // Each result then uses different weights, which are loaded for this result alone.
   const bool has_distinct_windows = inside.taps < 1;
-  const float staging = 32 * rows + 0.13f * size.inputs * rows * static_cast<float>(conv.columns.in) / dilation,
-              position_time = (has_distinct_windows ? 0.7f : 0.31f) * inside.taps * size.weights / dilation + 11,
+  const float staging_time =
+                  32 * rows + 0.13f * size.input_channels * rows * static_cast<float>(conv.columns.in) / dilation,
+              position_time =
+                  (has_distinct_windows ? 0.7f : 0.31f) * inside.taps * size.weights_per_output / dilation + 11,
               weight_load_time =
-                  has_distinct_windows ? 3.8f * std::max(0.0f, inside.weights * size.weights - max_cached_weights) : 0;
-  return size.image_groups * (staging + size.panels * (size.positions * position_time + weight_load_time) + 350) +
+                  has_distinct_windows
+                      ? 3.8f * std::max(0.0f, inside.weights * size.weights_per_output - max_cached_weights)
+                      : 0;
+  return size.image_groups * (staging_time + size.panels * (size.positions * position_time + weight_load_time) + 350) +
          0.08f * size.floats_to_pack + 175;
 }
 
-// Computes a convolution without the terms in the padding. Returns false if that isn't faster, or if the results are
+// Computes a convolution without the products with padding. Returns false if that isn't faster, or if the results are
 // invalid because a weight is infinite or NaN.
 bool convolve_unpadded(const convolution& conv) {
   const unpadded_subsets unpadded = find_unpadded_subsets(conv);
@@ -441,14 +462,15 @@ bool convolve_unpadded(const convolution& conv) {
 void convolve_padded(const convolution& conv) { panel_convolution(conv, {}).run(); }
 
 void convolve_many_outputs(const convolution& conv) {
-  // If a whole image fits into a tile, convolutions of its row phases would only load the weights more often.
+  // If the input of a whole image fits into a tile, convolutions of its row phases would only load the weights more
+  // often.
   const output_tiling image_tiling =
       make_tiling(conv, 1, static_cast<size_t>(conv.rows.out), static_cast<size_t>(conv.columns.out), true);
   if (staged_input_floats(conv, image_tiling) <= max_staged_tile_floats) {
-    if (!convolve_unpadded(conv)) for_each_undilated_part(conv, convolve_padded);
+    if (!convolve_unpadded(conv)) convolve_undilated_parts(conv, convolve_padded);
     return;
   }
-  for_each_undilated_part(conv, [](const convolution& part) {
+  convolve_undilated_parts(conv, [](const convolution& part) {
     if (!convolve_unpadded(part)) convolve_padded(part);
   });
 }

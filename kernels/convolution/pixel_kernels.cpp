@@ -15,43 +15,44 @@ namespace {
 template <class Rows> struct pixel_operands {
   const float *vectors, *scalars;
 
-  Rows rows(const term* current) const {
+  Rows rows(const mac_offsets* mac) const {
     if constexpr (std::is_same_v<Rows, tile_rows>) {
-      const term& next = current[pixel_prefetch_distance];
+      const mac_offsets& next = mac[pixel_prefetch_distance];
       prefetch_rows<Rows>(vectors + next.vector_offset);
       __builtin_prefetch(scalars + next.scalar_offset);
     }
-    return Rows::load(vectors + current->vector_offset);
+    return Rows::load(vectors + mac->vector_offset);
   }
-  Rows column_value(const term* current, size_t n) const {
-    return Rows(scalars[current->scalar_offset + static_cast<ptrdiff_t>(n)]);
+  Rows column_value(const mac_offsets* mac, size_t column) const {
+    return Rows(scalars[mac->scalar_offset + static_cast<ptrdiff_t>(column)]);
   }
 };
 
-// Computes the partial sums of N columns. The columns are unrolled by an index sequence, so that the sums stay in
-// registers even if there are few terms.
-template <class Rows, size_t... N>
-void accumulate_tile(const pixel_product_args& args, size_t lane, size_t first, std::index_sequence<N...>) {
+// Computes the partial sums of several columns. The columns are unrolled by an index sequence, so that the sums stay in
+// registers even if there are few MACs.
+template <class Rows, size_t... Column>
+void accumulate_tile(const pixel_product_args& args, size_t lane, size_t first_column, std::index_sequence<Column...>) {
   const auto tile_floats = static_cast<ptrdiff_t>(args.columns * panel_width);
-  float* const tiles = args.sums + first * panel_width + lane;
+  float* const tiles = args.sums + first_column * panel_width + lane;
   const auto load_column = [](const float* in, size_t n) { return Rows::load(in + n * panel_width); };
-  for (const auto& [vector_offset, scalar_offset, first_term, term_count, initial_tile, tile, merged_tiles] :
+  for (const auto& [vector_offset, scalar_offset, first_mac, mac_count, initial_tile, result_tile, merged_tiles] :
        std::span(args.partial_sums, args.partial_sum_count)) {
     const float* const initial_sums = tiles + initial_tile * tile_floats;
-    Rows sums[] = {initial_tile == no_tile ? Rows(0.0f) : load_column(initial_sums, N)...};
-    const pixel_operands<Rows> operands{args.vectors + vector_offset + lane, args.scalars + scalar_offset + first};
-    const term* current = args.terms + first_term;
+    Rows sums[] = {initial_tile == no_tile ? Rows(0.0f) : load_column(initial_sums, Column)...};
+    const pixel_operands<Rows> operands{args.vectors + vector_offset + lane,
+                                        args.scalars + scalar_offset + first_column};
+    const mac_offsets* mac = args.mac_list + first_mac;
 #pragma GCC unroll 2
-    for (size_t p = 0; p < term_count; ++p, ++current) {
-      const Rows rows = operands.rows(current);
-      ((sums[N] = sums[N] + value_barrier(rows * operands.column_value(current, N))), ...);
+    for (size_t i = 0; i < mac_count; ++i, ++mac) {
+      const Rows rows = operands.rows(mac);
+      ((sums[Column] = sums[Column] + value_barrier(rows * operands.column_value(mac, Column))), ...);
     }
-    float* result = tiles + tile * tile_floats;
+    float* result = tiles + result_tile * tile_floats;
     for (size_t i = 0; i < merged_tiles; ++i) {
       result -= tile_floats;
-      ((sums[N] = load_column(result, N) + sums[N]), ...);
+      ((sums[Column] = load_column(result, Column) + sums[Column]), ...);
     }
-    (sums[N].store(result + N * panel_width), ...);
+    (sums[Column].store(result + Column * panel_width), ...);
   }
 }
 
@@ -83,49 +84,54 @@ constexpr size_t max_window_columns = 10;               // limited by the regist
 
 template <size_t Rows, size_t Columns>
 [[gnu::noinline]] void accumulate_window_tile(const window_gradient_args& args, size_t row, size_t column) {
-  // With few sums, each addition would wait for the previous one. So a sum then has twice as many channels.
+  // With few sums, each addition would wait for the previous one. So each sum then has twice as many channels.
   using block = std::conditional_t<2 * Rows * Columns <= max_window_sums, twice<channel_vector>, channel_vector>;
-  const window_gradient_args local_args = args;        // stores to the sums can't alias this copy
+  const window_gradient_args local_args = args;        // a local copy, which stores to the sums can't alias
   if (local_args.image_count == 0) __builtin_unreachable();
   for (size_t lane = 0; lane < panel_width; lane += lane_count<block>) {
     const float *deltas = local_args.deltas + lane, *const inputs =
                                                         local_args.images + row * local_args.row_stride + lane;
-    float* const all_sums = local_args.sums + row * panel_width + lane;
+    float* const first_row_sums = local_args.sums + row * panel_width + lane;
     const window_tap* taps = local_args.taps + column;
-    for (size_t x = 0; x < local_args.outputs; ++x, taps += local_args.columns, deltas += panel_width) {
-      const float *delta = deltas, *columns[Columns];
+    for (size_t output = 0; output < local_args.output_count;
+         ++output, taps += local_args.window_columns, deltas += panel_width) {
+      const float *delta = deltas, *column_inputs[Columns];
       float* column_sums[Columns];
       block sums[Rows * Columns];
 #pragma GCC unroll 10
-      for (size_t c = 0; c < Columns; ++c) {
-        columns[c] = inputs + taps[c].input_offset, column_sums[c] = all_sums + taps[c].sum_offset;
+      for (size_t tile_column = 0; tile_column < Columns; ++tile_column) {
+        column_inputs[tile_column] = inputs + taps[tile_column].input_offset,
+        column_sums[tile_column] = first_row_sums + taps[tile_column].sum_offset;
 #pragma GCC unroll 10
-        for (size_t r = 0; r < Rows; ++r) sums[r * Columns + c] = block::load(column_sums[c] + r * panel_width);
+        for (size_t tile_row = 0; tile_row < Rows; ++tile_row)
+          sums[tile_row * Columns + tile_column] = block::load(column_sums[tile_column] + tile_row * panel_width);
       }
-      for (size_t i = 0; i < local_args.image_count; ++i, delta += local_args.delta_stride) {
+      for (size_t image = 0; image < local_args.image_count; ++image, delta += local_args.delta_stride) {
         const block delta_vector = block::load(delta);
 #pragma GCC unroll 10
-        for (size_t c = 0; c < Columns; ++c) {
-          const float* input = columns[c];
-          columns[c] += local_args.image_stride;
+        for (size_t tile_column = 0; tile_column < Columns; ++tile_column) {
+          const float* input = column_inputs[tile_column];
+          column_inputs[tile_column] += local_args.image_stride;
 #pragma GCC unroll 10
-          for (size_t r = 0; r < Rows; ++r, input += local_args.row_stride)
-            sums[r * Columns + c] = sums[r * Columns + c] + delta_vector * block::load(input);
+          for (size_t tile_row = 0; tile_row < Rows; ++tile_row, input += local_args.row_stride)
+            sums[tile_row * Columns + tile_column] =
+                sums[tile_row * Columns + tile_column] + delta_vector * block::load(input);
         }
       }
 #pragma GCC unroll 10
-      for (size_t c = 0; c < Columns; ++c)
+      for (size_t tile_column = 0; tile_column < Columns; ++tile_column)
 #pragma GCC unroll 10
-        for (size_t r = 0; r < Rows; ++r) sums[r * Columns + c].store(column_sums[c] + r * panel_width);
+        for (size_t tile_row = 0; tile_row < Rows; ++tile_row)
+          sums[tile_row * Columns + tile_column].store(column_sums[tile_column] + tile_row * panel_width);
     }
   }
 }
 
 void accumulate_windows(const window_gradient_args& args) {
-  for_each_tile<max_window_rows>(args.rows, [&](auto rows, size_t row) {
-    for_each_tile<std::min(max_window_columns, max_window_sums / rows)>(args.columns, [&](auto columns, size_t column) {
-      accumulate_window_tile<rows, columns>(args, row, column);
-    });
+  for_each_tile<max_window_rows>(args.window_rows, [&](auto rows, size_t row) {
+    for_each_tile<std::min(max_window_columns, max_window_sums / rows)>(
+        args.window_columns,
+        [&](auto columns, size_t column) { accumulate_window_tile<rows, columns>(args, row, column); });
   });
 }
 
@@ -162,41 +168,46 @@ constexpr size_t max_output_pairs = 1, max_plane_sums = 3;
 #endif
 constexpr size_t max_pairs = 6;                        // limited by the registers for addresses
 
-// Accumulates the sums of N pairs of planes. `Sums` is float for a single sum, `lanes` for eight interleaved sums, and
-// twice<lanes> for the interleaved sums of two output channels. IsShared: all pairs have the same deltas.
-template <class Sums, bool IsShared, size_t Outputs, size_t N>
-[[gnu::noinline]] void accumulate_pairs(const plane_pair* pairs, size_t output, const plane_gradient_args& args) {
+// Adds the products of some pairs of planes to their sums. `Sums` is float for a single sum, `lanes` for eight
+// interleaved sums, and twice<lanes> for the interleaved sums of two output channels. SharesDeltas: all pairs have the
+// same deltas.
+template <class Sums, bool SharesDeltas, size_t OutputVectors, size_t Pairs>
+[[gnu::noinline]] void accumulate_pairs(const plane_pair* pairs, size_t first_output, const plane_gradient_args& args) {
   constexpr size_t vector_columns = std::is_same_v<Sums, float> ? 1 : 8,
                    vector_outputs = std::is_same_v<Sums, twice<lanes>> ? 2 : 1;
-  const plane_gradient_args local_args = args;         // stores to the sums can't alias this copy
-  constexpr size_t delta_count = IsShared ? Outputs : N;
-  const float *deltas[delta_count][2], *images[N];
-  float* pair_sums[N];
-  Sums sums[N][Outputs];
+  const plane_gradient_args local_args = args;         // a local copy, which stores to the sums can't alias
+  constexpr size_t delta_count = SharesDeltas ? OutputVectors : Pairs;
+  const float *deltas[delta_count][2], *images[Pairs];
+  float* pair_sums[Pairs];
+  Sums sums[Pairs][OutputVectors];
 #pragma GCC unroll 6
   for (size_t i = 0; i < delta_count; ++i)
-    for (size_t k = 0; k < 2; ++k)
-      deltas[i][k] =
-          pairs[IsShared ? 0 : i].deltas +
-          std::min(output + (IsShared ? i * vector_outputs : 0) + k, local_args.outputs - 1) * local_args.output_stride;
+    for (size_t output_in_pair = 0; output_in_pair < 2; ++output_in_pair)
+      deltas[i][output_in_pair] = pairs[SharesDeltas ? 0 : i].deltas +
+                                  std::min(first_output + (SharesDeltas ? i * vector_outputs : 0) + output_in_pair,
+                                           local_args.output_channels - 1) *
+                                      local_args.output_stride;
 #pragma GCC unroll 6
-  for (size_t i = 0; i < N; ++i) {
-    images[i] = pairs[i].image, pair_sums[i] = pairs[i].sums + output * 8;
+  for (size_t pair = 0; pair < Pairs; ++pair) {
+    images[pair] = pairs[pair].image, pair_sums[pair] = pairs[pair].sums + first_output * 8;
 #pragma GCC unroll 4
-    for (size_t o = 0; o < Outputs; ++o) std::memcpy(&sums[i][o], pair_sums[i] + o * vector_outputs * 8, sizeof(Sums));
+    for (size_t output_vector = 0; output_vector < OutputVectors; ++output_vector)
+      std::memcpy(&sums[pair][output_vector], pair_sums[pair] + output_vector * vector_outputs * 8, sizeof(Sums));
   }
   const auto accumulate_columns = [&]<size_t Count>(std::integral_constant<size_t, Count>, plane_offsets offsets,
-                                                    size_t count, const plane_offsets& strides) {
-    for (; count > 0; --count, offsets.deltas += strides.deltas, offsets.image += strides.image) {
+                                                    size_t step_count, const plane_offsets& strides) {
+    for (; step_count > 0; --step_count, offsets.deltas += strides.deltas, offsets.image += strides.image) {
       Sums delta_vectors[delta_count];
 #pragma GCC unroll 6
       for (size_t i = 0; i < delta_count; ++i)
         delta_vectors[i] = load_deltas<Sums, Count>(deltas[i][0] + offsets.deltas, deltas[i][1] + offsets.deltas);
 #pragma GCC unroll 6
-      for (size_t i = 0; i < N; ++i) {
-        const auto inputs = load_inputs<Sums, Count>(images[i] + offsets.image);
+      for (size_t pair = 0; pair < Pairs; ++pair) {
+        const auto inputs = load_inputs<Sums, Count>(images[pair] + offsets.image);
 #pragma GCC unroll 4
-        for (size_t o = 0; o < Outputs; ++o) sums[i][o] = sums[i][o] + delta_vectors[IsShared ? o : i] * inputs;
+        for (size_t output_vector = 0; output_vector < OutputVectors; ++output_vector)
+          sums[pair][output_vector] =
+              sums[pair][output_vector] + delta_vectors[SharesDeltas ? output_vector : pair] * inputs;
       }
     }
   };
@@ -216,9 +227,10 @@ template <class Sums, bool IsShared, size_t Outputs, size_t N>
         accumulate_columns(std::integral_constant<size_t, 4>{}, offsets, local_args.images, local_args.image_strides);
   }
 #pragma GCC unroll 6
-  for (size_t i = 0; i < N; ++i)
+  for (size_t pair = 0; pair < Pairs; ++pair)
 #pragma GCC unroll 4
-    for (size_t o = 0; o < Outputs; ++o) std::memcpy(pair_sums[i] + o * vector_outputs * 8, &sums[i][o], sizeof(Sums));
+    for (size_t output_vector = 0; output_vector < OutputVectors; ++output_vector)
+      std::memcpy(pair_sums[pair] + output_vector * vector_outputs * 8, &sums[pair][output_vector], sizeof(Sums));
 }
 
 void accumulate_planes(const plane_gradient_args& args) {
@@ -232,13 +244,13 @@ void accumulate_planes(const plane_gradient_args& args) {
   const auto have_same_deltas = [](const plane_pair* pairs, size_t count) {
     return std::all_of(pairs, pairs + count, [&](const plane_pair& pair) { return pair.deltas == pairs->deltas; });
   };
-  if (args.is_interleaved && args.outputs > 1 && have_same_deltas(args.pairs, args.pair_count))
-    return for_each_tile<max_output_pairs>((args.outputs + 1) / 2, [&](auto outputs, size_t first) {
+  if (args.is_interleaved && args.output_channels > 1 && have_same_deltas(args.pairs, args.pair_count))
+    return for_each_tile<max_output_pairs>((args.output_channels + 1) / 2, [&](auto outputs, size_t first) {
       for_each_tile<std::min(max_pairs, max_plane_sums / outputs)>(args.pair_count, [&](auto count, size_t pair) {
         accumulate_pairs<twice<lanes>, true, outputs, count>(args.pairs + pair, 2 * first, args);
       });
     });
-  for (size_t output = 0; output < args.outputs; ++output)
+  for (size_t output = 0; output < args.output_channels; ++output)
     for_each_tile<max_pairs>(args.pair_count, [&](auto count, size_t first) {
       const plane_pair* const pairs = args.pairs + first;
       if (!args.is_interleaved && have_same_deltas(pairs, count))

@@ -1,40 +1,40 @@
-// Kernels for weight gradients. The gradient of a weight is a sum over all pixels at which the weight was used. Each
-// term is the input element times the gradient of the result (delta). This sum is split into partial sums, which are
-// merged at the end: see gradient/partial_sums.h.
+// Kernels for weight gradients. The gradient of a weight is a sum over all pixels at which the weight was used: the
+// input element times the gradient of the result (delta). This sum is split into partial sums, which are merged at the
+// end: see gradient/partial_sums.h.
 #pragma once
 
 #include "kernels/convolution/term_kernels.h"
 
 namespace velt {
 
-// In terms. Partial sums are short, and with a longer distance, more of the first terms wouldn't be prefetched.
+// In MACs. Partial sums are short, and with a longer distance, more of their first operands wouldn't be prefetched.
 inline constexpr size_t pixel_prefetch_distance = 8;
 
 // A partial sum, for all columns of a kernel call. The kernel stores the sums in numbered tiles [column][panel_width].
 struct partial_sum {
   int32_t vector_offset, scalar_offset;  // operands of the first pixel, in floats from the start
-  uint32_t first_term, term_count;  // its terms, with offsets relative to the first pixel
+  uint32_t first_mac, mac_count;    // its MACs, with offsets relative to the first pixel
   int16_t initial_tile;         // tile with the initial values, or no_tile for 0
-  uint16_t tile;                // tile for the result if merged_tiles is 0
+  uint16_t result_tile;         // tile for the result if merged_tiles is 0
   // Number of preceding tiles to add to the result. The total is stored in the first of these tiles.
   uint16_t merged_tiles;
 };
 inline constexpr int16_t no_tile = -1;
 
-// Sums products of panel_width channels in the lanes and `columns` other channels. One operand has input channels, and
-// the other has output channels.
+// Multiplies panel_width channels in the lanes by `columns` other channels, pixel by pixel, and sums the products. One
+// operand has input channels, and the other has output channels.
 struct pixel_product_args {
-  const float* vectors;         // panel_width channels of a pixel from vectors + term.vector_offset on
-  const float* scalars;         // `columns` channels of a pixel from scalars + term.scalar_offset on
+  const float* vectors;         // panel_width channels of a pixel from vectors + vector_offset on
+  const float* scalars;         // `columns` channels of a pixel from scalars + scalar_offset on
   size_t columns;
-  const term* terms;            // must be followed by at least pixel_prefetch_distance other terms
+  const mac_offsets* mac_list;  // must be followed by at least pixel_prefetch_distance other MACs
   const partial_sum* partial_sums;
   size_t partial_sum_count;
   float* sums;
   size_t lanes = panel_width;   // used lanes of a panel
 };
 
-// A window column: the offset of the input element, and of the sum that delta * element is added to. In floats.
+// The offsets of an input element under a window column, and of the sum that delta * element is added to. In floats.
 struct window_tap { int32_t input_offset, sum_offset; };
 
 // Adds delta * element to the sum of each row and column of a window. Does this for some adjacent outputs, and for each
@@ -42,15 +42,15 @@ struct window_tap { int32_t input_offset, sum_offset; };
 struct window_gradient_args {
   const float *deltas, *images;          // panel_width floats for each output, and for each input position
   float* sums;                           // the sums of a window column are contiguous: [row][panel_width]
-  const window_tap* taps;                // [output][column]
-  size_t outputs, rows, columns;
+  const window_tap* taps;                // [output][window column]
+  size_t output_count, window_rows, window_columns;
   size_t image_count;
-  size_t row_stride, delta_stride, image_stride;  // in floats; row_stride is the one of `images`
+  size_t row_stride, delta_stride, image_stride;  // in floats; row_stride: from one row of `images` to the next
 };
 
 // Adds delta * element to the sums of some weights, and reads the planes in place. The outer loop is over rows, and the
 // inner ones are over columns and images.
-// - Each pair has the planes and sums for the weights between one input channel and `outputs` output channels.
+// - Each pair has the planes and sums for the weights between one input channel and `output_channels` output channels.
 // - Each output channel has 8 sums. There has to be memory for an even number of output channels.
 // - is_interleaved: columns are distributed to the 8 sums in turn, and their number is a multiple of 4. Otherwise all
 //   columns are added to the first sum.
@@ -59,7 +59,8 @@ struct plane_offsets { size_t deltas, image; };
 struct plane_gradient_args {
   const plane_pair* pairs = nullptr;
   size_t pair_count = 0;
-  size_t outputs = 1, output_stride = 0;  // output_stride: from the deltas of one output channel to the next, in floats
+  // output_stride: floats from the deltas of one output channel to the next
+  size_t output_channels = 1, output_stride = 0;
   bool is_interleaved = false;
   size_t rows = 0, columns = 0, images = 1;
   plane_offsets row_strides{}, image_strides{}; // in floats

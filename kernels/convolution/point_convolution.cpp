@@ -21,10 +21,13 @@ constexpr size_t half_panel = panel_width / 2;           // a half tile is enoug
 
 // Returns the cost of computing `lanes` lanes. The unit is the cost of a lane in a full tile. A half tile takes more
 // than half as long as a full tile, since it loads as many scalars.
-size_t lane_cost(size_t lanes) {
+size_t estimate_lane_cost(size_t lanes) {
   constexpr size_t half_tile_cost = 20;
-  const size_t last_lanes = lanes % panel_width;
-  return lanes - last_lanes + (last_lanes == 0 ? 0 : last_lanes <= half_panel ? half_tile_cost : panel_width);
+  const size_t remaining_lanes = lanes % panel_width;
+  return lanes - remaining_lanes +
+         (remaining_lanes == 0            ? 0
+          : remaining_lanes <= half_panel ? half_tile_cost
+                                          : panel_width);
 }
 
 bool has_contiguous_rows(const image_planes& planes, int64_t width) {
@@ -52,7 +55,8 @@ bool can_read_points_in_place(const convolution& conv) {
 
 size_t pointwise_threads(const convolution& conv) {
   const auto positions = static_cast<size_t>(conv.rows.out * conv.columns.out);
-  const bool is_parallel = conv.images * conv.groups * positions * conv.inputs * conv.outputs >= 2 * min_task_macs;
+  const bool is_parallel =
+      conv.images * conv.groups * positions * conv.input_channels * conv.output_channels >= 2 * min_task_macs;
   return is_parallel ? resolve_thread_count(conv.threads) : 1;
 }
 
@@ -61,14 +65,14 @@ struct pointwise_plan {
   bool has_positions_in_lanes = false;
 };
 
-// Chooses the tiling for which the thread with the most work finishes first.
+// Chooses the tiling with the shortest estimated time, which is that of the thread with the most work.
 class pointwise_planner {
  public:
   explicit pointwise_planner(const convolution& conv)
       : conv_(conv), height_(static_cast<size_t>(conv.rows.out)), width_(static_cast<size_t>(conv.columns.out)),
-        panels_(ceil_div(conv.outputs, panel_width)), threads_(available_threads(pointwise_threads(conv))) {
-    const size_t max_positions_per_tile = std::clamp(max_tile_input_floats / conv.inputs / panel_width * panel_width,
-                                                     panel_width, max_pointwise_positions);
+        panels_(ceil_div(conv.output_channels, panel_width)), threads_(available_threads(pointwise_threads(conv))) {
+    const size_t max_positions_per_tile = std::clamp(
+        max_tile_input_floats / conv.input_channels / panel_width * panel_width, panel_width, max_pointwise_positions);
     const size_t min_tile_count = height_ == 1
                                       ? ceil_div(width_, max_positions_per_tile)
                                       : ceil_div(height_, std::max<size_t>(1, max_positions_per_tile / width_));
@@ -88,28 +92,28 @@ class pointwise_planner {
     pointwise_plan plan{.tiling = {}, .has_positions_in_lanes = has_positions_in_lanes};
     output_tiling& tiling = plan.tiling;
     if (height_ == 1) {
-      tiling.columns =
+      tiling.tile_columns =
           std::min(width_, round_up(ceil_div(width_, min_tile_count), has_positions_in_lanes ? panel_width : 1));
     } else {
-      tiling.columns = std::min(width_, max_positions_per_tile);
-      tiling.rows = ceil_div(height_, min_tile_count);
+      tiling.tile_columns = std::min(width_, max_positions_per_tile);
+      tiling.tile_rows = ceil_div(height_, min_tile_count);
     }
     if (tiling.positions() == height_ * width_ && !can_read_points_in_place(conv_))
-      tiling.images = std::clamp<size_t>(max_positions_per_tile / tiling.positions(), 1, conv_.images);
-    const size_t tile_count = ceil_div(conv_.images, tiling.images) * ceil_div(height_, tiling.rows) *
-                              ceil_div(width_, tiling.columns) * conv_.groups;
-    // For a small image with more output than input channels, splits only the output channels. Each thread then reads
-    // the whole input.
-    tiling.splits_panels = has_positions_in_lanes && conv_.outputs > conv_.inputs && height_ == 1 &&
-                           tiling.columns == width_ && width_ >= panel_width && tiling.images == 1 &&
+      tiling.tile_images = std::clamp<size_t>(max_positions_per_tile / tiling.positions(), 1, conv_.images);
+    const size_t tile_count = ceil_div(conv_.images, tiling.tile_images) * ceil_div(height_, tiling.tile_rows) *
+                              ceil_div(width_, tiling.tile_columns) * conv_.groups;
+    // If a small image has more output than input channels, splits only the output channels. Each thread then reads the
+    // whole input.
+    tiling.splits_panels = has_positions_in_lanes && conv_.output_channels > conv_.input_channels && height_ == 1 &&
+                           tiling.tile_columns == width_ && width_ >= panel_width && tiling.tile_images == 1 &&
                            can_store_directly(conv_);
     const size_t max_splits = threads_ == 1          ? 1
-                              : tiling.splits_panels ? std::max(panels_, std::min(threads_, conv_.outputs / 8))
+                              : tiling.splits_panels ? std::max(panels_, std::min(threads_, conv_.output_channels / 8))
                                                      : panels_;
-    for (size_t splits = 1, previous = 0; splits > previous;
-         previous = splits, splits = std::min(2 * splits, max_splits)) {
+    for (size_t splits = 1, previous_splits = 0; splits > previous_splits;
+         previous_splits = splits, splits = std::min(2 * splits, max_splits)) {
       const size_t outputs_per_tile =
-          tiling.splits_panels ? ceil_div(conv_.outputs, splits) : ceil_div(panels_, splits) * panel_width;
+          tiling.splits_panels ? ceil_div(conv_.output_channels, splits) : ceil_div(panels_, splits) * panel_width;
       const size_t cost = time_of_chunks(tile_count * splits, threads_) * estimate_cost(plan, outputs_per_tile);
       if (cost < min_cost_) min_cost_ = cost, best_ = plan, best_.tiling.channel_splits = splits;
     }
@@ -120,23 +124,27 @@ class pointwise_planner {
     // Units: transpose_cost is in input channels. load_cost and staging_cost, for an input element, are in output
     // channels. row_start_cost, for a staged row, is in multiply-accumulates. weight_load_cost is in positions.
     constexpr size_t transpose_cost = 10, load_cost = 4, staging_cost = 16, row_start_cost = 600, weight_load_cost = 3;
-    const size_t rows = plan.tiling.images * plan.tiling.rows;
-    // For a single thread, a smaller last tile is an advantage.
-    const size_t columns = threads_ > 1 ? plan.tiling.columns : ceil_div(width_, ceil_div(width_, plan.tiling.columns)),
+    const size_t rows = plan.tiling.tile_images * plan.tiling.tile_rows;
+    // With a single thread, a smaller last tile is an advantage. With several threads, all tiles cost as much as the
+    // largest one.
+    const size_t columns = threads_ > 1 ? plan.tiling.tile_columns
+                                        : ceil_div(width_, ceil_div(width_, plan.tiling.tile_columns)),
                  positions = rows * columns;
     const size_t input_cost =
         can_read_points_in_place(conv_) ? positions * load_cost : positions * staging_cost + rows * row_start_cost;
-    const size_t channels = std::min(outputs, conv_.outputs), lanes = std::max(panel_width, lane_cost(positions));
+    const size_t channels = std::min(outputs, conv_.output_channels),
+                 lanes = std::max(panel_width, estimate_lane_cost(positions));
     // With positions in the lanes, the products take 1/16 longer, since the planes of the input aren't adjacent.
     const size_t product_cost =
         plan.has_positions_in_lanes
-            ? (lanes + weight_load_cost) * channels * (conv_.inputs + conv_.inputs / 16)
-            : (positions + weight_load_cost) * lane_cost(channels) * (conv_.inputs + transpose_cost);
+            ? (lanes + weight_load_cost) * channels * (conv_.input_channels + conv_.input_channels / 16)
+            : (positions + weight_load_cost) * estimate_lane_cost(channels) * (conv_.input_channels + transpose_cost);
     // If tiles end within a cache line of the output, two threads write to that line.
-    constexpr size_t shared_line_cost = 3000;  // in multiply-accumulates
+    constexpr size_t shared_cache_line_cost = 3000;  // in multiply-accumulates
     const bool splits_cache_lines =
         threads_ > 1 && positions < height_ * width_ && (positions % 16 != 0 || conv_.output.channel_stride % 16 != 0);
-    return product_cost + input_cost * conv_.inputs + (splits_cache_lines ? outputs * shared_line_cost : 0);
+    return product_cost + input_cost * conv_.input_channels +
+           (splits_cache_lines ? outputs * shared_cache_line_cost : 0);
   }
 
   const convolution& conv_;
@@ -151,7 +159,7 @@ class pointwise_convolution : tiled_convolution {
       : tiled_convolution(conv, plan.tiling), has_positions_in_lanes_(plan.has_positions_in_lanes) {}
 
   void run() const {
-    parallel_tiles(conv_.inputs, [this](const output_tile& tile) { compute_tile(tile); });
+    parallel_tiles(conv_.input_channels, [this](const output_tile& tile) { compute_tile(tile); });
   }
 
  private:
@@ -164,32 +172,35 @@ class pointwise_convolution : tiled_convolution {
     const bool reads_tile_in_place = reads_in_place_ && (!has_positions_in_lanes_ || positions >= panel_width);
     float* const sums =
         static_cast<float*>(thread_scratch((2 * result_floats + row_length + panel_scratch_floats(conv_) +
-                                            (reads_tile_in_place ? 0 : conv_.inputs * staged_stride)) *
+                                            (reads_tile_in_place ? 0 : conv_.input_channels * staged_stride)) *
                                            sizeof(float)));
     float *const buffer = sums + result_floats, *const ones = buffer + result_floats,
                  *const panel_scratch = ones + row_length, *const staged = panel_scratch + panel_scratch_floats(conv_);
     std::fill_n(ones, row_length, 1.0f);
     if (!reads_tile_in_place) stage_positions(tile, staged, staged_stride);
     const pointwise_operand image_operand = {
-        reads_tile_in_place ? static_cast<const float*>(input_ptr(conv_, tile.images.begin, tile.group * conv_.inputs,
-                                                                  tile.rows.begin, tile.columns.begin))
-                            : staged,
+        reads_tile_in_place
+            ? static_cast<const float*>(input_ptr(conv_, tile.images.begin, tile.group * conv_.input_channels,
+                                                  tile.rows.begin, tile.columns.begin))
+            : staged,
         reads_tile_in_place ? conv_.input.channel_stride : static_cast<ptrdiff_t>(staged_stride), ones};
-    float* const direct_results = direct_output_ptr(tile);
-    // Adjacent tiles start with different panels, since they share cache lines of the output.
+    float* const contiguous_output = find_contiguous_output(tile);
+    // Adjacent tiles share cache lines of the output. They start with different panels, so that two threads rarely
+    // write to the same line at a time.
     const size_t panel_count = tile.panels.end - tile.panels.begin,
-                 rotation = tile.rows.begin / plan_.rows + tile.columns.begin / plan_.columns;
+                 first_panel_offset = tile.rows.begin / tiling_.tile_rows + tile.columns.begin / tiling_.tile_columns;
     for (size_t i = 0; i < panel_count; ++i) {
-      const size_t panel = tile.panels.begin + (i + rotation) % panel_count;
+      const size_t panel = tile.panels.begin + (i + first_panel_offset) % panel_count;
       const float* const weights = get_or_pack_panel(conv_, tile.group, panel, panel_scratch);
       const range channels = {std::max(tile.channels.begin, panel * panel_width),
                               std::min(tile.channels.end, (panel + 1) * panel_width)};
-      if (direct_results) {
+      if (contiguous_output) {
         const auto channel_stride = static_cast<size_t>(conv_.output.channel_stride);
         multiply_channels(tile, channels, weights, image_operand, conv_.bias, conv_.activation.function, sums,
-                          direct_results + channels.begin * channel_stride, channel_stride);
-        apply_normalization(conv_, tile.group * conv_.outputs + channels.begin,
-                            direct_results + channels.begin * channel_stride, positions, channels.end - channels.begin);
+                          contiguous_output + channels.begin * channel_stride, channel_stride);
+        apply_normalization(conv_, tile.group * conv_.output_channels + channels.begin,
+                            contiguous_output + channels.begin * channel_stride, positions,
+                            channels.end - channels.begin);
       } else {
         const bool fuses_epilogue = has_fusible_epilogue(conv_);
         multiply_channels(tile, channels, weights, image_operand, fuses_epilogue ? conv_.bias : nullptr,
@@ -207,14 +218,14 @@ class pointwise_convolution : tiled_convolution {
                          float* sums, float* results, size_t channel_stride) const {
     const size_t channels = channel_range.end - channel_range.begin, positions = tile.positions();
     float biases[panel_width] = {};
-    if (bias) std::copy_n(bias + tile.group * conv_.outputs + channel_range.begin, channels, biases);
+    if (bias) std::copy_n(bias + tile.group * conv_.output_channels + channel_range.begin, channels, biases);
     const pointwise_operand weights = {panel + channel_range.begin % panel_width, panel_width, biases};
     if (!has_positions_in_lanes_) {
       // With more positions, prefetching the next weight panel gains nothing.
       const bool prefetches_next_panel =
           conv_.has_weight_panels && channel_range.end != tile.channels.end && positions <= 64;
-      multiply_({weights, image_operand, positions, conv_.inputs, sums, panel_width, function, channels,
-                 prefetches_next_panel ? panel + conv_.inputs * panel_width : nullptr});
+      multiply_({weights, image_operand, positions, conv_.input_channels, sums, panel_width, function, channels,
+                 prefetches_next_panel ? panel + conv_.input_channels * panel_width : nullptr});
       constexpr size_t chunk = 128;  // positions: few enough that cache lines aren't evicted before they are complete
       for (size_t x = 0; x < positions; x += chunk)
         transpose_2d(sizeof(float), channels, std::min(chunk, positions - x), sums + x * panel_width, panel_width,
@@ -222,38 +233,42 @@ class pointwise_convolution : tiled_convolution {
       return;
     }
     // The last register tile starts earlier, so that all its lanes, or half of them, are used.
-    const size_t end = std::max(positions, panel_width);
-    for (size_t x = 0; x < end; x += panel_width) {
-      const size_t lanes = end - x <= half_panel ? half_panel : panel_width, position = std::min(x, end - lanes);
-      multiply_({{image_operand.data + position, image_operand.channel_stride, image_operand.bias_term}, weights,
-                 channels, conv_.inputs, results + position, channel_stride, function, lanes});
+    const size_t end_position = std::max(positions, panel_width);
+    for (size_t x = 0; x < end_position; x += panel_width) {
+      const size_t lanes = end_position - x <= half_panel ? half_panel : panel_width,
+                   position = std::min(x, end_position - lanes);
+      multiply_({{image_operand.data + position, image_operand.channel_stride, image_operand.bias_factors}, weights,
+                 channels, conv_.input_channels, results + position, channel_stride, function, lanes});
     }
   }
 
   // Returns the address in the output where the kernels can store the results of a tile, for the first channel of the
   // group. Returns null if results have to be copied or converted.
-  float* direct_output_ptr(const output_tile& tile) const {
+  float* find_contiguous_output(const output_tile& tile) const {
     const bool is_contiguous = tile.images.end - tile.images.begin == 1 &&
                                (tile.height() == 1 || conv_.output.row_stride == static_cast<ptrdiff_t>(tile.width()));
     if (!is_contiguous || !can_store_directly(conv_) || (has_positions_in_lanes_ && tile.positions() < panel_width))
       return nullptr;
     return static_cast<float*>(
-        output_ptr(conv_, tile.images.begin, tile.group * conv_.outputs, tile.rows.begin, tile.columns.begin));
+        output_ptr(conv_, tile.images.begin, tile.group * conv_.output_channels, tile.rows.begin, tile.columns.begin));
   }
 
   // Stages the input of a tile as [input channel][position].
   void stage_positions(const output_tile& tile, float* staged, size_t channel_stride) const {
-    const size_t n = tile.width(), x = tile.columns.begin * static_cast<size_t>(conv_.columns.step);
+    const size_t column_count = tile.width(),
+                 first_input_column = tile.columns.begin * static_cast<size_t>(conv_.columns.step);
     const ptrdiff_t column_stride = conv_.columns.step * conv_.input.column_stride;
     float* out = staged;
     for (size_t i = tile.images.begin; i < tile.images.end; ++i)
-      for (size_t y = tile.rows.begin; y < tile.rows.end; ++y, out += n) {
-        const void* const in =
-            input_ptr(conv_, i, tile.group * conv_.inputs, y * static_cast<size_t>(conv_.rows.step), x);
-        read_rows_as_fp32(to_fp32_, {const_cast<void*>(in), conv_.input.channel_stride, column_stride, conv_.inputs, n},
-                          out, channel_stride);
+      for (size_t y = tile.rows.begin; y < tile.rows.end; ++y, out += column_count) {
+        const void* const in = input_ptr(conv_, i, tile.group * conv_.input_channels,
+                                         y * static_cast<size_t>(conv_.rows.step), first_input_column);
+        read_rows_as_fp32(
+            to_fp32_,
+            {const_cast<void*>(in), conv_.input.channel_stride, column_stride, conv_.input_channels, column_count}, out,
+            channel_stride);
       }
-    for (size_t c = 0; c < conv_.inputs; ++c, staged += channel_stride)
+    for (size_t c = 0; c < conv_.input_channels; ++c, staged += channel_stride)
       std::fill(staged + tile.positions(), staged + channel_stride, 0.0f);
   }
 
@@ -263,33 +278,37 @@ class pointwise_convolution : tiled_convolution {
 
 float pointwise_time(const convolution& conv, const layer_size& size) {
   constexpr float max_cached_results = 1 << 16;  // results that fit into L2
-  const auto lane_cost_of = [](float n) { return static_cast<float>(lane_cost(static_cast<size_t>(n))); };
+  const auto lane_cost = [](float n) { return static_cast<float>(estimate_lane_cost(static_cast<size_t>(n))); };
   const float position_vectors = std::ceil(size.positions / panel_width),
               // With a single output channel, each addition waits for the previous one.
-              outputs = size.outputs > 1 ? size.outputs : 8,
-              positions_in_lanes_time = 1.06f * (std::max<float>(panel_width, lane_cost_of(size.positions)) + 3) * outputs,
-              outputs_in_lanes_time = (size.positions + 3) * lane_cost_of(size.outputs) * (1 + 10 / size.inputs);
+      channels = size.output_channels > 1 ? size.output_channels : 8,
+              positions_in_lanes_time =
+                  1.06f * (std::max<float>(panel_width, lane_cost(size.positions)) + 3) * channels,
+              outputs_in_lanes_time =
+                  (size.positions + 3) * lane_cost(size.output_channels) * (1 + 10 / size.input_channels);
   const bool has_positions_in_lanes = positions_in_lanes_time < outputs_in_lanes_time,
              needs_conversion = conv.input.type != VELTDataTypeFloat32,
              is_strided = conv.columns.step > 1 || (conv.rows.out > 1 && !has_mergeable_rows(conv)),
              has_few_positions = size.positions < panel_width;
-  const float tiles = has_positions_in_lanes ? position_vectors * std::ceil(size.outputs / 12)
-                                             : std::ceil(size.positions / 12) * size.panels,
-              sum_time = 0.0072f * size.inputs * std::min(positions_in_lanes_time, outputs_in_lanes_time) + 31 * tiles,
-              copied_rows = is_strided ? size.rows : 1,
-              copying_time =
-                  estimate_copy_time(conv, copied_rows, size.inputs * copied_rows, size.inputs * size.positions),
+  const float register_tiles = has_positions_in_lanes ? position_vectors * std::ceil(size.output_channels / 12)
+                                                      : std::ceil(size.positions / 12) * size.panels,
+              mac_time = 0.0072f * size.input_channels * std::min(positions_in_lanes_time, outputs_in_lanes_time) +
+                         31 * register_tiles,
+              copied_rows = is_strided ? size.output_rows : 1,
+              copying_time = estimate_copy_time(conv, copied_rows, size.input_channels * copied_rows,
+                                                size.input_channels * size.positions),
               write_time = conv.rows.out > 1 && !has_contiguous_rows(conv.output, conv.columns.out)
-                               ? size.outputs * (16 * size.rows + 0.05f * size.positions)
+                               ? size.output_channels * (16 * size.output_rows + 0.05f * size.positions)
                                : 0,
               output_time = needs_conversion || (has_few_positions && (has_positions_in_lanes || conv.images > 1))
-                                ? 27 * size.outputs
+                                ? 27 * size.output_channels
                                 : write_time,
-              uncached = std::max(0.0f, size.image_groups * size.outputs * size.positions - max_cached_results),
+              uncached_results =
+                  std::max(0.0f, size.image_groups * size.output_channels * size.positions - max_cached_results),
               time =
-                  size.image_groups * (sum_time + (is_strided || needs_conversion ? copying_time : 0) + output_time) +
-                  0.06f * uncached;
-  // Tiles distribute the work more evenly than other algorithms, which split rows.
+                  size.image_groups * (mac_time + (is_strided || needs_conversion ? copying_time : 0) + output_time) +
+                  0.06f * uncached_results;
+  // Tiles distribute the work more evenly to threads than the rows that other algorithms split.
   constexpr float parallel_gain = 0.75f;
   return pointwise_threads(conv) > 1 ? parallel_gain * time : time;
 }

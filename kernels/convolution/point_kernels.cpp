@@ -9,52 +9,53 @@ namespace {
 
 // Where the vectors are read from. This determines what to prefetch, since the hardware prefetcher doesn't recognize
 // the accesses:
-// - few_planes: image planes. Prefetches the next positions of each plane, which stay in L1 until they are used.
-// - planes: too many image planes for that, since L1 can't hold a part of each plane. Prefetches the same position in
-//   later planes.
-// - panel: a weight panel. Also prefetches the next weight panel from memory, while all columns are multiplied by the
-//   current one.
-enum class vector_source { few_planes, planes, panel };
+// - few_input_planes: from few enough input planes that L1 holds a part of each. Prefetches the next positions of each
+//   plane, which stay in L1 until they are used.
+// - input_planes: from more input planes. Prefetches the same position in later planes.
+// - weight_panel: from a weight panel. Also prefetches the next weight panel from memory, while all columns are
+//   multiplied by the current one.
+enum class vector_source { few_input_planes, input_planes, weight_panel };
 
 template <vector_source Source, class Rows, size_t Columns> struct strided_operands {
   const float *vectors, *scalars, *next_panel;
   ptrdiff_t vector_stride, scalar_stride, next_panel_stride;
 
-  strided_operands(const pointwise_args& args, size_t lane, size_t first)
-      : vectors(args.vectors.data + lane), scalars(args.scalars.data + first),
-        next_panel(Source == vector_source::panel
-                       ? args.next_panel + panel_width * args.input_channels * first / args.columns
+  strided_operands(const pointwise_args& args, size_t lane, size_t first_column)
+      : vectors(args.vectors.data + lane), scalars(args.scalars.data + first_column),
+        next_panel(Source == vector_source::weight_panel
+                       ? args.next_panel + panel_width * args.input_channels * first_column / args.columns
                        : nullptr),
         vector_stride(args.vectors.channel_stride), scalar_stride(args.scalars.channel_stride),
         next_panel_stride(static_cast<ptrdiff_t>((panel_width * Columns + args.columns - 1) / args.columns)) {}
 
   Rows rows() const {
-    prefetch_rows<Rows>(
-        vectors + (Source == vector_source::few_planes ? static_cast<ptrdiff_t>(panel_width) : 8 * vector_stride));
-    if (Source == vector_source::panel) __builtin_prefetch(next_panel, 0, 2);
+    prefetch_rows<Rows>(vectors + (Source == vector_source::few_input_planes ? static_cast<ptrdiff_t>(panel_width)
+                                                                             : 8 * vector_stride));
+    if (Source == vector_source::weight_panel) __builtin_prefetch(next_panel, 0, 2);
     else __builtin_prefetch(scalars + 3 * Columns);        // scalars of the tile after the next one
     return Rows::load(vectors);
   }
   float column_value(size_t n) const { return scalars[n]; }
   void advance() {
     vectors += vector_stride, scalars += scalar_stride;
-    if (Source == vector_source::panel) next_panel += next_panel_stride;
+    if (Source == vector_source::weight_panel) next_panel += next_panel_stride;
   }
 };
 
 template <vector_source Source, class Rows, size_t Columns>
-void compute_tile(const pointwise_args& args, size_t lane, size_t first) {
+void compute_tile(const pointwise_args& args, size_t lane, size_t first_column) {
   Rows sums[Columns];                                    // unrolled, since a loop would first clear the sums in memory
 #pragma GCC unroll 12
   for (Rows& sum : sums) sum = Rows(0.0f);
-  multiply_accumulate(sums, args.input_channels, strided_operands<Source, Rows, Columns>(args, lane, first));
-  const Rows vector_term = Rows::load(args.vectors.bias_term + lane), zero(0.0f), six(6.0f);
-  const float* const scalar_terms = args.scalars.bias_term + first;
-  float* const out = args.sums + first * args.column_stride + lane;
+  multiply_accumulate(sums, args.input_channels, strided_operands<Source, Rows, Columns>(args, lane, first_column));
+  const Rows vector_bias_factor = Rows::load(args.vectors.bias_factors + lane), zero(0.0f), six(6.0f);
+  const float* const scalar_bias_factors = args.scalars.bias_factors + first_column;
+  float* const out = args.sums + first_column * args.column_stride + lane;
   const auto store_activated = [&](auto activate) {
 #pragma GCC unroll 12
-    for (size_t n = 0; n < Columns; ++n)
-      activate(sums[n] + vector_term * Rows(scalar_terms[n])).store(out + n * args.column_stride);
+    for (size_t column = 0; column < Columns; ++column)
+      activate(sums[column] + vector_bias_factor * Rows(scalar_bias_factors[column]))
+          .store(out + column * args.column_stride);
   };
   switch (args.function) {
     case VELTActivationFunctionReLU: return store_activated([&](Rows x) { return max(x, zero); });
@@ -72,10 +73,10 @@ template <vector_source Source> void compute_sums(const pointwise_args& args) {
   args.lanes <= panel_width / 2 ? compute_lanes<Source, half_rows>(args) : compute_lanes<Source, tile_rows>(args);
 }
 void compute_pointwise_sums(const pointwise_args& args) {
-  if (args.next_panel) compute_sums<vector_source::panel>(args);
+  if (args.next_panel) compute_sums<vector_source::weight_panel>(args);
   else
-    args.input_channels < 128 ? compute_sums<vector_source::few_planes>(args)
-                              : compute_sums<vector_source::planes>(args);
+    args.input_channels < 128 ? compute_sums<vector_source::few_input_planes>(args)
+                              : compute_sums<vector_source::input_planes>(args);
 }
 
 }  // namespace

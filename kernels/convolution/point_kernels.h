@@ -10,18 +10,18 @@
 namespace velt {
 
 // An operand of the product. It has contiguous values for each input channel, and `channel_stride` floats from one
-// input channel to the next. `bias_term` is the last term of each sum: the operand with the weights has the biases
-// there, and the other operand has ones.
+// input channel to the next. The product of both operands' `bias_factors` is added at the end: the biases, and ones.
 struct pointwise_operand {
   const float* data;
   ptrdiff_t channel_stride;
-  const float* bias_term;
+  const float* bias_factors;
 };
 
 // Computes sums[i] = activation(vectors * scalars[i]) for each column i, summed over the input channels in order.
 // Products are rounded before they are added.
 struct pointwise_args {
-  pointwise_operand vectors, scalars;  // per channel, `vectors` has panel_width values, and `scalars` has `columns`
+  // For each input channel, `vectors` has panel_width values, and `scalars` has `columns` values.
+  pointwise_operand vectors, scalars;
   size_t columns;
   size_t input_channels;        // at least 1
   float* sums;                  // [columns][panel_width], with `column_stride` floats from one column to the next

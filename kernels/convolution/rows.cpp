@@ -9,7 +9,7 @@
 namespace velt {
 namespace {
 
-// Merges the rows into a single row if they are contiguous in both the image and the fp32 rows.
+// Merges the rows into a single row if they are contiguous both in the image and in the fp32 buffer.
 row_view merge_contiguous_rows(const row_view& rows, size_t stride) {
   const bool is_contiguous = rows.column_stride == 1 && rows.row_stride == static_cast<ptrdiff_t>(rows.row_length) &&
                              stride == rows.row_length;
@@ -31,17 +31,17 @@ void convert_to_strided(const element_conversion& from_fp32, const float* in, si
                         ptrdiff_t stride) {
   if (from_fp32.is_plain_copy()) return store_strided(in, n, out, stride);
   assert(from_fp32.destination_size() == sizeof(uint16_t));
-  constexpr size_t chunk = 512;
-  uint16_t converted_chunk[chunk];
-  for (size_t i = 0; i < n; i += chunk) {
-    const size_t count = std::min(chunk, n - i);
+  constexpr size_t chunk_length = 512;
+  uint16_t converted_chunk[chunk_length];
+  for (size_t i = 0; i < n; i += chunk_length) {
+    const size_t count = std::min(chunk_length, n - i);
     from_fp32.convert(count, in + i, converted_chunk);
     store_strided(converted_chunk, count, out + static_cast<ptrdiff_t>(i * sizeof(uint16_t)) * stride, stride);
   }
 }
 
-// Converts strided elements to fp32. For small strides, converts the elements between them, too: that is faster than
-// converting single elements.
+// Converts strided elements to fp32. For small strides, also converts the elements between them, since that is faster
+// than converting single elements.
 void convert_from_strided(const element_conversion& to_fp32, const std::byte* in, size_t n, size_t stride, float* out) {
   constexpr size_t max_converted = 512, max_stride = 4;
   if (stride == 0 || stride > max_stride) return to_fp32.convert_transposed(1, n, in, stride, out, n);

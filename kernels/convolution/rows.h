@@ -1,4 +1,4 @@
-// Copies rows of images to fp32 rows, and back. Sums are computed from fp32 rows.
+// Converts rows of images to fp32 rows, from which sums are computed, and back.
 #pragma once
 
 #include "kernels/conversion/conversion.h"
@@ -20,12 +20,12 @@ void read_rows_as_fp32(const element_conversion& to_fp32, const row_view& rows, 
 void write_fp32_rows(const element_conversion& from_fp32, const float* in, size_t in_stride, const row_view& rows);
 
 // Returns how many output rows to sum together as one long row, so that their staged input stays in L2.
-// staged_floats(n) returns the size of the staged input for n rows.
+// count_staged_floats(n) returns the size of the staged input for n rows.
 inline constexpr size_t max_staged_floats = size_t{1} << 16;
-template <class F> size_t choose_chunk_height(size_t max_rows, size_t row_length, F&& staged_floats) {
+template <class F> size_t choose_chunk_height(size_t max_rows, size_t row_length, F&& count_staged_floats) {
   constexpr size_t target_length = 1 << 12;
   size_t rows = std::clamp<size_t>(target_length / row_length, 1, max_rows);
-  while (staged_floats(rows) > max_staged_floats && rows > 1) rows = (rows + 1) / 2;
+  while (count_staged_floats(rows) > max_staged_floats && rows > 1) rows = (rows + 1) / 2;
   return rows;
 }
 

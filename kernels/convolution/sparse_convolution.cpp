@@ -40,15 +40,15 @@ class sparse_convolution {
     const size_t row_chunks = ceil_div(static_cast<size_t>(conv_.rows.out), chunk_height_),
                  threads = resolve_thread_count(conv_.threads);
     const size_t chunk_count = conv_.images * row_chunks,
-                 macs = conv_.sparse->channel_ends[conv_.outputs - 1] * chunk_height_ * row_length_;
-    constexpr size_t min_chunk_products = size_t{1} << 18;
-    const size_t channel_splits = std::clamp<size_t>(macs / min_chunk_products, 1,
-                                                     std::min(conv_.outputs, ceil_div(2 * threads, chunk_count)));
-    parallel_apply(chunk_count * channel_splits, chunk_count * macs < min_chunk_products ? 1 : threads,
+                 macs = conv_.sparse->channel_ends[conv_.output_channels - 1] * chunk_height_ * row_length_;
+    constexpr size_t min_chunk_macs = size_t{1} << 18;
+    const size_t channel_splits = std::clamp<size_t>(
+        macs / min_chunk_macs, 1, std::min(conv_.output_channels, ceil_div(2 * threads, chunk_count)));
+    parallel_apply(chunk_count * channel_splits, chunk_count * macs < min_chunk_macs ? 1 : threads,
                    [&](size_t i, size_t) {
                      const size_t channel_split = i % channel_splits, chunk = i / channel_splits;
                      compute_rows(chunk / row_chunks, chunk % row_chunks * chunk_height_,
-                                  even_chunk(conv_.outputs, channel_split, channel_splits));
+                                  even_chunk(conv_.output_channels, channel_split, channel_splits));
                    });
   }
 
@@ -59,13 +59,13 @@ class sparse_convolution {
   size_t plane_floats() const {
     return round_up(staged_rows() * row_length_, conv_.taps() == 1 ? positions_per_block : 1);
   }
-  size_t staged_floats() const { return conv_.inputs * plane_floats(); }
+  size_t staged_floats() const { return conv_.input_channels * plane_floats(); }
 
   void list_taps() {
     const auto row_dilation = static_cast<uint32_t>(conv_.rows.dilation),
                column_dilation = static_cast<uint32_t>(conv_.columns.dilation),
                channel_stride = static_cast<uint32_t>(plane_floats()), row_length = static_cast<uint32_t>(row_length_);
-    const std::span weights(conv_.sparse->weights, conv_.sparse->channel_ends[conv_.outputs - 1]);
+    const std::span weights(conv_.sparse->weights, conv_.sparse->channel_ends[conv_.output_channels - 1]);
     tap_buffer_ = platform::allocate_floats(weights.size() * sizeof(tap) / sizeof(float));
     taps_ = reinterpret_cast<tap*>(tap_buffer_.get());
     tap* out = taps_;
@@ -73,51 +73,55 @@ class sparse_convolution {
       *out++ = {input * channel_stride + row * row_dilation * row_length + column * column_dilation, value};
   }
 
-  void compute_rows(size_t image, size_t first_row, range outputs) const {
-    const size_t rows = std::min(chunk_height_, static_cast<size_t>(conv_.rows.out) - first_row);
-    // Rounded up to full blocks of positions, which need fewer vector operations than a remainder.
-    const size_t length =
-        round_up((rows - 1) * row_length_ + static_cast<size_t>(conv_.columns.out), positions_per_block);
-    const size_t channels_at_once = std::clamp<size_t>(max_sums / length, 1, outputs.end - outputs.begin);
+  void compute_rows(size_t image, size_t first_row, range channels) const {
+    const size_t row_count = std::min(chunk_height_, static_cast<size_t>(conv_.rows.out) - first_row);
+    // Rounded up to full blocks of positions, since remaining positions would need more vector operations.
+    const size_t sums_per_channel =
+        round_up((row_count - 1) * row_length_ + static_cast<size_t>(conv_.columns.out), positions_per_block);
+    const size_t channels_at_once = std::clamp<size_t>(max_sums / sums_per_channel, 1, channels.end - channels.begin);
     auto* const staged = static_cast<float*>(
-        thread_scratch((staged_floats() + positions_per_block + channels_at_once * length) * sizeof(float)));
+        thread_scratch((staged_floats() + positions_per_block + channels_at_once * sums_per_channel) * sizeof(float)));
     float* const all_sums = staged + staged_floats() + positions_per_block;
     // A multiple of the 64 positions that the kernel computes together.
-    const size_t positions_at_once = round_up(std::max<size_t>(max_cached_inputs / conv_.inputs, 1), 64);
+    const size_t positions_at_once = round_up(std::max<size_t>(max_cached_inputs / conv_.input_channels, 1), 64);
     stage_input(image, first_row, staged);
     const sparse_kernels& kernels = for_this_processor(sparse_table);
     const auto sum_taps = conv_.sparse->has_fp16_sums ? kernels.sum_taps_fp16 : kernels.sum_taps;
-    for (size_t begin = outputs.begin, end; begin < outputs.end; begin = end) {
-      end = std::min(begin + channels_at_once, outputs.end);
-      std::fill_n(all_sums, (end - begin) * length, 0.0f);
-      for (size_t i = 0; i < length; i += positions_at_once)
-        for (size_t o = begin; o < end; ++o) {
-          const size_t first_tap = o == 0 ? 0 : conv_.sparse->channel_ends[o - 1];
-          sum_taps(taps_ + first_tap, conv_.sparse->channel_ends[o] - first_tap, staged + i,
-                   std::min(positions_at_once, length - i), all_sums + (o - begin) * length + i);
+    for (size_t first_channel = channels.begin, end_channel; first_channel < channels.end;
+         first_channel = end_channel) {
+      end_channel = std::min(first_channel + channels_at_once, channels.end);
+      std::fill_n(all_sums, (end_channel - first_channel) * sums_per_channel, 0.0f);
+      for (size_t i = 0; i < sums_per_channel; i += positions_at_once)
+        for (size_t channel = first_channel; channel < end_channel; ++channel) {
+          const size_t first_tap = channel == 0 ? 0 : conv_.sparse->channel_ends[channel - 1];
+          sum_taps(taps_ + first_tap, conv_.sparse->channel_ends[channel] - first_tap, staged + i,
+                   std::min(positions_at_once, sums_per_channel - i),
+                   all_sums + (channel - first_channel) * sums_per_channel + i);
         }
-      for (size_t o = begin; o < end; ++o) {
-        float* const sums = all_sums + (o - begin) * length;
-        apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, conv_.activation, length,
-                                  conv_.bias ? conv_.bias[o] : 0);
+      for (size_t channel = first_channel; channel < end_channel; ++channel) {
+        float* const sums = all_sums + (channel - first_channel) * sums_per_channel;
+        apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, conv_.activation, sums_per_channel,
+                                  conv_.bias ? conv_.bias[channel] : 0);
         write_fp32_rows(from_fp32_, sums, row_length_,
-                        {conv_.output.element_ptr(image, o, first_row, 0), conv_.output.row_stride,
-                         conv_.output.column_stride, rows, static_cast<size_t>(conv_.columns.out)});
+                        {conv_.output.element_ptr(image, channel, first_row, 0), conv_.output.row_stride,
+                         conv_.output.column_stride, row_count, static_cast<size_t>(conv_.columns.out)});
       }
     }
   }
 
   void stage_input(size_t image, size_t first_row, float* out) const {
-    const padded_range y = input_range(conv_.rows, first_row, staged_rows()),
-                       x = input_range(conv_.columns, 0, row_length_);
+    const padded_range input_rows = input_range(conv_.rows, first_row, staged_rows()),
+                       input_columns = input_range(conv_.columns, 0, row_length_);
     std::fill_n(out, staged_floats() + positions_per_block, 0.0f);
-    if (y.inside.begin == y.inside.end || x.inside.begin == x.inside.end) return;
-    const size_t height = y.inside.end - y.inside.begin, width = x.inside.end - x.inside.begin;
-    out += y.inside.begin * row_length_ + x.inside.begin;
-    for (size_t c = 0; c < conv_.inputs; ++c, out += plane_floats())
+    if (input_rows.inside.begin == input_rows.inside.end || input_columns.inside.begin == input_columns.inside.end)
+      return;
+    const size_t height = input_rows.inside.end - input_rows.inside.begin,
+                 width = input_columns.inside.end - input_columns.inside.begin;
+    out += input_rows.inside.begin * row_length_ + input_columns.inside.begin;
+    for (size_t c = 0; c < conv_.input_channels; ++c, out += plane_floats())
       read_rows_as_fp32(to_fp32_,
-                        {conv_.input.element_ptr(image, c, y.first_element, x.first_element), conv_.input.row_stride,
-                         conv_.input.column_stride, height, width},
+                        {conv_.input.element_ptr(image, c, input_rows.first_element, input_columns.first_element),
+                         conv_.input.row_stride, conv_.input.column_stride, height, width},
                         out, row_length_);
   }
 

@@ -1,6 +1,6 @@
-// The innermost loops of convolutions. A term is the product of an input element and a weight. The loops read the
-// offsets of both from a list of terms. So they have the same speed for any order of terms, step, dilation and kernel
-// size.
+// The innermost loops of convolutions. A MAC (multiply-accumulate) multiplies an input element by a weight, and adds
+// the product to a sum. The loops read the offsets of both factors from a list of MACs. So they have the same speed for
+// any order of additions, step, dilation and kernel size.
 #pragma once
 
 #include "foundation/kernel_builds.h"
@@ -11,19 +11,19 @@
 namespace velt {
 
 inline constexpr size_t panel_width = 32;      // contiguous floats that are computed together
-// In terms. Lists of terms have to repeat their last term this many times at the end.
-inline constexpr size_t term_prefetch_distance = 24;
+// In MACs. Lists have to repeat their last MAC this many times at the end.
+inline constexpr size_t mac_prefetch_distance = 24;
 
-struct term { int32_t vector_offset, scalar_offset; };  // offsets of the two factors of a product, in floats
+struct mac_offsets { int32_t vector_offset, scalar_offset; };  // offsets of the factors of a MAC, in floats
 
-// For each column i and each term in order, adds the product of a vector and a scalar: sums[i] += vector * scalar[i].
+// For each column i and each MAC in order, adds the product of a vector and a scalar: sums[i] += vector * scalar[i].
 // Products are rounded before they are added.
 struct outer_product_args {
-  const float* vectors;         // panel_width contiguous floats at vectors + term.vector_offset
-  const float* const* scalars;  // for column i, one float at scalars[i] + term.scalar_offset
+  const float* vectors;         // panel_width contiguous floats at vectors + vector_offset
+  const float* const* scalars;  // for column i, one float at scalars[i] + scalar_offset
   size_t columns;
-  const term* terms;
-  size_t term_count;            // at least 1
+  const mac_offsets* mac_list;
+  size_t mac_count;             // at least 1
   float* sums;                  // [columns][panel_width], unless column_stride differs
   bool accumulate = false;      // whether to add to the values in `sums` instead of 0
   size_t column_stride = panel_width;  // floats from one column of `sums` to the next
@@ -36,55 +36,55 @@ struct epilogue_args {
   float* sums;
   size_t columns;
   const float* bias;            // one value for each lane; -0 changes nothing
-  bool is_clamped;              // also replaces NaN by 0
+  bool is_clamped;              // whether to clamp, which also replaces NaN by 0
   float max_value;
 };
 
-// Computes the sums of `length` adjacent positions. Each term is the product of contiguous input elements and a single
+// Computes the sums of `result_count` adjacent positions. Each MAC multiplies contiguous input elements by a single
 // weight.
 struct row_sum_args {
-  // Contiguous floats from input + term.vector_offset on. Read up to the next multiple of positions_per_block.
+  // Contiguous floats from input + vector_offset on. Read up to the next multiple of positions_per_block.
   const float* input;
-  const float* weights;         // one float at weights + term.scalar_offset
-  const term* terms;
-  size_t term_count;            // at least 1
+  const float* weights;         // one float at weights + scalar_offset
+  const mac_offsets* mac_list;
+  size_t mac_count;             // at least 1
   float* sums;                  // written up to the next multiple of positions_per_block
-  size_t length;
-  float initial_value = 0;
+  size_t result_count;
+  float initial_sum = 0;
 };
 inline constexpr size_t positions_per_block = 16;
 
 // Computes `channels` output channels of a panel in some rows, including bias and activation, and stores them in `out`.
 struct fused_row_args {
-  const float* input;           // contiguous floats from input + term.vector_offset on
+  const float* input;           // contiguous floats from input + vector_offset on
   size_t input_row_stride;      // in floats
-  const float* weights;         // `channels` floats from weights + term.scalar_offset on
-  const term* terms;
-  size_t term_count;            // at least 1
-  size_t channels, rows, length;                       // `length` has to be at least positions_per_block
+  const float* weights;         // `channels` floats from weights + scalar_offset on
+  const mac_offsets* mac_list;
+  size_t mac_count;             // at least 1
+  size_t channels, rows, row_length;                   // row_length: at least positions_per_block
   float* out;
   ptrdiff_t channel_stride, row_stride;  // strides of `out`, in floats
   const float* bias;            // one value for each channel; -0 changes nothing
-  bool is_clamped;              // see epilogue_args
+  bool is_clamped;              // whether to clamp results to [0, max_value]
   float max_value;
 };
 
 // Computes rows in which even results belong to one phase, and odd results to another. The phases use different taps.
 struct phase_pair_args {
   struct phase {
-    // Contiguous floats from input + term.vector_offset on. Up to positions_per_block floats are read after the last
-    // one.
+    // Contiguous floats from input + vector_offset on. Up to positions_per_block floats are read after the last one.
     const float* input;
-    const term* terms;
-    size_t term_count;          // at least 1
+    const mac_offsets* mac_list;
+    size_t mac_count;           // at least 1
   } phases[2];
-  const float* weights;         // one float at weights + term.scalar_offset
+  const float* weights;         // one float at weights + scalar_offset
   size_t input_row_stride;      // in floats
-  size_t rows, length;
+  size_t rows, row_length;
   float* out;
   ptrdiff_t row_stride;
-  float initial_value, final_bias;  // initial_value: of the sums; final_bias: added to finished sums
-  bool is_clamped;              // see epilogue_args
+  // initial_sum: value that sums start with; final_bias: value that is added to finished sums.
+  float initial_sum, final_bias;
+  bool is_clamped;              // whether to clamp results to [0, max_value]
   float max_value;
 };
 
@@ -92,7 +92,7 @@ struct phase_pair_args {
 struct row_copy_args {
   const float* in;
   ptrdiff_t row_stride, column_stride;  // strides of `in`, in floats
-  size_t rows, length;
+  size_t rows, row_length;
   float* out;
   size_t out_row_stride;
   // If not 0, also copies the elements between the strided ones. The elements are split into `column_stride` phases,

@@ -27,13 +27,13 @@ size_t count_taps(const convolution& conv) {
 // `first_output`, and each further element to an output `step` further.
 struct input_run { int64_t first, end, first_output; };
 input_run inputs_through_tap(const window_axis& axis, int64_t tap) {
-  const int64_t shift = tap * axis.dilation - axis.padding_before;
-  // Returns the number of input elements whose output is before `output`.
-  const auto elements_before = [&](int64_t output) {
-    return std::clamp<int64_t>((output - shift + axis.step - 1) / axis.step, 0, axis.in);
+  const int64_t tap_offset = tap * axis.dilation - axis.padding_before;
+  // Returns the number of input elements that the tap contributes to outputs before `output`.
+  const auto count_inputs_before = [&](int64_t output) {
+    return std::clamp<int64_t>((output - tap_offset + axis.step - 1) / axis.step, 0, axis.in);
   };
-  const int64_t first = elements_before(0);
-  return {first, std::max(first, elements_before(axis.out)), first * axis.step + shift};
+  const int64_t first = count_inputs_before(0);
+  return {first, std::max(first, count_inputs_before(axis.out)), first * axis.step + tap_offset};
 }
 
 // Computes one image at a time. A matrix product multiplies the input by the weights, and the products are added to
@@ -43,29 +43,31 @@ class gemm_col2im {
   explicit gemm_col2im(const convolution& conv)
       : conv_(conv), sums_(conv.output), tap_count_(count_taps(conv)),
         plane_size_(static_cast<size_t>(conv.rows.in * conv.columns.in)),
-        products_(new float[checked_product({conv.outputs, tap_count_, plane_size_})]) {
+        products_(new float[checked_product({conv.output_channels, tap_count_, plane_size_})]) {
     if (conv.output.type == VELTDataTypeFloat32) return;
     const ptrdiff_t row = conv.columns.out, slice = conv.rows.out * row, channel = conv.slices.out * slice;
-    sum_buffer_.reset(new float[conv.groups * conv.outputs * static_cast<size_t>(channel)]);
+    sum_buffer_.reset(new float[conv.groups * conv.output_channels * static_cast<size_t>(channel)]);
     sums_ = {sum_buffer_.get(), VELTDataTypeFloat32, 0, channel, row, 1, slice};
   }
 
   void compute_image(size_t image) {
-    const size_t channels = conv_.groups * conv_.outputs;
+    const size_t channels = conv_.groups * conv_.output_channels;
     parallel_apply(channels, thread_count(), [&](size_t c, size_t) { clear_sums(image, c); });
     for (size_t group = 0; group < conv_.groups; ++group)
       // Slices are in reverse order, so that each output adds its taps in order: the first kernel slice belongs to the
       // last input slice.
       for (int64_t slice = conv_.slices.in; slice-- > 0;) {
         multiply_by_weights(image, group, static_cast<size_t>(slice));
-        parallel_apply(conv_.outputs, thread_count(),
-                       [&](size_t output, size_t) { scatter_products(image, group, output, slice); });
+        parallel_apply(conv_.output_channels, thread_count(),
+                       [&](size_t output_channel, size_t) { scatter_products(image, group, output_channel, slice); });
       }
     if (sum_buffer_) parallel_apply(channels, thread_count(), [&](size_t c, size_t) { write_results(image, c); });
   }
 
  private:
-  size_t thread_count() const { return conv_.outputs * tap_count_ * plane_size_ < size_t{1} << 15 ? 1 : conv_.threads; }
+  size_t thread_count() const {
+    return conv_.output_channels * tap_count_ * plane_size_ < size_t{1} << 15 ? 1 : conv_.threads;
+  }
 
   template <class F> void for_each_row(F&& f) const {
     for (int64_t z = 0; z < conv_.slices.out; ++z)
@@ -86,27 +88,31 @@ class gemm_col2im {
   void multiply_by_weights(size_t image, size_t group, size_t slice) const {
     const auto width = static_cast<size_t>(conv_.columns.in), height = static_cast<size_t>(conv_.rows.in);
     const bool is_dense = conv_.input.row_stride == conv_.columns.in * conv_.input.column_stride;
-    const size_t product_columns = conv_.outputs * tap_count_, positions = is_dense ? plane_size_ : width;
-    const view weights = matrix_view(conv_.weights + group * conv_.inputs * product_columns, VELTDataTypeFloat32,
-                                     conv_.inputs, product_columns, static_cast<ptrdiff_t>(product_columns), 1);
+    const size_t product_columns = conv_.output_channels * tap_count_, positions = is_dense ? plane_size_ : width;
+    const view weights =
+        matrix_view(conv_.weights + group * conv_.input_channels * product_columns, VELTDataTypeFloat32,
+                    conv_.input_channels, product_columns, static_cast<ptrdiff_t>(product_columns), 1);
     for (size_t y = 0; y < (is_dense ? 1 : height); ++y)
-      if (gemm_batch(matrix_view(conv_.input.element_ptr(image, group * conv_.inputs, y, 0, slice), conv_.input.type,
-                                 positions, conv_.inputs, conv_.input.column_stride, conv_.input.channel_stride),
-                     weights,
-                     matrix_view(products_.get() + y * width, VELTDataTypeFloat32, positions, product_columns, 1,
-                                 static_cast<ptrdiff_t>(plane_size_)),
-                     {}, 1, 0, {}, conv_.threads))
+      if (gemm_batch(
+              matrix_view(conv_.input.element_ptr(image, group * conv_.input_channels, y, 0, slice), conv_.input.type,
+                          positions, conv_.input_channels, conv_.input.column_stride, conv_.input.channel_stride),
+              weights,
+              matrix_view(products_.get() + y * width, VELTDataTypeFloat32, positions, product_columns, 1,
+                          static_cast<ptrdiff_t>(plane_size_)),
+              {}, 1, 0, {}, conv_.threads))
         throw std::bad_alloc();
   }
 
-  void scatter_products(size_t image, size_t group, size_t output, int64_t slice) const {
-    const float* products = products_.get() + output * tap_count_ * plane_size_;
+  void scatter_products(size_t image, size_t group, size_t output_channel, int64_t slice) const {
+    const float* products = products_.get() + output_channel * tap_count_ * plane_size_;
     for (int64_t kz = 0; kz < conv_.slices.window; ++kz) {
       const int64_t z = slice * conv_.slices.step - conv_.slices.padding_before + kz * conv_.slices.dilation;
       const bool is_inside = z >= 0 && z < conv_.slices.out;
       for (int64_t ky = 0; ky < conv_.rows.window; ++ky)
         for (int64_t kx = 0; kx < conv_.columns.window; ++kx, products += plane_size_)
-          if (is_inside) scatter_plane(products, image, group * conv_.outputs + output, static_cast<size_t>(z), ky, kx);
+          if (is_inside)
+            scatter_plane(products, image, group * conv_.output_channels + output_channel, static_cast<size_t>(z), ky,
+                          kx);
     }
   }
 

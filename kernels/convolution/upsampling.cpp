@@ -22,15 +22,15 @@ constexpr size_t min_parallel_outputs = size_t{1} << 15;
 struct upsampled_axis {
   std::vector<output_subset> phases;
   size_t input_length;
-  // max_outputs: outputs of the largest phase. inputs_before, inputs_after: input elements that windows need before and
-  // after the elements at these outputs.
+  // max_outputs: outputs of the largest phase. inputs_before, inputs_after: input elements to stage before and after
+  // those at the positions of a phase's outputs.
   size_t max_outputs = 0, inputs_before = 0, inputs_after = 0;
 
   upsampled_axis(const window_axis& axis, int64_t input_dilation)
       : phases(split_into_phases(axis, input_dilation)),
         input_length(static_cast<size_t>(undilated_length(axis, input_dilation))) {
-    const auto raise_to = [](size_t& x, int64_t min) {
-      x = std::max(x, static_cast<size_t>(std::max<int64_t>(0, min)));
+    const auto raise_to = [](size_t& value, int64_t min_value) {
+      value = std::max(value, static_cast<size_t>(std::max<int64_t>(0, min_value)));
     };
     std::ranges::sort(phases, {}, &output_subset::first_output);
     for (const output_subset& phase : phases) {
@@ -50,7 +50,7 @@ class upsampling_convolution {
         chunk_height_(choose_chunk_height(rows_.max_outputs, row_stride_,
                                           [&](size_t rows) { return rows_.staged_length(rows) * row_stride_; })) {
     for (const output_subset& y : rows_.phases)
-      for (const output_subset& x : columns_.phases) list_terms(y, x);
+      for (const output_subset& x : columns_.phases) build_mac_list(y, x);
   }
 
   void run() const {
@@ -61,33 +61,35 @@ class upsampling_convolution {
                  tasks = std::min(planes, threads == 1 ? 1 : 4 * threads);
     parallel_apply(tasks, threads, [&](size_t i, size_t) {
       const auto [begin, end] = even_chunk(planes, i, tasks);
-      for (size_t k = begin; k < end; ++k)
+      for (size_t plane = begin; plane < end; ++plane)
         for (size_t first_row = 0; first_row < rows_.max_outputs; first_row += chunk_height_)
-          compute_rows(k / conv_.groups, k % conv_.groups, first_row);
+          compute_rows(plane / conv_.groups, plane % conv_.groups, first_row);
     });
   }
 
  private:
-  // The terms for the results of a row phase and a column phase.
-  struct phase_terms {
-    std::vector<term> terms;
+  // The MACs for the results of a row phase and a column phase.
+  struct phase_macs {
+    std::vector<mac_offsets> mac_list;
     ptrdiff_t input_offset;              // floats from the start of the staged input to the first window
   };
 
-  void list_terms(const output_subset& y, const output_subset& x) {
+  void build_mac_list(const output_subset& row_phase, const output_subset& column_phase) {
     const auto row_stride = static_cast<ptrdiff_t>(row_stride_);
-    phase_terms phase{{}, (static_cast<ptrdiff_t>(rows_.inputs_before) - y.axis.padding_before) * row_stride +
-                             static_cast<ptrdiff_t>(columns_.inputs_before) - x.axis.padding_before};
-    for (int64_t i = 0; i < y.axis.window; ++i)
-      for (int64_t j = 0; j < x.axis.window; ++j) {
-        const size_t tap = y.tap(i) * static_cast<size_t>(conv_.columns.window) + x.tap(j);
-        phase.terms.push_back({static_cast<int32_t>(i * y.axis.dilation * row_stride + j * x.axis.dilation),
-                               static_cast<int32_t>(&weight_at(conv_, 0, 0, 0, tap) - conv_.weights)});
+    phase_macs phase{{}, (static_cast<ptrdiff_t>(rows_.inputs_before) - row_phase.axis.padding_before) * row_stride +
+                             static_cast<ptrdiff_t>(columns_.inputs_before) - column_phase.axis.padding_before};
+    for (int64_t row_tap = 0; row_tap < row_phase.axis.window; ++row_tap)
+      for (int64_t column_tap = 0; column_tap < column_phase.axis.window; ++column_tap) {
+        const size_t tap =
+            row_phase.tap(row_tap) * static_cast<size_t>(conv_.columns.window) + column_phase.tap(column_tap);
+        phase.mac_list.push_back({static_cast<int32_t>(row_tap * row_phase.axis.dilation * row_stride +
+                                                       column_tap * column_phase.axis.dilation),
+                                  static_cast<int32_t>(&weight_at(conv_, 0, 0, 0, tap) - conv_.weights)});
       }
     phases_.push_back(std::move(phase));
   }
 
-  // Computes a chunk of rows in all phases of a channel. The chunk starts at row `first_row` of each phase.
+  // Computes some output rows of a channel: in each phase of rows, a chunk from its row `first_row` on.
   void compute_rows(size_t image, size_t channel, size_t first_row) const {
     const size_t row_dilation = static_cast<size_t>(conv_.input_row_dilation),
                  height = static_cast<size_t>(conv_.rows.out), width = static_cast<size_t>(conv_.columns.out),
@@ -99,25 +101,27 @@ class upsampling_convolution {
     stage_input(image, channel, first_row, staged, staged_floats);
     const kernel_activation activation = kernel_activation_of(conv_.activation);
     const float* const weights = conv_.weights + channel * conv_.taps();
-    for (size_t phase = 0; phase < rows_.phases.size(); ++phase) {
-      const size_t y = phase + first_row * row_dilation,
-                   rows = y < height ? std::min(chunk_height_, ceil_div(height - y, row_dilation)) : 0;
-      const auto phase_args = [&](size_t i) -> phase_pair_args::phase {
-        const auto& [terms, input_offset] = phases_[2 * phase + i];
-        return {staged + input_offset, terms.data(), terms.size()};
+    for (size_t row_phase = 0; row_phase < rows_.phases.size(); ++row_phase) {
+      const size_t first_output_row = row_phase + first_row * row_dilation,
+                   rows = first_output_row < height
+                              ? std::min(chunk_height_, ceil_div(height - first_output_row, row_dilation))
+                              : 0;
+      const auto phase_args = [&](size_t column_phase) -> phase_pair_args::phase {
+        const auto& [mac_list, input_offset] = phases_[2 * row_phase + column_phase];
+        return {staged + input_offset, mac_list.data(), mac_list.size()};
       };
       if (rows == 0) continue;
-      void* const out = conv_.output.element_ptr(image, channel, y, 0);
+      void* const out = conv_.output.element_ptr(image, channel, first_output_row, 0);
       const ptrdiff_t row_stride = conv_.output.row_stride * conv_.input_row_dilation;
       float* const sums = writes_directly ? static_cast<float*>(out) : staged + staged_floats;
       kernels_.convolve_phase_pairs({.phases = {phase_args(0), phase_args(1)},
                                      .weights = weights,
                                      .input_row_stride = row_stride_,
                                      .rows = rows,
-                                     .length = width,
+                                     .row_length = width,
                                      .out = sums,
                                      .row_stride = writes_directly ? row_stride : static_cast<ptrdiff_t>(width),
-                                     .initial_value = initial_value(conv_, channel),
+                                     .initial_sum = channel_initial_sum(conv_, channel),
                                      .final_bias = final_bias(conv_, channel),
                                      .is_clamped = activation.is_clamped,
                                      .max_value = activation.max_value});
@@ -127,19 +131,20 @@ class upsampling_convolution {
         write_fp32_rows(from_fp32_, sums, width, {out, row_stride, conv_.output.column_stride, rows, width});
       }
       for (size_t r = 0; conv_.normalization && r < rows; ++r)
-        apply_normalization(conv_, channel, conv_.output.element_ptr(image, channel, y + r * row_dilation, 0), width);
+        apply_normalization(conv_, channel,
+                            conv_.output.element_ptr(image, channel, first_output_row + r * row_dilation, 0), width);
     }
   }
 
   void stage_input(size_t image, size_t channel, size_t first_row, float* out, size_t size) const {
     std::fill_n(out, size, 0.0f);
     const size_t zero_rows = rows_.inputs_before > first_row ? rows_.inputs_before - first_row : 0,
-                 begin = first_row + zero_rows - rows_.inputs_before,
+                 first_input_row = first_row + zero_rows - rows_.inputs_before,
                  rows = rows_.staged_length(chunk_height_) - zero_rows;
-    if (begin >= rows_.input_length) return;
+    if (first_input_row >= rows_.input_length) return;
     read_rows_as_fp32(to_fp32_,
-                      {conv_.input.element_ptr(image, channel, begin, 0), conv_.input.row_stride,
-                       conv_.input.column_stride, std::min(rows, rows_.input_length - begin),
+                      {conv_.input.element_ptr(image, channel, first_input_row, 0), conv_.input.row_stride,
+                       conv_.input.column_stride, std::min(rows, rows_.input_length - first_input_row),
                        std::min(columns_.input_length, row_stride_ - columns_.inputs_before)},
                       out + zero_rows * row_stride_ + columns_.inputs_before, row_stride_);
   }
@@ -151,7 +156,7 @@ class upsampling_convolution {
   const upsampled_axis rows_, columns_;
   const size_t row_stride_;              // floats from one staged row to the next
   const size_t chunk_height_;            // rows of each phase that are computed together
-  std::vector<phase_terms> phases_;      // [row phase][column phase]
+  std::vector<phase_macs> phases_;       // [row phase][column phase]
 };
 
 // Whether each channel is upsampled to twice its width, and all windows contain an input element. The padding must not
@@ -161,14 +166,14 @@ bool doubles_width(const convolution& conv) {
     return std::gcd(axis.dilation, input_dilation) == 1 && axis.window >= input_dilation &&
            axis.out >= input_dilation && axis.padding_before < window_span(axis) && -axis.padding_before < axis.in;
   };
-  return conv.inputs == 1 && conv.outputs == 1 && conv.input_column_dilation == 2 && conv.columns.out < 1 << 13 &&
-         has_input_in_every_window(conv.rows, conv.input_row_dilation) &&
+  return conv.input_channels == 1 && conv.output_channels == 1 && conv.input_column_dilation == 2 &&
+         conv.columns.out < 1 << 13 && has_input_in_every_window(conv.rows, conv.input_row_dilation) &&
          has_input_in_every_window(conv.columns, conv.input_column_dilation);
 }
 
 float upsampling_time(const convolution& conv, const layer_size& size) {
   return 0.036f * size.image_groups * size.positions *
-             (size.weights / static_cast<float>(2 * conv.input_row_dilation) + 7) +
+             (size.weights_per_output / static_cast<float>(2 * conv.input_row_dilation) + 7) +
          900;
 }
 

@@ -43,11 +43,12 @@ void pack_output_channels(const view& weights, size_t width, float* panels) {
   const auto channel_data = [&](size_t output) {
     return data + static_cast<ptrdiff_t>(output * to_fp32.source_size()) * weights.stride[0];
   };
-  for (size_t first_output = 0; first_output < outputs; first_output += width, panels += width * weights_per_output) {
-    const size_t channels = std::min(width, outputs - first_output);
+  for (size_t first_channel = 0; first_channel < outputs;
+       first_channel += width, panels += width * weights_per_output) {
+    const size_t channels = std::min(width, outputs - first_channel);
     if (channels < width) std::fill_n(panels, width * weights_per_output, 0.0f);
     if (has_contiguous_channels(weights)) {
-      pack_panel(to_fp32, channel_data(first_output), static_cast<size_t>(weights.stride[0]), channels,
+      pack_panel(to_fp32, channel_data(first_channel), static_cast<size_t>(weights.stride[0]), channels,
                  weights_per_output, panels, width);
       continue;
     }
@@ -59,40 +60,41 @@ void pack_output_channels(const view& weights, size_t width, float* panels) {
             const ptrdiff_t offset = static_cast<ptrdiff_t>(c) * weights.stride[1] +
                                      static_cast<ptrdiff_t>(y) * weights.stride[2] +
                                      static_cast<ptrdiff_t>(x) * weights.stride[3];
-            to_fp32.convert(1, channel_data(first_output + lane) + offset * static_cast<ptrdiff_t>(to_fp32.source_size()),
-                            out);
+            to_fp32.convert(
+                1, channel_data(first_channel + lane) + offset * static_cast<ptrdiff_t>(to_fp32.source_size()), out);
           }
     }
   }
 }
 
 const float* get_or_pack_panel(const convolution& conv, size_t group, size_t panel, float* scratch) {
-  const size_t taps = conv.taps(), weights_per_output = conv.weights_per_output(), first_output = panel * panel_width,
-               channels = std::min(panel_width, conv.outputs - first_output);
+  const size_t taps = conv.taps(), weights_per_output = conv.weights_per_output(), first_channel = panel * panel_width,
+               channels = std::min(panel_width, conv.output_channels - first_channel);
   const float* const weights = group_weights(conv, group);
   if (conv.has_weight_panels) return weights + panel * weights_per_output * panel_width;
   if (conv.has_transposed_weights) {
     for_this_processor(convolution_table)
-        .pack_transposed_weights(
-            {weights + first_output * taps, conv.outputs * taps, conv.inputs, channels, taps, scratch});
+        .pack_transposed_weights({weights + first_channel * taps, conv.output_channels * taps, conv.input_channels,
+                                  channels, taps, scratch});
     return scratch;
   }
   if (channels < panel_width) std::fill_n(scratch, panel_width * weights_per_output, 0.0f);
-  const auto* const in = reinterpret_cast<const std::byte*>(weights + first_output * weights_per_output);
+  const auto* const in = reinterpret_cast<const std::byte*>(weights + first_channel * weights_per_output);
   pack_panel({VELTDataTypeFloat32, VELTDataTypeFloat32}, in, weights_per_output, channels, weights_per_output, scratch,
              panel_width);
   return scratch;
 }
 
 void pack_weight_panels(const convolution& conv, float* panels) {
-  const size_t panel_floats = panel_scratch_floats(conv), panel_count = ceil_div(conv.outputs, panel_width);
+  const size_t panel_floats = panel_scratch_floats(conv), panel_count = ceil_div(conv.output_channels, panel_width);
   parallel_apply(conv.groups * panel_count, conv.threads, [&](size_t i, size_t) {
     get_or_pack_panel(conv, i / panel_count, i % panel_count, panels + i * panel_floats);
   });
 }
 
 convolution with_packed_weights(const convolution& conv, platform::float_buffer& buffer) {
-  buffer = platform::allocate_floats(conv.groups * ceil_div(conv.outputs, panel_width) * panel_scratch_floats(conv));
+  buffer =
+      platform::allocate_floats(conv.groups * ceil_div(conv.output_channels, panel_width) * panel_scratch_floats(conv));
   pack_weight_panels(conv, buffer.get());
   convolution packed = conv;
   packed.weights = buffer.get(), packed.has_weight_panels = true, packed.has_transposed_weights = false;

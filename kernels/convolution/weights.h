@@ -30,18 +30,18 @@ const float* get_or_pack_panel(const convolution& conv, size_t group, size_t pan
 // Returns the first weight of a group, in any layout.
 inline const float* group_weights(const convolution& conv, size_t group) {
   return conv.weights + group * (conv.has_weight_panels
-                                     ? packed_panel_floats(conv.outputs, conv.weights_per_output(), 32)
-                                     : conv.outputs * conv.weights_per_output());
+                                     ? packed_panel_floats(conv.output_channels, conv.weights_per_output(), 32)
+                                     : conv.output_channels * conv.weights_per_output());
 }
 
-// Returns a weight, in any layout. The weights of all output channels have the same offsets from the first weight of
-// their channel.
+// Returns a weight, in any layout. Relative to the first weight of its output channel, a weight has the same offset in
+// all output channels.
 inline const float& weight_at(const convolution& conv, size_t group, size_t output, size_t input, size_t tap) {
   const size_t taps = conv.taps(), weights_per_output = conv.weights_per_output();
   const float* const weights = group_weights(conv, group);
   if (conv.has_weight_panels)
     return weights[(output / 32 * weights_per_output + input * taps + tap) * 32 + output % 32];
-  return conv.has_transposed_weights ? weights[(input * conv.outputs + output + 1) * taps - 1 - tap]
+  return conv.has_transposed_weights ? weights[(input * conv.output_channels + output + 1) * taps - 1 - tap]
                                      : weights[output * weights_per_output + input * taps + tap];
 }
 

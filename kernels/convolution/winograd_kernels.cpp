@@ -13,15 +13,15 @@ constexpr size_t width = lane_count<block>;
 
 // Multiplies 8 elements by the transformation matrix. Its rows are in pairs. The two rows of each of the last three
 // pairs only differ in the sign of the odd elements.
-[[gnu::always_inline]] inline void transform_input_vector(const block (&d)[8], block (&out)[8]) {
+[[gnu::always_inline]] inline void transform_input_vector(const block (&in)[8], block (&out)[8]) {
   const auto store_pair = [&](size_t i, block even, block odd) { out[i] = even + odd, out[i + 1] = even - odd; };
-  out[0] = block(180.0f) * (d[0] - d[6]) + block(945.0f) * (d[4] - d[2]);
-  out[1] = block(180.0f) * (d[7] - d[1]) + block(945.0f) * (d[3] - d[5]);
-  store_pair(2, block(4.25f) * d[4] - (d[2] + d[6]), block(4.25f) * d[3] - (d[1] + d[5]));
-  store_pair(4, block(0.25f) * d[2] - block(1.25f) * d[4] + d[6],
-             block(0.5f) * d[1] - block(2.5f) * d[3] + block(2.0f) * d[5]);
-  store_pair(6, block(4.0f) * d[2] - block(5.0f) * d[4] + d[6],
-             block(2.0f) * d[1] - block(2.5f) * d[3] + block(0.5f) * d[5]);
+  out[0] = block(180.0f) * (in[0] - in[6]) + block(945.0f) * (in[4] - in[2]);
+  out[1] = block(180.0f) * (in[7] - in[1]) + block(945.0f) * (in[3] - in[5]);
+  store_pair(2, block(4.25f) * in[4] - (in[2] + in[6]), block(4.25f) * in[3] - (in[1] + in[5]));
+  store_pair(4, block(0.25f) * in[2] - block(1.25f) * in[4] + in[6],
+             block(0.5f) * in[1] - block(2.5f) * in[3] + block(2.0f) * in[5]);
+  store_pair(6, block(4.0f) * in[2] - block(5.0f) * in[4] + in[6],
+             block(2.0f) * in[1] - block(2.5f) * in[3] + block(0.5f) * in[5]);
 }
 
 void transform_input(const float* window, size_t row_stride, size_t pixel_stride, size_t channels, float* transformed,
@@ -42,15 +42,15 @@ void transform_input(const float* window, size_t row_stride, size_t pixel_stride
   }
 }
 
-template <size_t Pair> [[gnu::always_inline]] inline void transform_weight_vector(const block (&g)[3], block* out) {
+template <size_t Pair> [[gnu::always_inline]] inline void transform_weight_vector(const block (&taps)[3], block* out) {
   const block one(1 / 180.0f), two(2 / 9.0f);
   const auto store_pair = [&](block even, block odd, block scale) {
     out[0] = (even + odd) * scale, out[1] = (even - odd) * scale;
   };
-  if constexpr (Pair == 0) out[0] = g[0] * one, out[1] = g[2] * one;
-  if constexpr (Pair == 1) store_pair(g[0] + g[2], g[1], two);
-  if constexpr (Pair == 2) store_pair(block(2.0f) * g[0] + block(8.0f) * g[2], block(4.0f) * g[1], one);
-  if constexpr (Pair == 3) store_pair(block(4.0f) * g[0] + g[2], block(2.0f) * g[1], one);
+  if constexpr (Pair == 0) out[0] = taps[0] * one, out[1] = taps[2] * one;
+  if constexpr (Pair == 1) store_pair(taps[0] + taps[2], taps[1], two);
+  if constexpr (Pair == 2) store_pair(block(2.0f) * taps[0] + block(8.0f) * taps[2], block(4.0f) * taps[1], one);
+  if constexpr (Pair == 3) store_pair(block(4.0f) * taps[0] + taps[2], block(2.0f) * taps[1], one);
 }
 
 template <size_t Pair>
@@ -79,15 +79,15 @@ void transform_weights(const float* taps, size_t channels, size_t pair, float* t
   transform_pair[pair](taps, channels, transformed, element_stride);
 }
 
-[[gnu::always_inline]] inline void transform_output_vector(const block (&m)[8], block (&out)[winograd_output_tile]) {
-  const block s1 = m[2] + m[3], t1 = m[2] - m[3], s2 = m[4] + m[5], t2 = m[4] - m[5], s3 = m[6] + m[7],
-              t3 = m[6] - m[7];
-  out[0] = m[0] + s1 + s2 + block(32.0f) * s3;
-  out[1] = t1 + block(2.0f) * t2 + block(16.0f) * t3;
-  out[2] = s1 + block(4.0f) * s2 + block(8.0f) * s3;
-  out[3] = t1 + block(8.0f) * t2 + block(4.0f) * t3;
-  out[4] = s1 + block(16.0f) * s2 + block(2.0f) * s3;
-  out[5] = t1 + block(32.0f) * t2 + t3 + m[1];
+[[gnu::always_inline]] inline void transform_output_vector(const block (&in)[8], block (&out)[winograd_output_tile]) {
+  const block sum_23 = in[2] + in[3], difference_23 = in[2] - in[3], sum_45 = in[4] + in[5],
+              difference_45 = in[4] - in[5], sum_67 = in[6] + in[7], difference_67 = in[6] - in[7];
+  out[0] = in[0] + sum_23 + sum_45 + block(32.0f) * sum_67;
+  out[1] = difference_23 + block(2.0f) * difference_45 + block(16.0f) * difference_67;
+  out[2] = sum_23 + block(4.0f) * sum_45 + block(8.0f) * sum_67;
+  out[3] = difference_23 + block(8.0f) * difference_45 + block(4.0f) * difference_67;
+  out[4] = sum_23 + block(16.0f) * sum_45 + block(2.0f) * sum_67;
+  out[5] = difference_23 + block(32.0f) * difference_45 + difference_67 + in[1];
 }
 
 void transform_output(const float* transformed, size_t element_stride, float* results, size_t row_stride, size_t height,

@@ -19,7 +19,7 @@ namespace {
 // A sum consists of eight partial sums, to which the products are added in turn. `packed_panels` therefore computes
 // eight matrix products, one for each partial sum. In its panels, the values for a partial sum (every eighth value of
 // k) are contiguous.
-constexpr size_t panel_k = 8 * block_depth;
+constexpr size_t panel_k = 8 * k_block_size;
 // So many neurons of a packed panel stay in L2 for all rows of input.
 constexpr size_t l2_panel_neurons = 256;
 constexpr size_t max_tile_neurons = 512, max_tile_rows = 128;  // size of a tile whose weights are packed
@@ -42,7 +42,7 @@ struct panels {
   static constexpr size_t ldc = max_tile_neurons + 16;
 
   alignas(64) float w[8][max_tile_neurons / micropanel_rows * micropanel_stride];
-  alignas(64) float x[8][max_tile_rows * block_depth + 16];
+  alignas(64) float x[8][max_tile_rows * k_block_size + 16];
   alignas(64) float partial_sums[8][max_tile_rows * ldc + 16];
   alignas(64) int32_t integer_sums[max_tile_rows * ldc];
   alignas(64) float unpacked_sums[max_unpacked_sums + 8];
@@ -213,7 +213,7 @@ class tile_computation {
     if (layer_.k > 0 && layer_.k < 8 && w.type_index == 0 && tile_.height() % 8 == 0)
       gemm_.accumulate_panel_product({{.m = args.neurons,
                                        .n = args.rows,
-                                       .depth = args.k,
+                                       .k = args.k,
                                        .b = static_cast<const float*>(args.x),
                                        .ldb = static_cast<size_t>(args.x_stride),
                                        .output = gemm_output::partial_sums(sums_, ldc_, false)},
@@ -319,7 +319,7 @@ class tile_computation {
         gemm_.accumulate_panel_product(
             {{.m = round_up(std::min(l2_panel_neurons, tile_.height() - n), 8),
               .n = tile_.width(),
-              .depth = panel_offset_ + group_count - begin,
+              .k = panel_offset_ + group_count - begin,
               .b = panels_.x[part] + begin,
               .output = gemm_output::partial_sums(panels_.partial_sums[part] + n, ldc_, accumulate)},
              panels_.w[part] + n / micropanel_rows * micropanel_stride + begin * micropanel_rows});
@@ -332,7 +332,7 @@ class tile_computation {
     gemm_.element_kernels[w.type_index].add_outer_products(
         {{{.m = tile_.height(),
            .n = tile_.width(),
-           .depth = k.begin < k.end ? ceil_div(k.end - k.begin, k_step) : 0,
+           .k = k.begin < k.end ? ceil_div(k.end - k.begin, k_step) : 0,
            .b = inputs,
            .output = gemm_output::partial_sums(sums, 0, accumulate)},
           w.element_ptr(0, k.begin),
@@ -351,8 +351,8 @@ class tile_computation {
                                                                   .rows = neurons.end - neurons.begin,
                                                                   .out = out,
                                                                   .out_stride = out_stride,
-                                                                  .out_group_stride = micropanel_stride,
-                                                                  .out_block_stride = micropanel_rows});
+                                                                  .out_micropanel_stride = micropanel_stride,
+                                                                  .out_eight_columns_stride = micropanel_rows});
       }
     };
     if (leading_count > 0)
@@ -366,7 +366,7 @@ class tile_computation {
   void pack_inputs(range k, size_t leading_count, bool has_full_groups) {
     const matrix x = make_readable(layer_.x, {{k.begin - leading_count, k.end}, tile_.columns});
     for (size_t row = 0; row < tile_.width(); ++row) {
-      float* out = panels_.x[0] + row * block_depth + panel_offset_;
+      float* out = panels_.x[0] + row * k_block_size + panel_offset_;
       if (leading_count > 0) read_column(x, 0, row, leading_count, out - leading_count);
       if (!has_full_groups) {
         read_column(x, 0, row, k.end - k.begin, out);

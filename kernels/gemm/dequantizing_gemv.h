@@ -18,12 +18,13 @@ int dequantizing_gemv(const view& weights, const weight_scales& scales, const vi
 struct dequantizing_gemv_args {
   const void* weights = nullptr;
   ptrdiff_t row_stride = 0;                  // stride of `weights`, in elements
-  size_t rows = 0, depth = 0;                // multiples of 8; depth: columns of `weights`
+  size_t rows = 0, columns = 0;              // size of `weights`: multiples of 8
   const float* x = nullptr;
   float* sums = nullptr;                     // one sum for each row
 };
 struct dequantizing_gemv_kernels {
-  void (*multiply_quantized[2])(const dequantizing_gemv_args&, const weight_scales&);  // for int8 and uint8 weights
+  // one function for int8 weights, and one for uint8 weights
+  void (*multiply_quantized[2])(const dequantizing_gemv_args&, const weight_scales&);
 };
 VELT_BUILDS(dequantizing_gemv_kernels, dequantizing_gemv_table);
 

@@ -20,7 +20,7 @@ class work_partition {
   work_partition(const gemm_product& gemm, const gemm_algorithm& algorithm, size_t product_count, size_t threads)
       : rows_(gemm.m), columns_(gemm.n), row_splits_(ceil_div(gemm.m, algorithm.max_rows)),
         column_splits_(ceil_div(gemm.n, algorithm.max_columns)) {
-    constexpr size_t max_streamed_columns = 128;     // with more columns, the time for reading A is negligible
+    constexpr size_t max_streamed_columns = 128;     // with more columns, reading A takes little of the time
     const bool streams_a = gemm.a.stride[0] == 1 && gemm.n <= max_streamed_columns && gemm.m >= (gemm.n < 8 ? 8 : 128);
     constexpr size_t min_task_macs = 1 << 19;        // multiply-accumulates that take about 5 microseconds
     const size_t target_task_count = 6 * threads;    // many small tasks let all threads finish at about the same time
@@ -33,7 +33,7 @@ class work_partition {
     } else if (tile_count() == 1 && tile_macs < 2 * min_task_macs) {
       products_per_task_ = std::clamp<size_t>(min_task_macs / tile_macs, 1, ceil_div(product_count, target_task_count));
     } else {
-      // Number of tiles per product that gives all threads the same number of tiles.
+      // The number of tiles per product with which all threads get the same number of tiles.
       const size_t tiles_for_even_load = threads / std::gcd(threads, product_count);
       const size_t target_tile_count =
           std::min(std::max<size_t>(1, target_task_count / (product_count * tiles_for_even_load)) * tiles_for_even_load,
@@ -42,7 +42,7 @@ class work_partition {
       // for a core.
       const size_t streaming_task_count = std::clamp<size_t>(gemm.n / 8, 1, 4) * threads;
       if (target_tile_count > tile_count())
-        split_tiles(target_tile_count, streams_a ? min_rows_per_task(gemm.m, streaming_task_count) : row_unit,
+        split_tiles(target_tile_count, streams_a ? min_rows_per_task(gemm.m, streaming_task_count) : row_alignment,
                     !streams_a);
     }
   }
@@ -50,31 +50,32 @@ class work_partition {
   size_t products_per_task() const { return products_per_task_; }
   size_t tile_count() const { return row_splits_ * column_splits_; }
   matrix_tile tile(size_t i) const {
-    return {split_evenly(rows_, row_unit, i % row_splits_, row_splits_),
-            split_evenly(columns_, column_unit, i / row_splits_, column_splits_)};
+    return {split_evenly(rows_, row_alignment, i % row_splits_, row_splits_),
+            split_evenly(columns_, column_alignment, i / row_splits_, column_splits_)};
   }
 
  private:
-  static constexpr size_t row_unit = 32, column_unit = 8;
+  static constexpr size_t row_alignment = 32, column_alignment = 8;
 
   // Whether the columns of C should be split into more tiles. For each column of tiles, A is packed again, and for each
   // row of tiles, B is read again. So tiles should be about square, but have at least 128 columns.
-  bool are_tiles_too_wide(size_t tiles) const {
+  bool are_tiles_too_wide(size_t target_tile_count) const {
     constexpr size_t min_width = 128;
     const size_t width = columns_ / column_splits_;
-    return width >= 2 * min_width && width > 2 * rows_ * column_splits_ / tiles;
+    return width >= 2 * min_width && width > 2 * rows_ * column_splits_ / target_tile_count;
   }
-  void split_tiles(size_t tiles, size_t min_rows, bool may_split_columns) {
-    const size_t max_row_splits = ceil_div(rows_, min_rows), max_column_splits = ceil_div(columns_, column_unit);
-    while (may_split_columns && 2 * column_splits_ <= max_column_splits && column_splits_ < tiles &&
-           (column_splits_ * max_row_splits < tiles || are_tiles_too_wide(tiles)))
+  void split_tiles(size_t target_tile_count, size_t min_rows, bool may_split_columns) {
+    const size_t max_row_splits = ceil_div(rows_, min_rows), max_column_splits = ceil_div(columns_, column_alignment);
+    while (may_split_columns && 2 * column_splits_ <= max_column_splits && column_splits_ < target_tile_count &&
+           (column_splits_ * max_row_splits < target_tile_count || are_tiles_too_wide(target_tile_count)))
       column_splits_ *= 2;
-    row_splits_ = std::max(row_splits_, std::min(tiles / column_splits_, max_row_splits));
+    row_splits_ = std::max(row_splits_, std::min(target_tile_count / column_splits_, max_row_splits));
   }
 
-  static constexpr range split_evenly(size_t size, size_t unit, size_t i, size_t n) {
-    const size_t units = ceil_div(size, unit);
-    return {units * i / n * unit, std::min(size, units * (i + 1) / n * unit)};
+  static constexpr range split_evenly(size_t size, size_t alignment, size_t part, size_t part_count) {
+    const size_t unit_count = ceil_div(size, alignment);
+    return {unit_count * part / part_count * alignment,
+            std::min(size, unit_count * (part + 1) / part_count * alignment)};
   }
 
   size_t rows_, columns_, row_splits_, column_splits_, products_per_task_ = 1;
@@ -109,11 +110,11 @@ int gemm_batch(const view& a, const view& b, const view& c, const view& bias, fl
                      const size_t begin = i / partition.tile_count() * partition.products_per_task();
                      const matrix_tile tile = partition.tile(i % partition.tile_count());
                      for_each_inner_loop(nest, {begin, std::min(product_count, begin + partition.products_per_task())},
-                                         [&](const auto& offset, size_t n) {
-                                           gemm_product task = gemm.restricted_to(tile);
-                                           task.move_operands(offset);
-                                           task.batch_count = n;
-                                           algorithm.compute(task);
+                                         [&](const auto& operand_offsets, size_t batch_count) {
+                                           gemm_product tile_product = gemm.restricted_to(tile);
+                                           tile_product.move_operands(operand_offsets);
+                                           tile_product.batch_count = batch_count;
+                                           algorithm.compute(tile_product);
                                          });
                    });
   } catch (const std::bad_alloc&) {

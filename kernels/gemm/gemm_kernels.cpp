@@ -45,31 +45,32 @@ void apply_epilogue(const gemm_output& output, size_t i, size_t j, float sum) {
 // --- Full groups of 8 rows --------------------------------------------------------------------------
 
 const float* packed_a_ptr(const gemm_panel& block, size_t i) {
-  return block.a + i / micropanel_rows * block.a_group_stride + i % micropanel_rows;
+  return block.a + i / micropanel_rows * block.a_micropanel_stride + i % micropanel_rows;
 }
 
-// The operands for `multiply_accumulate`. For each p, these are some rows of A, and a value of each column of B.
+// The operands for `multiply_accumulate`. In each step, these are a column of some rows of A, and a row of some columns
+// of B.
 template <class Rows, class Element = f32> struct tile_operands {
   const typename Element::type* a;
   const float* b;
-  size_t a_k_stride, a_group_stride, ldb;
+  size_t a_k_stride, a_micropanel_stride, ldb;
 
   Rows rows() const {
     if constexpr (lane_count<Rows> <= micropanel_rows) return load_rows<Rows>(a);
-    else return {load_rows<typename Rows::part>(a), load_rows<typename Rows::part>(a + a_group_stride)};
+    else return {load_rows<typename Rows::part>(a), load_rows<typename Rows::part>(a + a_micropanel_stride)};
   }
-  float column_value(size_t n) const { return b[n * ldb]; }
+  float column_value(size_t column) const { return b[column * ldb]; }
   void advance() { a += a_k_stride, ++b; }
 
  private:
-  template <class Part> Part load_rows(const typename Element::type* source) const {
-    __builtin_prefetch(source + 16 * a_k_stride);    // prefetched from L2, where panels of A are
-    return load_blocks<Part>(contiguous<Element>{source}, 0);
+  template <class Part> Part load_rows(const typename Element::type* row_data) const {
+    __builtin_prefetch(row_data + 16 * a_k_stride);     // prefetches from L2, where panels of A are
+    return load_blocks<Part>(contiguous<Element>{row_data}, 0);
   }
 };
 
-// Like tile_operands, for a panel of A that isn't packed yet. Reads A in place, and stores the packed panel. Prefetches
-// the elements that are `prefetch_offset` further.
+// Reads a panel of A that isn't packed yet in place, and stores the packed panel. Prefetches the elements that are
+// `prefetch_offset` further.
 template <class Rows, class Element> struct packing_operands : tile_operands<Rows, Element> {
   ptrdiff_t prefetch_offset;
   float* packed_a;                                   // null if no other columns need the packed panel
@@ -80,7 +81,7 @@ template <class Rows, class Element> struct packing_operands : tile_operands<Row
     const Rows rows = load_blocks<Rows>(contiguous<Element>{this->a}, 0);
     if (!packed_a) return rows;
     if constexpr (lane_count<Rows> <= micropanel_rows) rows.store(packed_a);
-    else rows.lower().store(packed_a), rows.upper().store(packed_a + this->a_group_stride);
+    else rows.lower().store(packed_a), rows.upper().store(packed_a + this->a_micropanel_stride);
     return rows;
   }
   void advance() { tile_operands<Rows, Element>::advance(), packed_a += packed_a ? micropanel_rows : 0; }
@@ -91,54 +92,57 @@ template <class Rows, class Element> struct packing_operands : tile_operands<Row
 // this type, and stores the packed panel.
 template <size_t Columns, class Rows, class Element, class Block>
 void multiply_tile(const Block& block, size_t i, size_t j, bool accumulate) {
-  const gemm_output output = block.output;           // a copy, which stores to C can't alias, so it stays in registers
-  float* const c = output.c + i + j * output.ldc;
+  // A local copy, which stores to C can't alias, so it stays in registers.
+  const gemm_output output = block.output;
+  float* const tile_c = output.c + i + j * output.ldc;
   const float* const old_c = output.old_c ? output.old_c + i + j * output.old_ldc : nullptr;
-  for (size_t n = 0; n < Columns; ++n)
+  for (size_t column = 0; column < Columns; ++column)
     for (size_t cache_line_row = 0; cache_line_row < lane_count<Rows>; cache_line_row += 16) {
-      __builtin_prefetch(c + cache_line_row + n * output.ldc, 1);
-      if (old_c && old_c != c) __builtin_prefetch(old_c + cache_line_row + n * output.old_ldc);
+      __builtin_prefetch(tile_c + cache_line_row + column * output.ldc, 1);
+      if (old_c && old_c != tile_c) __builtin_prefetch(old_c + cache_line_row + column * output.old_ldc);
     }
   Rows sums[Columns];
   // Unrolled, since the compiler would otherwise clear the sums in memory first. That takes longer than some steps of
   // the product.
 #pragma GCC unroll 12
-  for (size_t n = 0; n < Columns; ++n) sums[n] = Rows(0.0f);
+  for (size_t column = 0; column < Columns; ++column) sums[column] = Rows(0.0f);
   if (accumulate) [[unlikely]]                       // unlikely, so that small products run without a taken branch
-    for (size_t n = 0; n < Columns; ++n) sums[n] = Rows::load(old_c + n * output.old_ldc);
+    for (size_t column = 0; column < Columns; ++column) sums[column] = Rows::load(old_c + column * output.old_ldc);
   const float *a = packed_a_ptr(block, i), *b = block.b + j * block.ldb;
   if constexpr (!std::is_void_v<Element>) {
     float* const packed_a = block.n == Columns ? nullptr : block.packed_a + (a - block.a);
     const auto* const unpacked_a = static_cast<const typename Element::type*>(block.unpacked_a) + i;
     const tile_operands<Rows, Element> operands{unpacked_a, b, static_cast<size_t>(block.unpacked_a_k_stride),
-                                                block.a_group_stride, block.ldb};
+                                                block.a_micropanel_stride, block.ldb};
     const ptrdiff_t prefetch_offset = static_cast<const typename Element::type*>(block.next_a) + i - unpacked_a;
-    multiply_accumulate(sums, block.depth, packing_operands<Rows, Element>{operands, prefetch_offset, packed_a});
+    multiply_accumulate(sums, block.k, packing_operands<Rows, Element>{operands, prefetch_offset, packed_a});
   } else {
-    multiply_accumulate(sums, block.depth,
-                        tile_operands<Rows>{a, b, block.a_k_stride, block.a_group_stride, block.ldb});
+    multiply_accumulate(sums, block.k,
+                        tile_operands<Rows>{a, b, block.a_k_stride, block.a_micropanel_stride, block.ldb});
   }
   // Most tiles need no epilogue, or only add the old values of C.
   if (accumulate || (!old_c && !output.bias))
-    for (size_t n = 0; n < Columns; ++n) sums[n].store(c + n * output.ldc);
+    for (size_t column = 0; column < Columns; ++column) sums[column].store(tile_c + column * output.ldc);
   else if (output.beta == 1 && !output.bias)
-    for (size_t n = 0; n < Columns; ++n) (Rows::load(old_c + n * output.old_ldc) + sums[n]).store(c + n * output.ldc);
+    for (size_t column = 0; column < Columns; ++column)
+      (Rows::load(old_c + column * output.old_ldc) + sums[column]).store(tile_c + column * output.ldc);
   else
-    for (size_t n = 0; n < Columns; ++n) apply_epilogue(output, i, j + n, sums[n]);
+    for (size_t column = 0; column < Columns; ++column) apply_epilogue(output, i, j + column, sums[column]);
 }
 
-// Calls f(type of the rows, first row) for all full groups of 8 rows. Each call gets as many rows as fit into Widest,
-// and the last calls get fewer.
-template <class Widest, class F> [[gnu::always_inline]] inline void for_each_row_group(size_t m, F f) {
+// Calls compute_rows(type of the rows, first row) for all full groups of 8 rows. Each call gets as many rows as fit
+// into WidestRows, and the last calls get fewer.
+template <class WidestRows, class F> [[gnu::always_inline]] inline void for_each_row_group(size_t m, F compute_rows) {
   size_t i = 0;
-  for (; m - i >= lane_count<Widest>; i += lane_count<Widest>) f(std::type_identity<Widest>{}, i);
-  if constexpr (lane_count<Widest> > 16)
-    for (; m - i >= 16; i += 16) f(std::type_identity<twice<lanes>>{}, i);
-  if constexpr (lane_count<Widest> > 8)
-    if (m - i >= 8) f(std::type_identity<lanes>{}, i);
+  for (; m - i >= lane_count<WidestRows>; i += lane_count<WidestRows>)
+    compute_rows(std::type_identity<WidestRows>{}, i);
+  if constexpr (lane_count<WidestRows> > 16)
+    for (; m - i >= 16; i += 16) compute_rows(std::type_identity<twice<lanes>>{}, i);
+  if constexpr (lane_count<WidestRows> > 8)
+    if (m - i >= 8) compute_rows(std::type_identity<lanes>{}, i);
 }
 
-// Multiplies all full groups of 8 rows by a few columns. These columns stay in L1 meanwhile.
+// Multiplies all full groups of 8 rows by a few columns, which stay in L1 meanwhile.
 template <size_t Columns, class Element = void, class Block = gemm_panel>
 void multiply_tile_column(const Block& block, size_t j, bool accumulate = false) {
   for_each_row_group<tile_rows>(block.m, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
@@ -152,11 +156,11 @@ template <class Element> void multiply_while_packing(const gemm_panel_batch& blo
 constexpr void (*multiply_while_packing_type[])(const gemm_panel_batch&) = {
     multiply_while_packing<f32>, multiply_while_packing<f16>, multiply_while_packing<b16>};
 
-void multiply_all_tiles(const gemm_panel_batch& block, size_t columns) {
-  const size_t first = block.packed_a ? columns_while_packing : 0;
-  if (first > 0) multiply_while_packing_type[block.unpacked_a_type](block);
-  for_each_tile(columns - first, [&](auto count, size_t j) {
-    multiply_tile_column<count, void, gemm_panel>(block, first + j);
+void multiply_all_tiles(const gemm_panel_batch& block, size_t column_count) {
+  const size_t columns_done = block.packed_a ? columns_while_packing : 0;
+  if (columns_done > 0) multiply_while_packing_type[block.unpacked_a_type](block);
+  for_each_tile(column_count - columns_done, [&](auto count, size_t j) {
+    multiply_tile_column<count, void, gemm_panel>(block, columns_done + j);
   });
 }
 
@@ -164,18 +168,20 @@ void multiply_all_tiles(const gemm_panel_batch& block, size_t columns) {
 template <size_t Columns, class Rows, class Element>
 void multiply_tail_columns(const gemm_block& block, tile_operands<Rows, Element> operands, size_t i, size_t j) {
   Rows sums[Columns][4];
-  for (auto& s : sums)
-    for (Rows& x : s) x = Rows(0.0f);
+  for (auto& column_sums : sums)
+    for (Rows& sum : column_sums) sum = Rows(0.0f);
   size_t p = 0;
-  for (; block.depth - p >= 4; p += 4)
-    for (size_t r = 0; r < 4; ++r, operands.advance()) {
+  for (; block.k - p >= 4; p += 4)
+    for (size_t remainder = 0; remainder < 4; ++remainder, operands.advance()) {
       const Rows rows = operands.rows();
-      for (size_t n = 0; n < Columns; ++n) sums[n][r] = sums[n][r] + rows * Rows(operands.column_value(n));
+      for (size_t column = 0; column < Columns; ++column)
+        sums[column][remainder] = sums[column][remainder] + rows * Rows(operands.column_value(column));
     }
-  for (auto& s : sums) s[0] = (s[3] + s[2]) + (s[1] + s[0]);
-  for (; p < block.depth; ++p, operands.advance())
-    for (size_t n = 0; n < Columns; ++n) sums[n][0] = sums[n][0] + operands.rows() * Rows(operands.column_value(n));
-  for (size_t n = 0; n < Columns; ++n) apply_epilogue(block.output, i, j + n, sums[n][0]);
+  for (auto& column_sums : sums) column_sums[0] = (column_sums[3] + column_sums[2]) + (column_sums[1] + column_sums[0]);
+  for (; p < block.k; ++p, operands.advance())
+    for (size_t column = 0; column < Columns; ++column)
+      sums[column][0] = sums[column][0] + operands.rows() * Rows(operands.column_value(column));
+  for (size_t column = 0; column < Columns; ++column) apply_epilogue(block.output, i, j + column, sums[column][0]);
 }
 
 // --- The last m % 8 rows ----------------------------------------------------------------------------
@@ -185,69 +191,80 @@ void multiply_tail_columns(const gemm_block& block, tile_operands<Rows, Element>
 struct row_halves {
   twice<lanes> first, last;
 };
-template <class Element, class T> row_halves load_row_halves(const T* a, const T* b, const T* c, const T* d) {
+template <class Element, class T>
+row_halves load_row_halves(const T* row_0, const T* row_1, const T* row_2, const T* row_3) {
 #ifdef __AVX512F__
   if constexpr (sizeof(T) == 2) {
     const auto load_two_rows = [](const T* lower, const T* upper) {
       return _mm256_inserti128_si256(_mm256_castsi128_si256(Element::load_raw(lower).v), Element::load_raw(upper).v, 1);
     };
-    const __m256i x = load_two_rows(a, c), y = load_two_rows(b, d);
-    return {Element::pair_to_fp32(_mm256_unpacklo_epi64(x, y)), Element::pair_to_fp32(_mm256_unpackhi_epi64(x, y))};
+    const __m256i rows_0_2 = load_two_rows(row_0, row_2), rows_1_3 = load_two_rows(row_1, row_3);
+    return {Element::pair_to_fp32(_mm256_unpacklo_epi64(rows_0_2, rows_1_3)),
+            Element::pair_to_fp32(_mm256_unpackhi_epi64(rows_0_2, rows_1_3))};
   }
 #endif
-  const twice<lanes> x(Element::load(a), Element::load(b)), y(Element::load(c), Element::load(d));
-  return {even_quarters(x, y), odd_quarters(x, y)};
+  const twice<lanes> rows_0_1(Element::load(row_0), Element::load(row_1)),
+      rows_2_3(Element::load(row_2), Element::load(row_3));
+  return {even_quarters(rows_0_1, rows_2_3), odd_quarters(rows_0_1, rows_2_3)};
 }
 
 // Computes the dot products of eight rows of `a` with some columns of `b`, from p to `end`. The elements of the rows
-// and columns are contiguous. Each dot product has four partial sums, one for each p % 4. sums[n][r] has the partial
-// sums of rows r, r + 4, r + 2 and r + 6. If prefetch_offset isn't 0, prefetches the elements of the rows that are this
-// much further.
+// and columns are contiguous. Each dot product has four partial sums, one for each p % 4. sums[column][i] has the
+// partial sums of rows i, i + 4, i + 2 and i + 6. If prefetch_offset isn't 0, prefetches the elements of the rows that
+// are this much further.
 template <class Element, size_t Columns>
 void dot_eight_rows(const typename Element::type* a, ptrdiff_t a_row_stride, ptrdiff_t prefetch_offset, const float* b,
                     size_t ldb, size_t p, size_t end, lanes (&totals)[Columns]) {
   using type = typename Element::type;
   twice<lanes> sums[Columns][2];
-  for (auto& s : sums) s[0] = s[1] = twice<lanes>(0.0f);
-  const auto accumulate_products = [&](size_t r, twice<lanes> rows, size_t first_p) {
-    for (size_t n = 0; n < Columns; ++n) sums[n][r] = sums[n][r] + rows * broadcast_to_quarters(b + n * ldb + first_p);
+  for (auto& column_sums : sums) column_sums[0] = column_sums[1] = twice<lanes>(0.0f);
+  const auto add_products = [&](size_t first_row, twice<lanes> rows, size_t first_p) {
+    for (size_t column = 0; column < Columns; ++column)
+      sums[column][first_row] = sums[column][first_row] + rows * broadcast_to_quarters(b + column * ldb + first_p);
   };
-  const auto row_ptr = [&](size_t r) { return a + static_cast<ptrdiff_t>(r) * a_row_stride + p; };
+  const auto row_ptr = [&](size_t row) { return a + static_cast<ptrdiff_t>(row) * a_row_stride + p; };
   for (; end - p >= 8; p += 8) {
-    for (size_t r = 0; r < 8 && prefetch_offset && p % 16 == 0; ++r) __builtin_prefetch(row_ptr(r) + prefetch_offset);
-    for (size_t r = 0; r < 2; ++r) {
-      const auto [first, last] = load_row_halves<Element>(row_ptr(r), row_ptr(r + 4), row_ptr(r + 2), row_ptr(r + 6));
-      accumulate_products(r, first, p);
-      accumulate_products(r, last, p + 4);
+    for (size_t row = 0; row < 8 && prefetch_offset && p % 16 == 0; ++row)
+      __builtin_prefetch(row_ptr(row) + prefetch_offset);
+    for (size_t first_row = 0; first_row < 2; ++first_row) {
+      const auto [first, last] = load_row_halves<Element>(row_ptr(first_row), row_ptr(first_row + 4),
+                                                          row_ptr(first_row + 2), row_ptr(first_row + 6));
+      add_products(first_row, first, p);
+      add_products(first_row, last, p + 4);
     }
   }
   if (end - p >= 4) {
-    const auto load_four = [&](size_t r) { return Element::load(partial_block<type>(row_ptr(r), 4).raw); };
-    for (size_t r = 0; r < 2; ++r)
-      accumulate_products(r, even_quarters({load_four(r), load_four(r + 4)}, {load_four(r + 2), load_four(r + 6)}), p);
+    const auto load_four = [&](size_t row) { return Element::load(partial_block<type>(row_ptr(row), 4).raw); };
+    for (size_t first_row = 0; first_row < 2; ++first_row)
+      add_products(first_row,
+                   even_quarters({load_four(first_row), load_four(first_row + 4)},
+                                 {load_four(first_row + 2), load_four(first_row + 6)}),
+                   p);
     p += 4;
   }
-  for (size_t n = 0; n < Columns; ++n) {
-    const auto& [even, odd] = sums[n];
-    totals[n] = add_adjacent(add_adjacent(even.lower(), odd.lower()), add_adjacent(even.upper(), odd.upper()));
+  for (size_t column = 0; column < Columns; ++column) {
+    const auto& [even, odd] = sums[column];
+    totals[column] = add_adjacent(add_adjacent(even.lower(), odd.lower()), add_adjacent(even.upper(), odd.upper()));
   }
   for (; p < end; ++p) {
     type elements[8];
-    for (size_t r = 0; r < 8; ++r) elements[r] = *row_ptr(r);
-    for (size_t n = 0; n < Columns; ++n)
-      totals[n] = totals[n] + Element::load(elements) * lanes(b[n * ldb + p]);
+    for (size_t row = 0; row < 8; ++row) elements[row] = *row_ptr(row);
+    for (size_t column = 0; column < Columns; ++column)
+      totals[column] = totals[column] + Element::load(elements) * lanes(b[column * ldb + p]);
   }
 }
 
-// Multiplies some of the last m % 8 rows by 8 columns. Passes the columns to dot_eight_rows as its rows.
+// Multiplies some of the last m % 8 rows by 8 columns. Exchanges the operands: passes the columns to dot_eight_rows as
+// its rows.
 template <size_t Rows> void multiply_tail_rows(const gemm_block& block, const float* a_tail_rows, size_t i, size_t j) {
   lanes totals[Rows];
-  dot_eight_rows<f32>(block.b + j * block.ldb, static_cast<ptrdiff_t>(block.ldb), 0, a_tail_rows, block_depth, 0,
-                      block.depth, totals);
-  for (size_t r = 0; r < Rows; ++r) {
-    float total[8];
-    totals[r].store(total);
-    for (size_t n = 0; n < 8; ++n) apply_epilogue(block.output, i + r, j + n, total[n]);
+  dot_eight_rows<f32>(block.b + j * block.ldb, static_cast<ptrdiff_t>(block.ldb), 0, a_tail_rows, k_block_size, 0,
+                      block.k, totals);
+  for (size_t row = 0; row < Rows; ++row) {
+    float row_results[8];
+    totals[row].store(row_results);
+    for (size_t column = 0; column < 8; ++column)
+      apply_epilogue(block.output, i + row, j + column, row_results[column]);
   }
 }
 
@@ -255,7 +272,7 @@ template <size_t Rows> void multiply_tail_rows(const gemm_block& block, const fl
 constexpr uint32_t all_bits = ~0u;
 constexpr uint32_t tail_masks[16] = {0,        0,        0,        0,        0,        0,        0,        0,
                                      all_bits, all_bits, all_bits, all_bits, all_bits, all_bits, all_bits, all_bits};
-lanes tail_mask(size_t n) { return lanes::load(reinterpret_cast<const float*>(tail_masks) + n); }
+lanes tail_mask(size_t used_lanes) { return lanes::load(reinterpret_cast<const float*>(tail_masks) + used_lanes); }
 
 float horizontal_sum(lanes x) {
   float v[8];
@@ -273,9 +290,11 @@ float sdot_contiguous(size_t n, const float* x, const float* y) {
   lanes sums[4] = {product(0), product(n - 8) & tail_mask((n - 1) % 8 + 1), 0.0f, 0.0f};
   size_t i = 8;
   for (; n - i > 32; i += 32)
-    for (size_t k = 0; k < 4; ++k) sums[k] = sums[k] + product(i + 8 * k);
+    for (size_t sum_index = 0; sum_index < 4; ++sum_index)
+      sums[sum_index] = sums[sum_index] + product(i + 8 * sum_index);
   if (n - i > 16) {
-    for (size_t k = 0; k < 2; ++k) sums[k] = sums[k] + product(i + 8 * k);
+    for (size_t sum_index = 0; sum_index < 2; ++sum_index)
+      sums[sum_index] = sums[sum_index] + product(i + 8 * sum_index);
     i += 16;
   }
   if (n - i > 8) sums[0] = sums[0] + product(i);
@@ -291,7 +310,7 @@ float sdot(size_t n, const float* x, ptrdiff_t x_stride, const float* y, ptrdiff
 
 // --- One block --------------------------------------------------------------------------------------
 
-// Applies the epilogue to C without multiplying anything, because depth is 0.
+// Applies the epilogue to C without multiplying anything, because k is 0.
 void apply_epilogue_only(const gemm_output& output, size_t m, size_t n) {
   for (size_t j = 0; j < n; ++j) {
     size_t i = 0;
@@ -301,38 +320,40 @@ void apply_epilogue_only(const gemm_output& output, size_t m, size_t n) {
 }
 
 void multiply_block(const gemm_panel_batch& block) {
-  if (block.depth == 0) return apply_epilogue_only(block.output, block.m, block.n);
+  if (block.k == 0) return apply_epilogue_only(block.output, block.m, block.n);
   const size_t rows_rounded_to_8 = block.m / 8 * 8, columns_rounded_to_8 = block.n / 8 * 8;
-  float tail_rows[7 * block_depth];
-  const float* const a_tail_rows = block.a_tail_rows ? block.a_tail_rows : tail_rows;
+  float tail_row_buffer[7 * k_block_size];
+  const float* const a_tail_rows = block.a_tail_rows ? block.a_tail_rows : tail_row_buffer;
   if (!block.a_tail_rows)
     for (size_t i = rows_rounded_to_8; i < block.m; ++i)
-      for (size_t p = 0; p < block.depth; ++p)
-        tail_rows[(i - rows_rounded_to_8) * block_depth + p] = block.a[i + p * block.a_k_stride];
+      for (size_t p = 0; p < block.k; ++p)
+        tail_row_buffer[(i - rows_rounded_to_8) * k_block_size + p] = block.a[i + p * block.a_k_stride];
   multiply_all_tiles(block, columns_rounded_to_8);
   for_each_tile<max_tail_columns>(block.n - columns_rounded_to_8, [&](auto count, size_t j) {
     for_each_row_group<tail_column_rows>(rows_rounded_to_8, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
       const float* const b = block.b + (columns_rounded_to_8 + j) * block.ldb;
       multiply_tail_columns<count>(
-          block, tile_operands<Rows>{packed_a_ptr(block, i), b, block.a_k_stride, block.a_group_stride, block.ldb}, i,
-          columns_rounded_to_8 + j);
+          block, tile_operands<Rows>{packed_a_ptr(block, i), b, block.a_k_stride, block.a_micropanel_stride, block.ldb},
+          i, columns_rounded_to_8 + j);
     });
   });
-  for_each_tile<max_dot_columns>(block.m - rows_rounded_to_8, [&](auto count, size_t first) {
+  for_each_tile<max_dot_columns>(block.m - rows_rounded_to_8, [&](auto count, size_t first_tail_row) {
     for (size_t j = 0; j < columns_rounded_to_8; j += 8)
-      multiply_tail_rows<count>(block, a_tail_rows + first * block_depth, rows_rounded_to_8 + first, j);
+      multiply_tail_rows<count>(block, a_tail_rows + first_tail_row * k_block_size, rows_rounded_to_8 + first_tail_row,
+                                j);
   });
   for (size_t i = rows_rounded_to_8; i < block.m; ++i)
     for (size_t j = columns_rounded_to_8; j < block.n; ++j)
       apply_epilogue(
           block.output, i, j,
-          sdot(block.depth, a_tail_rows + (i - rows_rounded_to_8) * block_depth, 1, block.b + j * block.ldb, 1));
+          sdot(block.k, a_tail_rows + (i - rows_rounded_to_8) * k_block_size, 1, block.b + j * block.ldb, 1));
 }
 
-// Calls f(product) for each product of a batch, with the pointers to its matrices.
-template <class Batch, class F> [[gnu::always_inline]] inline void for_each_batch_item(Batch& batch, F f) {
+// Calls compute_product(product) for each product of a batch, with the pointers to its matrices.
+template <class Batch, class F>
+[[gnu::always_inline]] inline void for_each_batch_item(Batch& batch, F compute_product) {
   for (size_t remaining = batch.batch_count; remaining > 0; --remaining) {
-    f(std::as_const(batch));
+    compute_product(std::as_const(batch));
     batch.output.c += batch.batch_stride[0], batch.a += batch.batch_stride[1], batch.b += batch.batch_stride[2];
     if (batch.output.old_c) batch.output.old_c += batch.batch_stride[0];
   }
@@ -341,23 +362,25 @@ template <class Batch, class F> [[gnu::always_inline]] inline void for_each_batc
 void multiply_panels(gemm_panel_batch batch) { for_each_batch_item(batch, multiply_block); }
 
 void accumulate_panel_product(const gemm_panel& block) {
-  if (block.depth > 0)
+  if (block.k > 0)
     for_each_tile(block.n, [&](auto count, size_t j) { multiply_tile_column<count>(block, j, block.output.old_c); });
   else if (!block.output.old_c) apply_epilogue_only(block.output, block.m, block.n);
 }
 
 // --- Small k ----------------------------------------------------------------------------------------
 
-// Computes up to eight rows of C. The elements of A for each p are in a register. `Depth` is 0 if the depth is only
-// known at run time.
-template <size_t Depth> class small_k_rows {
+// Computes up to eight rows of C. For each p, a register has the elements of A in these rows. The template argument K
+// is 0 if k is only known at run time.
+template <size_t K> class small_k_rows {
  public:
-  small_k_rows(const gemm_small_k& args, size_t first)
-      : block(args), first_row(first), row_count(std::min<size_t>(args.m - first, 8)) {
-    const float* source = block.a + static_cast<ptrdiff_t>(first) * block.a_row_stride;
-    for (size_t p = 0; p < depth; ++p, source += block.a_k_stride) {
-      if (block.a_row_stride == 1) a[p] = partial_block(source, row_count);
-      else for (size_t r = 0; r < row_count; ++r) a[p].raw[r] = source[static_cast<ptrdiff_t>(r) * block.a_row_stride];
+  small_k_rows(const gemm_small_k& args, size_t first_row_index)
+      : block(args), first_row(first_row_index), row_count(std::min<size_t>(args.m - first_row_index, 8)) {
+    const float* a_column = block.a + static_cast<ptrdiff_t>(first_row_index) * block.a_row_stride;
+    for (size_t p = 0; p < k; ++p, a_column += block.a_k_stride) {
+      if (block.a_row_stride == 1) a[p] = partial_block(a_column, row_count);
+      else
+        for (size_t row = 0; row < row_count; ++row)
+          a[p].raw[row] = a_column[static_cast<ptrdiff_t>(row) * block.a_row_stride];
     }
   }
 
@@ -369,14 +392,15 @@ template <size_t Depth> class small_k_rows {
     }
     if (columns_rounded_to_8 > 0) {
       // Not inlined: the call takes as long as the product of two 3 x 3 matrices, so it is skipped for few columns.
-      const size_t first = columns_rounded_to_8 < 16 ? 0 : compute_columns_by_sixteen(columns_rounded_to_8);
-      if (depth < 4) {                                 // for example, points with two or three coordinates
+      const size_t computed_columns = columns_rounded_to_8 < 16 ? 0 : compute_columns_by_sixteen(columns_rounded_to_8);
+      if (k < 4) {                                     // for example, B has points with two or three coordinates
         // Stores to C can't alias this copy of A, so it stays in registers.
-        const auto sum = [copy = *this](const float* b) { return copy.sum_in_order(b); };
-        compute_columns(first ? first : compute_contiguous_columns(columns_rounded_to_8, sum), columns_rounded_to_8,
-                        sum);
+        const auto compute_sum = [copy = *this](const float* b) { return copy.sum_in_order(b); };
+        compute_columns(
+            computed_columns ? computed_columns : compute_contiguous_columns(columns_rounded_to_8, compute_sum),
+            columns_rounded_to_8, compute_sum);
       } else {
-        compute_columns(first, columns_rounded_to_8, [&](const float* b) { return sum_interleaved(b); });
+        compute_columns(computed_columns, columns_rounded_to_8, [&](const float* b) { return sum_interleaved(b); });
       }
     }
     compute_columns(columns_rounded_to_8, block.n, [&](const float* b) { return sum_like_sdot(b); });
@@ -389,33 +413,34 @@ template <size_t Depth> class small_k_rows {
   lanes sum_in_order(const float* b) const {
     lanes sum(0.0f);
 #pragma GCC unroll 8
-    for (size_t p = 0; p < depth; ++p) sum = sum + product(b, p);
+    for (size_t p = 0; p < k; ++p) sum = sum + product(b, p);
     return sum;
   }
   // Uses four partial sums, one for each p % 4. Only the first one starts with 0. The others start with -0, since the
   // compiler omits additions to -0, which change nothing.
   lanes sum_interleaved(const float* b) const {
-    lanes s[4] = {0.0f, -0.0f, -0.0f, -0.0f};
-    const size_t end = depth / 4 * 4;
+    lanes sums[4] = {0.0f, -0.0f, -0.0f, -0.0f};
+    const size_t end = k / 4 * 4;
 #pragma GCC unroll 2
     for (size_t p = 0; p < end; p += 4)
-      for (size_t r = 0; r < 4; ++r) s[r] = s[r] + product(b, p + r);
-    lanes total = (s[3] + s[2]) + (s[1] + s[0]);
-    for (size_t p = end; p < depth; ++p) total = total + product(b, p);
+      for (size_t remainder = 0; remainder < 4; ++remainder)
+        sums[remainder] = sums[remainder] + product(b, p + remainder);
+    lanes total = (sums[3] + sums[2]) + (sums[1] + sums[0]);
+    for (size_t p = end; p < k; ++p) total = total + product(b, p);
     return total;
   }
   lanes sum_like_sdot(const float* b) const {
-    if (depth < 8) {
-      lanes s[4] = {0.0f, -0.0f, -0.0f, -0.0f};
+    if (k < 8) {
+      lanes sums[4] = {0.0f, -0.0f, -0.0f, -0.0f};
 #pragma GCC unroll 8
-      for (size_t p = 0; p < depth; ++p) s[p % 4] = s[p % 4] + product(b, p);
-      return (s[3] + s[1]) + (s[0] + s[2]);
+      for (size_t p = 0; p < k; ++p) sums[p % 4] = sums[p % 4] + product(b, p);
+      return (sums[3] + sums[1]) + (sums[0] + sums[2]);
     }
-    lanes s[8];
-    for (lanes& x : s) x = lanes(0.0f);
-    for (size_t p = 0; p + 8 < depth; ++p) s[p] = product(b, p);
-    for (size_t p = 0; p < 8; ++p) s[p] = s[p] + product(b, depth - 8 + p);
-    return ((s[0] + s[4]) + (s[2] + s[6])) + ((s[1] + s[5]) + (s[3] + s[7]));
+    lanes sums[8];
+    for (lanes& sum : sums) sum = lanes(0.0f);
+    for (size_t p = 0; p + 8 < k; ++p) sums[p] = product(b, p);
+    for (size_t p = 0; p < 8; ++p) sums[p] = sums[p] + product(b, k - 8 + p);
+    return ((sums[0] + sums[4]) + (sums[2] + sums[6])) + ((sums[1] + sums[5]) + (sums[3] + sums[7]));
   }
 
   // Computes sixteen columns of C at a time, for a few rows, if the columns of B and C are contiguous. Transposes
@@ -423,19 +448,19 @@ template <size_t Depth> class small_k_rows {
   [[gnu::noinline]] size_t compute_columns_by_sixteen([[maybe_unused]] size_t end) const {
     size_t j = 0;
 #ifdef __AVX512F__
-    if constexpr (Depth != 0)
-      if (!block.output.old_c && block.output.ldc == row_count && block.ldb == Depth && b_row_stride == 1)
+    if constexpr (K != 0)
+      if (!block.output.old_c && block.output.ldc == row_count && block.ldb == K && b_row_stride == 1)
         with_static_length(row_count, [&, a = a, b = block.b, c = block.output.c,
                                        bias = block.output.bias](auto count) {
           if constexpr (count <= 4)
             for (; end - j >= 16; j += 16) {
-              sixteen_rows b_rows[Depth], sums[count];
-              transpose_rows(b_rows, b + j * Depth);
+              sixteen_rows b_rows[K], sums[count];
+              transpose_rows(b_rows, b + j * K);
               for (size_t r = 0; r < count; ++r) {
                 const auto product = [&](size_t p) { return sixteen_rows(a[p].raw[r]) * b_rows[p]; };
                 sums[r] = sixteen_rows(0.0f) + product(0);
-                if constexpr (Depth == 4) sums[r] = (product(3) + product(2)) + (product(1) + sums[r]);
-                else for (size_t p = 1; p < Depth; ++p) sums[r] = sums[r] + product(p);
+                if constexpr (K == 4) sums[r] = (product(3) + product(2)) + (product(1) + sums[r]);
+                else for (size_t p = 1; p < K; ++p) sums[r] = sums[r] + product(p);
                 if (bias) sums[r] = sums[r] + sixteen_rows(bias[r]);
               }
               store_rows(c + j * count, sums);
@@ -448,24 +473,24 @@ template <size_t Depth> class small_k_rows {
   // Stores a full register for each column of C, if the columns are contiguous and have no epilogue. The next column
   // overwrites the excess lanes. Returns the number of computed columns. This is 0 if C isn't suitable. Otherwise, it
   // excludes the last few columns, for which a register would reach beyond `end`.
-  template <class F> size_t compute_contiguous_columns(size_t end, F sum) const {
+  template <class F> size_t compute_contiguous_columns(size_t end, F compute_sum) const {
     if (block.output.old_c || block.output.bias || block.output.ldc != row_count) return 0;
-    const size_t count = end - 7 / row_count, c_step = row_count;
+    const size_t column_count = end - 7 / row_count, ldc = row_count;
     const auto ldb = static_cast<ptrdiff_t>(block.ldb);
     const float* b = block.b;
     float* c = block.output.c;
-    for (size_t j = 0; j < count; ++j, b += ldb, c += c_step) sum(b).store(c);
-    return count;
+    for (size_t j = 0; j < column_count; ++j, b += ldb, c += ldc) compute_sum(b).store(c);
+    return column_count;
   }
 
-  template <class F> void compute_columns(size_t begin, size_t end, F sum) const {
+  template <class F> void compute_columns(size_t begin, size_t end, F compute_sum) const {
     const auto ldb = static_cast<ptrdiff_t>(block.ldb);
     const float* b = block.b + static_cast<ptrdiff_t>(begin) * ldb;
-    // A copy, which stores to C can't alias, so it stays in registers.
+    // A local copy, which stores to C can't alias, so it stays in registers.
     const gemm_output output = block.output;
     const auto load_rows = [&](const float* source) { return lanes::load(partial_block(source, row_count).raw); };
     for (size_t j = begin; j < end; ++j, b += ldb) {
-      lanes result = sum(b);
+      lanes result = compute_sum(b);
       if (output.old_c) result = load_rows(output.old_c + first_row + j * output.old_ldc) * lanes(output.beta) + result;
       if (output.bias) result = result + load_rows(output.bias + first_row);
       float* const c = output.c + first_row + j * output.ldc;
@@ -480,9 +505,9 @@ template <size_t Depth> class small_k_rows {
   }
 
   const gemm_small_k& block;
-  const size_t first_row, row_count, depth = Depth ? Depth : block.depth;
+  const size_t first_row, row_count, k = K ? K : block.k;
   const ptrdiff_t b_row_stride = block.b_row_stride;
-  partial_block<float> a[Depth ? Depth : max_small_k];
+  partial_block<float> a[K ? K : max_small_k];
 };
 
 void multiply_small_k(gemm_small_k batch) {
@@ -491,7 +516,7 @@ void multiply_small_k(gemm_small_k batch) {
       for (size_t i = 0; i < batch_item.m; i += 8) small_k_rows<Depth>(batch_item, i).compute_rows();
     });
   };
-  switch (batch.depth) {
+  switch (batch.k) {
     case 2: return compute_rows(std::integral_constant<size_t, 2>{});
     case 3: return compute_rows(std::integral_constant<size_t, 3>{});
     case 4: return compute_rows(std::integral_constant<size_t, 4>{});
@@ -501,13 +526,13 @@ void multiply_small_k(gemm_small_k batch) {
 
 // --- Fewer than 8 columns ---------------------------------------------------------------------------
 
-// Returns the output for the block that starts at first_p. Blocks after the first one add their sums to C, and only the
-// last block adds the bias.
+// Returns the output for the block of k that starts at first_p. Blocks after the first one add their sums to C, and
+// only the last block adds the bias.
 gemm_output output_for_block(const gemm_block& block, size_t first_p) {
   gemm_output output = block.output;
   if (first_p > 0)
     output = {.c = output.c, .ldc = output.ldc, .old_c = output.c, .old_ldc = output.ldc, .bias = output.bias};
-  if (first_p + block_depth < block.depth) output.bias = nullptr;
+  if (first_p + k_block_size < block.k) output.bias = nullptr;
   return output;
 }
 
@@ -515,19 +540,20 @@ template <class Element> void compute_dot_products(const gemm_unpacked& block) {
   using type = typename Element::type;
   // Prefetches a short distance ahead in each row, since the hardware prefetcher stops at the end of a page. Near the
   // end of a row, prefetches the start of the row that is processed next, which is eight rows further.
-  const size_t prefetch_distance = std::min(2048 / sizeof(type), block.depth);
-  const ptrdiff_t next_offset = 8 * block.a_stride - static_cast<ptrdiff_t>(block.depth);
+  const size_t prefetch_distance = std::min(2048 / sizeof(type), block.k);
+  const ptrdiff_t next_rows_offset = 8 * block.a_stride - static_cast<ptrdiff_t>(block.k);
   const auto prefetch_offset = [&](size_t p) {
-    return static_cast<ptrdiff_t>(prefetch_distance) + (p + prefetch_distance < block.depth ? 0 : next_offset);
+    return static_cast<ptrdiff_t>(prefetch_distance) + (p + prefetch_distance < block.k ? 0 : next_rows_offset);
   };
   for (size_t i = 0; i < block.m; i += 8)
-    for (size_t first_p = 0; first_p == 0 || first_p < block.depth; first_p += block_depth)
+    for (size_t first_p = 0; first_p == 0 || first_p < block.k; first_p += k_block_size)
       for_each_tile<max_dot_columns>(block.n, [&](auto count, size_t j) {
         lanes totals[count];
         dot_eight_rows<Element>(static_cast<const type*>(block.a) + static_cast<ptrdiff_t>(i) * block.a_stride,
                                 block.a_stride, prefetch_offset(first_p), block.b + j * block.ldb, block.ldb, first_p,
-                                std::min(block.depth, first_p + block_depth), totals);
-        for (size_t n = 0; n < count; ++n) apply_epilogue(output_for_block(block, first_p), i, j + n, totals[n]);
+                                std::min(block.k, first_p + k_block_size), totals);
+        for (size_t column = 0; column < count; ++column)
+          apply_epilogue(output_for_block(block, first_p), i, j + column, totals[column]);
       });
 }
 
@@ -537,85 +563,93 @@ using product_rows = std::conditional_t<(lane_count<tile_rows> < micropanel_rows
 
 // Adds a few outer products to the sums of some groups of 16 rows and n columns.
 template <class Element, size_t Groups, size_t Products>
-void update_row_groups(const typename Element::type* const (&a_columns)[Products], const float (*b_values)[Products],
-                       size_t n, float* sums, bool accumulate) {
-  for (size_t half = 0; half < micropanel_rows; half += lane_count<product_rows>) {
+void add_products_to_row_groups(const typename Element::type* const (&a_columns)[Products],
+                                const float (*b_values)[Products], size_t n, float* sums, bool accumulate) {
+  for (size_t first_row = 0; first_row < micropanel_rows; first_row += lane_count<product_rows>) {
     product_rows rows[Groups][Products];
-    for (size_t g = 0; g < Groups; ++g)
-      for (size_t q = 0; q < Products; ++q)
-        rows[g][q] = load_blocks<product_rows>(contiguous<Element>{a_columns[q]}, g * micropanel_rows + half);
-    float* column_sums = sums + half;
+    for (size_t group = 0; group < Groups; ++group)
+      for (size_t product = 0; product < Products; ++product)
+        rows[group][product] =
+            load_blocks<product_rows>(contiguous<Element>{a_columns[product]}, group * micropanel_rows + first_row);
+    float* column_sums = sums + first_row;
     for (size_t j = 0; j < n; ++j, column_sums += micropanel_rows) {
-      product_rows sum[Groups];
-      for (size_t g = 0; g < Groups; ++g)
-        sum[g] = accumulate ? product_rows::load(column_sums + g * micropanel_rows * n) : product_rows(0.0f);
-      for (size_t q = 0; q < Products; ++q) {
-        const product_rows b_value(b_values[j][q]);
-        for (size_t g = 0; g < Groups; ++g) sum[g] = sum[g] + value_barrier(rows[g][q] * b_value);
+      product_rows group_sums[Groups];
+      for (size_t group = 0; group < Groups; ++group)
+        group_sums[group] =
+            accumulate ? product_rows::load(column_sums + group * micropanel_rows * n) : product_rows(0.0f);
+      for (size_t product = 0; product < Products; ++product) {
+        const product_rows b_value(b_values[j][product]);
+        for (size_t group = 0; group < Groups; ++group)
+          group_sums[group] = group_sums[group] + value_barrier(rows[group][product] * b_value);
       }
-      for (size_t g = 0; g < Groups; ++g) sum[g].store(column_sums + g * micropanel_rows * n);
+      for (size_t group = 0; group < Groups; ++group)
+        group_sums[group].store(column_sums + group * micropanel_rows * n);
     }
   }
 }
 
-// Adds the outer products from p on to the sums of all rows.
+// Adds `Products` outer products, of the columns of A and rows of B from p on, to the sums of all rows.
 template <class Element, size_t Products>
-void update_all_rows(const gemm_outer_products& block, size_t p, bool accumulate) {
+void add_products_to_all_rows(const gemm_outer_products& block, size_t p, bool accumulate) {
   using type = typename Element::type;
   float b_values[max_outer_product_columns][Products];         // a contiguous copy, which takes less space in L1
   const float* b = block.b + static_cast<ptrdiff_t>(p) * block.b_row_stride;
   for (size_t j = 0; j < block.n; ++j, b += block.ldb)
-    for (size_t q = 0; q < Products; ++q) b_values[j][q] = b[static_cast<ptrdiff_t>(q) * block.b_row_stride];
+    for (size_t product = 0; product < Products; ++product)
+      b_values[j][product] = b[static_cast<ptrdiff_t>(product) * block.b_row_stride];
   const type* a_columns[Products];
-  for (size_t q = 0; q < Products; ++q)
-    a_columns[q] = static_cast<const type*>(block.a) + static_cast<ptrdiff_t>(p + q) * block.a_stride;
+  for (size_t product = 0; product < Products; ++product)
+    a_columns[product] = static_cast<const type*>(block.a) + static_cast<ptrdiff_t>(p + product) * block.a_stride;
   // Prefetches a short distance ahead in each column of A. Near the end of a column, prefetches the start of the
   // columns that are processed next. After the last columns, the next call will probably read further rows of the first
   // ones.
   constexpr auto prefetch_distance = static_cast<ptrdiff_t>(1024 / sizeof(type));
-  const bool is_last = block.depth - p < 2 * Products;
-  const ptrdiff_t next_offset = is_last ? static_cast<ptrdiff_t>(block.m) - static_cast<ptrdiff_t>(p) * block.a_stride
-                                        : static_cast<ptrdiff_t>(Products) * block.a_stride;
+  const bool are_last_products = block.k - p < 2 * Products;
+  const ptrdiff_t next_columns_offset =
+      are_last_products ? static_cast<ptrdiff_t>(block.m) - static_cast<ptrdiff_t>(p) * block.a_stride
+                        : static_cast<ptrdiff_t>(Products) * block.a_stride;
   float* sums = block.output.c;
   size_t i = 0;
-  const auto update_rows_by_groups = [&](auto groups) {
+  const auto add_products_by_groups = [&](auto groups) {
     constexpr size_t group_height = groups * micropanel_rows;
     for (; block.m - i >= group_height; i += group_height, sums += group_height * block.n) {
       const auto remaining_rows = static_cast<ptrdiff_t>(block.m - i);
-      const ptrdiff_t offset = remaining_rows > prefetch_distance
-                                   ? prefetch_distance
-                                   : next_offset + prefetch_distance - static_cast<ptrdiff_t>(block.m);
+      const ptrdiff_t prefetch_offset = remaining_rows > prefetch_distance
+                                            ? prefetch_distance
+                                            : next_columns_offset + prefetch_distance - static_cast<ptrdiff_t>(block.m);
       for (const type* a_column : a_columns)
-        for (size_t row = 0; row < group_height; row += micropanel_rows) __builtin_prefetch(a_column + offset + row);
-      update_row_groups<Element, groups>(a_columns, b_values, block.n, sums, accumulate);
+        for (size_t row = 0; row < group_height; row += micropanel_rows)
+          __builtin_prefetch(a_column + prefetch_offset + row);
+      add_products_to_row_groups<Element, groups>(a_columns, b_values, block.n, sums, accumulate);
       for (const type*& a_column : a_columns) a_column += group_height;
     }
   };
-  update_rows_by_groups(std::integral_constant<size_t, row_groups_at_once>{});
-  if constexpr (row_groups_at_once > 1) update_rows_by_groups(std::integral_constant<size_t, 1>{});
+  add_products_by_groups(std::integral_constant<size_t, row_groups_at_once>{});
+  if constexpr (row_groups_at_once > 1) add_products_by_groups(std::integral_constant<size_t, 1>{});
   if (i == block.m) return;
-  type tail[Products][micropanel_rows];
-  for (size_t q = 0; q < Products; ++q) {
+  type tail_rows[Products][micropanel_rows];
+  for (size_t product = 0; product < Products; ++product) {
     const size_t first_count = std::min<size_t>(block.m - i, 8);
-    std::copy_n(partial_block<type>(a_columns[q], first_count).raw, 8, tail[q]);
-    std::copy_n(partial_block<type>(a_columns[q] + first_count, block.m - i - first_count).raw, 8, tail[q] + 8);
-    a_columns[q] = tail[q];
+    std::copy_n(partial_block<type>(a_columns[product], first_count).raw, 8, tail_rows[product]);
+    std::copy_n(partial_block<type>(a_columns[product] + first_count, block.m - i - first_count).raw, 8,
+                tail_rows[product] + 8);
+    a_columns[product] = tail_rows[product];
   }
-  update_row_groups<Element, 1>(a_columns, b_values, block.n, sums, accumulate);
+  add_products_to_row_groups<Element, 1>(a_columns, b_values, block.n, sums, accumulate);
 }
 
 template <class Element> void add_outer_products(const gemm_outer_products& block) {
   const bool accumulate = block.output.old_c;
   size_t p = 0;
-  for (; block.depth - p >= outer_products_at_once; p += outer_products_at_once)
-    update_all_rows<Element, outer_products_at_once>(block, p, accumulate || p > 0);
-  for (; block.depth - p >= 3; p += 3) update_all_rows<Element, 3>(block, p, accumulate || p > 0);
-  for (; p < block.depth; ++p) update_all_rows<Element, 1>(block, p, accumulate || p > 0);
-  if (block.depth == 0 && !accumulate)
+  for (; block.k - p >= outer_products_at_once; p += outer_products_at_once)
+    add_products_to_all_rows<Element, outer_products_at_once>(block, p, accumulate || p > 0);
+  for (; block.k - p >= 3; p += 3) add_products_to_all_rows<Element, 3>(block, p, accumulate || p > 0);
+  for (; p < block.k; ++p) add_products_to_all_rows<Element, 1>(block, p, accumulate || p > 0);
+  if (block.k == 0 && !accumulate)
     std::fill_n(block.output.c, (block.m + micropanel_rows - 1) / micropanel_rows * micropanel_rows * block.n, 0.0f);
 }
 
-// Multiplies few rows by one column. The four partial sums of each row stay in registers for all p.
+// Multiplies few rows by one column. The four partial sums of each row stay in registers during the whole product.
 template <class Element> void compute_short_gemv(const gemm_unpacked& block) {
   using widest_rows = std::conditional_t<(lane_count<tile_rows> > micropanel_rows), twice<tile_rows>, tile_rows>;
   for_each_row_group<widest_rows>(block.m, [&]<class Rows>(std::type_identity<Rows>, size_t i) {
@@ -634,29 +668,30 @@ void merge_four_sums(float* sums, size_t n) {
 }
 
 void store_outer_products(const gemm_output& output, const float* sums, size_t m, size_t n) {
-  for (size_t first = 0; first < m; first += micropanel_rows)
+  for (size_t first_row = 0; first_row < m; first_row += micropanel_rows)
     for (size_t j = 0; j < n; ++j, sums += micropanel_rows)
-      for (size_t i = first; i < std::min(m, first + micropanel_rows); i += 8)
-        apply_epilogue(output, i, j, lanes::load(sums + i - first));
+      for (size_t i = first_row; i < std::min(m, first_row + micropanel_rows); i += 8)
+        apply_epilogue(output, i, j, lanes::load(sums + i - first_row));
 }
 
 // --- Packing ----------------------------------------------------------------------------------------
 
 float* packed_ptr(const gemm_packing& packing, size_t column, size_t row) {
-  return packing.out + column / 8 * packing.out_block_stride + column % 8 * packing.out_stride +
-         row / micropanel_rows * packing.out_group_stride + row % micropanel_rows;
+  return packing.out + column / 8 * packing.out_eight_columns_stride + column % 8 * packing.out_stride +
+         row / micropanel_rows * packing.out_micropanel_stride + row % micropanel_rows;
 }
 
 // Packs up to 8 rows from `row` on, element by element, for all columns from `column` on.
-template <class Element> void pack_elementwise(const gemm_packing& packing, size_t column, size_t row, size_t n) {
+template <class Element>
+void pack_elementwise(const gemm_packing& packing, size_t column, size_t row, size_t row_count) {
   using type = typename Element::type;
   for (; column < packing.columns; ++column) {
     const type* in = static_cast<const type*>(packing.in) + static_cast<ptrdiff_t>(column) * packing.column_stride;
     const bool is_contiguous = packing.row_stride == 1;
-    partial_block<type> raw(in + (is_contiguous ? row : 0), is_contiguous ? n : 0);
-    for (size_t k = 0; k < n && !is_contiguous; ++k)
-      raw.raw[k] = in[static_cast<ptrdiff_t>(row + k) * packing.row_stride];
-    (Element::load(raw.raw) * lanes(packing.scale)).store(packed_ptr(packing, column, row));
+    partial_block<type> elements(in + (is_contiguous ? row : 0), is_contiguous ? row_count : 0);
+    for (size_t row_index = 0; row_index < row_count && !is_contiguous; ++row_index)
+      elements.raw[row_index] = in[static_cast<ptrdiff_t>(row + row_index) * packing.row_stride];
+    (Element::load(elements.raw) * lanes(packing.scale)).store(packed_ptr(packing, column, row));
   }
 }
 
@@ -666,21 +701,24 @@ template <class Element> void pack_as_fp32(const gemm_packing& packing) {
   const size_t rows_rounded_to_8 = packing.rows / 8 * 8;
   if (packing.row_stride == 1) {
     // The stride of a single column is arbitrary.
-    const ptrdiff_t stride = packing.columns > 1 ? packing.column_stride : 0;
+    const ptrdiff_t column_stride = packing.columns > 1 ? packing.column_stride : 0;
     // Packs eight columns at a time, a few rows of each, since the hardware prefetcher can follow eight streams.
     constexpr size_t columns_at_once = 8, rows_at_once = 64;
-    for (size_t first = 0; first < packing.columns; first += columns_at_once, in += columns_at_once * stride)
-      for (size_t begin = 0; begin < rows_rounded_to_8; begin += rows_at_once) {
-        const size_t end = rows_rounded_to_8 - begin < rows_at_once ? rows_rounded_to_8 : begin + rows_at_once;
+    for (size_t first_column = 0; first_column < packing.columns;
+         first_column += columns_at_once, in += columns_at_once * column_stride)
+      for (size_t first_row = 0; first_row < rows_rounded_to_8; first_row += rows_at_once) {
+        const size_t end_row =
+            rows_rounded_to_8 - first_row < rows_at_once ? rows_rounded_to_8 : first_row + rows_at_once;
         const auto* column = in;
-        for (size_t j = first; j < packing.columns && j < first + columns_at_once; ++j, column += stride) {
-          float* out = packed_ptr(packing, j, begin);
-          size_t i = begin;
-          for (; end - i >= 16; i += 16, out += packing.out_group_stride) {
-            __builtin_prefetch(column + i + 2 * columns_at_once * stride, 0, 2);
+        for (size_t j = first_column; j < packing.columns && j < first_column + columns_at_once;
+             ++j, column += column_stride) {
+          float* out = packed_ptr(packing, j, first_row);
+          size_t i = first_row;
+          for (; end_row - i >= 16; i += 16, out += packing.out_micropanel_stride) {
+            __builtin_prefetch(column + i + 2 * columns_at_once * column_stride, 0, 2);
             (load_blocks<twice<lanes>>(contiguous<Element>{column}, i) * twice<lanes>(packing.scale)).store(out);
           }
-          if (i < end) (Element::load(column + i) * scale).store(out);
+          if (i < end_row) (Element::load(column + i) * scale).store(out);
         }
       }
     if (rows_rounded_to_8 < packing.rows)
@@ -689,18 +727,21 @@ template <class Element> void pack_as_fp32(const gemm_packing& packing) {
     for (size_t i = 0; i < packing.rows; i += 8, in += 8 * packing.row_stride) {
       float* out = packed_ptr(packing, 0, i);
       const size_t row_count = std::min<size_t>(8, packing.rows - i);
-      const auto transpose_columns = [&](size_t j, auto n) {
+      const auto transpose_columns = [&](size_t first_column, auto column_count) {
         lanes rows[8];
-        for (size_t k = 0; k < 8; ++k) {
-          const auto* const row = in + static_cast<ptrdiff_t>(k) * packing.row_stride + j;
+        for (size_t row_index = 0; row_index < 8; ++row_index) {
+          const auto* const row = in + static_cast<ptrdiff_t>(row_index) * packing.row_stride + first_column;
           __builtin_prefetch(row + 8 * packing.row_stride, 0, 2);
-          rows[k] = k < row_count ? Element::load(n == 8 ? row : partial_block(row, n).raw) * scale : lanes(0.0f);
+          rows[row_index] = row_index < row_count
+                                ? Element::load(column_count == 8 ? row : partial_block(row, column_count).raw) * scale
+                                : lanes(0.0f);
         }
         transpose(rows);
-        for (size_t k = 0; k < n; ++k) rows[k].store(out + k * packing.out_stride);
+        for (size_t row_index = 0; row_index < column_count; ++row_index)
+          rows[row_index].store(out + row_index * packing.out_stride);
       };
       size_t j = 0;
-      for (; packing.columns - j >= 8; j += 8, out += packing.out_block_stride)
+      for (; packing.columns - j >= 8; j += 8, out += packing.out_eight_columns_stride)
         transpose_columns(j, std::integral_constant<size_t, 8>{});
       if (j < packing.columns) transpose_columns(j, packing.columns - j);
     }

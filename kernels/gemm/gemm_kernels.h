@@ -4,10 +4,10 @@
 //
 // The order of additions is part of the interface, since results must not depend on the tiles or the processor. k is
 // split into blocks of 128 values of p, and the sum of each block is added to C. The order within a block depends on
-// the element:
+// the element of C:
 // - Full groups of 8 rows and 8 columns: adds the products in the order of p.
 // - The last m % 8 rows or the last n % 8 columns: uses four partial sums, one for each p % 4. Adds them as (s3 + s2) +
-//   (s1 + s0), and then adds the last depth % 4 products one by one.
+//   (s1 + s0), and then adds the last k % 4 products of the block one by one.
 // - Both the last rows and the last columns: uses the order of `sdot` for contiguous vectors, which differs from its
 //   order for strided vectors.
 #pragma once
@@ -19,12 +19,12 @@
 
 namespace velt {
 
-inline constexpr size_t block_depth = 128;   // values of p in a block
+inline constexpr size_t k_block_size = 128;  // length of a block of k: see above
 // Packed rows of A form a panel. A panel consists of micropanels of 16 rows, whose 16 elements for each p are
 // contiguous. The stride of the micropanels is a cache line more than their size: a power of two would map all of them
 // to the same cache sets.
 inline constexpr size_t micropanel_rows = 16;
-inline constexpr size_t micropanel_stride = micropanel_rows * block_depth + 16;
+inline constexpr size_t micropanel_stride = micropanel_rows * k_block_size + 16;
 
 // Where to store the sums, and the epilogue: C = beta * old_c + sum + bias.
 struct gemm_output {
@@ -41,16 +41,17 @@ struct gemm_output {
   }
 };
 
-// The product of one block: A (m x depth) * B (depth x n). The derived structs describe A.
+// The product of one block of k: A (m x k) * B (k x n). The derived structs describe A.
 struct gemm_block {
-  size_t m = 0, n = 0, depth = 0;            // depth is at most block_depth, unless a kernel states otherwise
+  size_t m = 0, n = 0, k = 0;                // k: at most k_block_size, unless a kernel states otherwise
   const float* b = nullptr;                  // B(p, j) at b[p + j * ldb]
-  size_t ldb = block_depth;
+  size_t ldb = k_block_size;
   gemm_output output;
 };
-struct gemm_panel : gemm_block {             // packed: A(i, p) at a[i / 16 * a_group_stride + i % 16 + p * a_k_stride]
+// A packed panel: A(i, p) is at a[i / 16 * a_micropanel_stride + i % 16 + p * a_k_stride].
+struct gemm_panel : gemm_block {
   const float* a = nullptr;
-  size_t a_group_stride = micropanel_stride, a_k_stride = micropanel_rows;
+  size_t a_micropanel_stride = micropanel_stride, a_k_stride = micropanel_rows;
 };
 // A is read in place, and has the element type of the kernel. A(i, p) is at a[i + p * a_stride] if A is column-major,
 // and at a[i * a_stride + p] if it is row-major.
@@ -59,7 +60,7 @@ struct gemm_unpacked : gemm_block {
   ptrdiff_t a_stride = 0;
 };
 struct gemm_outer_products : gemm_unpacked {
-  ptrdiff_t b_row_stride = 1;                // from B(p, j) to B(p + 1, j)
+  ptrdiff_t b_row_stride = 1;                // floats from B(p, j) to B(p + 1, j)
 };
 
 // Several products of the same size. batch_stride has the offsets, in elements, from one C, A and B to the next, in
@@ -69,10 +70,10 @@ struct gemm_strided_batch {
   std::array<ptrdiff_t, 3> batch_stride{};
 };
 struct gemm_panel_batch : gemm_panel, gemm_strided_batch {       // `a` has the full groups of 8 rows
-  // The last m % 8 rows: element (r, p) is at a_tail_rows[r * block_depth + p]. Null if `a` also has these rows,
+  // The last m % 8 rows: element (r, p) is at a_tail_rows[r * k_block_size + p]. Null if `a` also has these rows,
   // because A is read in place.
   const float* a_tail_rows = nullptr;
-  // If the panel isn't packed yet, `packed_a` is the buffer `a`. The kernel packs A into this buffer while it
+  // If the panel isn't packed yet, `packed_a` is the same buffer as `a`. The kernel packs A into this buffer while it
   // multiplies the first columns. n has to be at least 8.
   // - unpacked_a and unpacked_a_k_stride describe A as in gemm_unpacked.
   // - unpacked_a_type is an index in gemm_kernels::element_kernels.
@@ -84,20 +85,21 @@ struct gemm_panel_batch : gemm_panel, gemm_strided_batch {       // `a` has the 
 };
 struct gemm_small_k : gemm_block, gemm_strided_batch {           // fp32 operands with any strides
   const float* a = nullptr;                  // A(i, p) at a[i * a_row_stride + p * a_k_stride]
-  ptrdiff_t a_row_stride = 1, a_k_stride = 0, b_row_stride = 1;  // b_row_stride: from B(p, j) to B(p + 1, j)
+  ptrdiff_t a_row_stride = 1, a_k_stride = 0, b_row_stride = 1;  // b_row_stride: floats from B(p, j) to B(p + 1, j)
 };
 
-// Copies a matrix as fp32, multiplied by `scale`. Element i of column j is stored at out[j / 8 * out_block_stride + j %
-// 8 * out_stride + i / 16 * out_group_stride + i % 16]. This is fast if column_stride or row_stride is 1. Columns are
-// written in full groups of 8 elements, so up to 7 floats after each column are overwritten.
+// Copies a matrix as fp32, multiplied by `scale`. Element i of column j is stored at out[j / 8 *
+// out_eight_columns_stride + j % 8 * out_stride + i / 16 * out_micropanel_stride + i % 16]. This is fast if
+// column_stride or row_stride is 1. Columns are written in full groups of 8 elements, so up to 7 floats after each
+// column are overwritten.
 struct gemm_packing {
   const void* in = nullptr;
   ptrdiff_t column_stride = 0, row_stride = 0;       // strides of `in`, in elements
   size_t columns = 0, rows = 0;
   float* out = nullptr;
-  size_t out_stride = 0, out_group_stride = micropanel_rows;
+  size_t out_stride = 0, out_micropanel_stride = micropanel_rows;
   float scale = 1;
-  size_t out_block_stride = 8 * out_stride;
+  size_t out_eight_columns_stride = 8 * out_stride;
 };
 
 inline constexpr size_t max_outer_product_columns = 32;
@@ -106,8 +108,8 @@ inline constexpr size_t max_outer_product_columns = 32;
 // other kernels.
 struct gemm_element_kernels {
   void (*pack_as_fp32)(const gemm_packing&);
-  // Multiplies a row-major A, whose rows are a_stride apart, by fewer than 8 columns. m is a multiple of 8, and depth
-  // may exceed block_depth. Reads A from memory once.
+  // Multiplies a row-major A, whose rows are a_stride apart, by fewer than 8 columns. m is a multiple of 8, and k may
+  // exceed k_block_size. Reads A from memory once.
   void (*compute_dot_products)(const gemm_unpacked&);
   // Multiplies a column-major A by up to max_outer_product_columns columns. Adds the outer products of a few columns of
   // A and rows of B at a time. So A is read once, at the speed of memory. Products are added in the order of p, to the
@@ -128,8 +130,8 @@ struct gemm_kernels {
   // Adds the products to the sums in C one by one, in the order of p for all rows and columns. m is a multiple of 8,
   // and the output is created by gemm_output::partial_sums.
   void (*accumulate_panel_product)(const gemm_panel&);
-  // Does the same as `multiply_panels` for a depth of 1 to max_small_k, for which packing the operands would take
-  // longer than multiplying them.
+  // Computes products like `multiply_panels`, but for a k of 1 to max_small_k, for which packing the operands would
+  // take longer than multiplying them.
   void (*multiply_small_k)(gemm_small_k);
   // store_outer_products stores the sums of add_outer_products in C, with the epilogue. merge_four_sums first adds four
   // partial sums per element, one for each p % 4. These are four adjacent arrays of n floats, and the first array gets

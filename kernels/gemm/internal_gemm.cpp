@@ -12,8 +12,8 @@ namespace {
 
 constexpr uint64_t round_down(uint64_t x, uint64_t unit) { return x / unit * unit; }
 
-// Returns the size of the workspace in bytes. It is the size of two panels with at most 128 values of k each, or 0 if
-// these need at most 64 KiB. Stored graphs contain this size, so the formula must not change.
+// Returns the size of the workspace in bytes: two panels with at most 128 values of p each, or 0 if these need at most
+// 64 KiB. Stored graphs contain this size, so the formula must not change.
 uint64_t workspace_size(uint64_t m, uint64_t n, uint64_t k) {
   const uint64_t depth = std::min<uint64_t>(k, 128), rows = round_down(std::min<uint64_t>(m, 128), 8);
   uint64_t floats;

@@ -1,4 +1,4 @@
-// The matrix product for operations that models can also be compiled for other devices with. One struct has all
+// The matrix product for operations of models that can also be compiled for other devices. One struct has all
 // arguments.
 #pragma once
 
@@ -40,7 +40,7 @@ struct gemm_arguments {
   gemm_buffer bias_data = {};                // no bias if the size is 0
   uint32_t accumulation = 0;                 // 3 allows back ends to sum 16-bit products in fp16
   uint64_t* workspace_size = nullptr;        // if not null, only the size of the workspace in bytes is stored there
-  gemm_buffer workspace = {};                // buffer of that size; internal_gemm doesn't use it
+  gemm_buffer workspace = {};                // buffer of workspace_size bytes; internal_gemm doesn't use it
 };
 
 // Computes the product, or only returns the size of the workspace. Returns 0. If an element type isn't fp32, logs an

@@ -30,7 +30,7 @@ constexpr bool is_gemm_float(size_t type_index) { return type_index < 3; }
 
 struct matrix {
   char* data = nullptr;
-  // From one row to the next, and from one column to the next, in elements.
+  // Elements from one row to the next, and from one column to the next.
   ptrdiff_t stride[2] = {};
   // type_index: gemm_type_index of the elements. element_size: in bytes.
   size_t type_index = gemm_type_count, element_size = 0;
@@ -49,7 +49,7 @@ struct matrix {
     result.data += elements * static_cast<ptrdiff_t>(element_size);
     return result;
   }
-  // Returns the submatrix that starts at element (i, j).
+  // Returns the submatrix from element (i, j) to the end of the matrix.
   matrix submatrix(size_t i, size_t j) const {
     return offset_by(static_cast<ptrdiff_t>(i) * stride[0] + static_cast<ptrdiff_t>(j) * stride[1]);
   }

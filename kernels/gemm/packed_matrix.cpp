@@ -7,41 +7,46 @@
 namespace velt {
 namespace {
 
-constexpr size_t count_k_blocks(size_t depth) { return (depth + block_depth - 1) / block_depth; }
+constexpr size_t count_k_blocks(size_t k) { return (k + k_block_size - 1) / k_block_size; }
 constexpr size_t count_micropanels(size_t rows) { return (rows + micropanel_rows - 1) / micropanel_rows; }
 
 }  // namespace
 
-std::optional<size_t> packed_columns::required_floats(size_t depth, size_t column_count) {
-  return checked_mul(checked_mul(count_k_blocks(depth), column_count), block_depth);
+std::optional<size_t> packed_columns::required_floats(size_t row_count, size_t column_count) {
+  return checked_mul(checked_mul(count_k_blocks(row_count), column_count), k_block_size);
 }
 
 void packed_columns::write_column(size_t first_row, size_t n, size_t column, const float* values) const {
   while (n > 0) {
-    const size_t count = std::min(n, block_depth - first_row % block_depth);
+    const size_t count = std::min(n, k_block_size - first_row % k_block_size);
     std::copy_n(values, count, element_ptr(first_row, column));
     first_row += count, values += count, n -= count;
   }
 }
 
-std::optional<size_t> packed_matrix::required_floats(size_t rows, size_t depth) {
-  return checked_mul(checked_mul(count_k_blocks(depth), count_micropanels(rows)), micropanel_stride);
+std::optional<size_t> packed_matrix::required_floats(size_t rows, size_t columns) {
+  return checked_mul(checked_mul(count_k_blocks(columns), count_micropanels(rows)), micropanel_stride);
 }
 
 void packed_matrix::pack(const view& source, size_t threads) const {
   const matrix unpacked(source, source.stride[0], source.stride[1]);
   constexpr size_t rows_per_task = 64;
-  parallel_apply(ceil_div(source.size[0], rows_per_task) * count_k_blocks(depth_), threads, [&](size_t task, size_t) {
-    const size_t k_block = task % count_k_blocks(depth_), p = k_block * block_depth,
-                 depth = std::min(block_depth, depth_ - p), i = task / count_k_blocks(depth_) * rows_per_task,
-                 row_count = std::min(rows_per_task, source.size[0] - i);
-    float* const out = data_ + (k_block * count_micropanels(rows_) + i / micropanel_rows) * micropanel_stride;
-    if (row_count % micropanel_rows != 0)
-      std::fill_n(out + row_count / micropanel_rows * micropanel_stride, micropanel_stride, 0.0f);
-    velt::pack_matrix(unpacked.submatrix(i, p),
-                      {.columns = depth, .rows = row_count, .out = out, .out_stride = micropanel_rows,
-                       .out_group_stride = micropanel_stride});
-  });
+  parallel_apply(
+      ceil_div(source.size[0], rows_per_task) * count_k_blocks(column_count_), threads, [&](size_t task, size_t) {
+        const size_t k_block = task % count_k_blocks(column_count_), first_column = k_block * k_block_size,
+                     column_count = std::min(k_block_size, column_count_ - first_column),
+                     first_row = task / count_k_blocks(column_count_) * rows_per_task,
+                     row_count = std::min(rows_per_task, source.size[0] - first_row);
+        float* const out =
+            data_ + (k_block * count_micropanels(rows_) + first_row / micropanel_rows) * micropanel_stride;
+        if (row_count % micropanel_rows != 0)
+          std::fill_n(out + row_count / micropanel_rows * micropanel_stride, micropanel_stride, 0.0f);
+        velt::pack_matrix(unpacked.submatrix(first_row, first_column), {.columns = column_count,
+                                                                        .rows = row_count,
+                                                                        .out = out,
+                                                                        .out_stride = micropanel_rows,
+                                                                        .out_micropanel_stride = micropanel_stride});
+      });
 }
 
 void packed_matrix::accumulate_product(range rows, const packed_columns& columns, size_t n, float* c, size_t ldc,
@@ -49,12 +54,12 @@ void packed_matrix::accumulate_product(range rows, const packed_columns& columns
   const auto accumulate = for_this_processor(gemm_table).accumulate_panel_product;
   for (size_t j = 0; j < n && initial_values; ++j) std::copy_n(initial_values, rows.end - rows.begin, c + j * ldc);
   if (unpacked_.data) return accumulate_unpacked_product(rows, columns, n, c, ldc);
-  for (size_t k_block = 0; k_block < count_k_blocks(depth_) && n > 0; ++k_block)
+  for (size_t k_block = 0; k_block < count_k_blocks(column_count_) && n > 0; ++k_block)
     for (size_t i = rows.begin; i < rows.end; i += gemm_panel_rows)
       accumulate({{.m = std::min(gemm_panel_rows, rows.end - i),
                    .n = n,
-                   .depth = std::min(block_depth, depth_ - k_block * block_depth),
-                   .b = columns.data + k_block * columns.column_count * block_depth,
+                   .k = std::min(k_block_size, column_count_ - k_block * k_block_size),
+                   .b = columns.data + k_block * columns.column_count * k_block_size,
                    .output = gemm_output::partial_sums(c + i - rows.begin, ldc, true)},
                   data_ + (k_block * count_micropanels(rows_) + i / micropanel_rows) * micropanel_stride});
 }
@@ -67,25 +72,26 @@ void packed_matrix::accumulate_unpacked_product(range rows, const packed_columns
       for_this_processor(gemm_table).element_kernels[unpacked_.type_index].add_outer_products;
   const size_t end = std::min(rows.end, rows_),
                rows_at_once = max_sums / std::max<size_t>(n, 1) / micropanel_rows * micropanel_rows;
-  for (size_t i = rows.begin; i < end && n > 0; i += rows_at_once, c += rows_at_once) {
-    const size_t m = std::min(rows_at_once, end - i);
+  for (size_t first_row = rows.begin; first_row < end && n > 0; first_row += rows_at_once, c += rows_at_once) {
+    const size_t row_count = std::min(rows_at_once, end - first_row);
     // The kernel needs the sums as groups of 16 rows, each with all columns. If c has a single column, it has this
     // layout already.
     float* const sums = n == 1 ? c : grouped_sums;
-    const auto for_each_column_group = [&](auto&& f) {
-      for (size_t j = 0; j < n && n > 1; ++j)
-        for (size_t k = 0; k < m; k += micropanel_rows) f(c + j * ldc + k, grouped_sums + k * n + j * micropanel_rows);
+    const auto for_each_sum_group = [&](auto&& copy_group) {
+      for (size_t column = 0; column < n && n > 1; ++column)
+        for (size_t row = 0; row < row_count; row += micropanel_rows)
+          copy_group(c + column * ldc + row, grouped_sums + row * n + column * micropanel_rows);
     };
-    for_each_column_group([](float* c_part, float* sums_part) { std::copy_n(c_part, micropanel_rows, sums_part); });
-    for (size_t k_block = 0; k_block < count_k_blocks(depth_); ++k_block)
-      add_outer_products({{{.m = m,
+    for_each_sum_group([](float* c_rows, float* grouped_rows) { std::copy_n(c_rows, micropanel_rows, grouped_rows); });
+    for (size_t k_block = 0; k_block < count_k_blocks(column_count_); ++k_block)
+      add_outer_products({{{.m = row_count,
                             .n = n,
-                            .depth = std::min(block_depth, depth_ - k_block * block_depth),
-                            .b = columns.data + k_block * columns.column_count * block_depth,
+                            .k = std::min(k_block_size, column_count_ - k_block * k_block_size),
+                            .b = columns.data + k_block * columns.column_count * k_block_size,
                             .output = gemm_output::partial_sums(sums, 0, true)},
-                           unpacked_.element_ptr(i, k_block * block_depth),
+                           unpacked_.element_ptr(first_row, k_block * k_block_size),
                            unpacked_.stride[1]}});
-    for_each_column_group([](float* c_part, float* sums_part) { std::copy_n(sums_part, micropanel_rows, c_part); });
+    for_each_sum_group([](float* c_rows, float* grouped_rows) { std::copy_n(grouped_rows, micropanel_rows, c_rows); });
   }
 }
 

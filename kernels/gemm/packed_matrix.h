@@ -11,17 +11,17 @@
 namespace velt {
 
 // The fp32 vectors that a packed_matrix is multiplied by, as columns of a matrix. This matrix is split into blocks of
-// `block_depth` rows. In a block, each column is contiguous.
+// `k_block_size` rows. In a block, each column is contiguous.
 struct packed_columns {
   float* data = nullptr;
   size_t column_count = 0;
 
   // Returns the size of `data` in floats, or nullopt if it overflows.
-  static std::optional<size_t> required_floats(size_t depth, size_t column_count);
+  static std::optional<size_t> required_floats(size_t row_count, size_t column_count);
   // Returns the address of an element. The elements after it in the column are contiguous up to the next row that is a
-  // multiple of `block_depth`.
+  // multiple of `k_block_size`.
   float* element_ptr(size_t row, size_t column) const {
-    return data + (row / block_depth * column_count + column) * block_depth + row % block_depth;
+    return data + (row / k_block_size * column_count + column) * k_block_size + row % k_block_size;
   }
   // Stores n values in a column, from `first_row` on.
   void write_column(size_t first_row, size_t n, size_t column, const float* values) const;
@@ -29,17 +29,17 @@ struct packed_columns {
 
 class packed_matrix {
  public:
-  // Returns the size of the buffer in floats, or nullopt if it overflows. `depth` is the number of columns. The caller
-  // owns the buffer, which has to be aligned to 64 bytes.
-  static std::optional<size_t> required_floats(size_t rows, size_t depth);
+  // Returns the size of the buffer for a packed matrix in floats, or nullopt if it overflows. The caller owns the
+  // buffer, which has to be aligned to 64 bytes.
+  static std::optional<size_t> required_floats(size_t rows, size_t columns);
 
   packed_matrix() = default;
-  packed_matrix(float* buffer, size_t rows, size_t depth) : data_(buffer), rows_(rows), depth_(depth) {}
+  packed_matrix(float* buffer, size_t rows, size_t columns) : data_(buffer), rows_(rows), column_count_(columns) {}
 
   // Creates a matrix that is read in place. `source` is column-major, with fp32, fp16 or bf16 elements, and has to stay
   // valid. It can be multiplied by at most `max_outer_product_columns` columns at a time.
   explicit packed_matrix(const view& source)
-      : rows_(source.size[0]), depth_(source.size[1]), unpacked_(source, source.stride[0], source.stride[1]) {}
+      : rows_(source.size[0]), column_count_(source.size[1]), unpacked_(source, source.stride[0], source.stride[1]) {}
 
   // Packs all rows of a matrix with fp32, fp16 or bf16 elements. Pads the last group of 16 rows with zeros.
   void pack(const view& source, size_t threads) const;
@@ -54,7 +54,7 @@ class packed_matrix {
   void accumulate_unpacked_product(range rows, const packed_columns& columns, size_t n, float* c, size_t ldc) const;
 
   float* data_ = nullptr;
-  size_t rows_ = 0, depth_ = 0;
+  size_t rows_ = 0, column_count_ = 0;
   matrix unpacked_;                          // has no data if the matrix is packed
 };
 

@@ -19,12 +19,12 @@ void gemm_product::move_operands(const std::array<ptrdiff_t, 3>& offsets) {
 
 namespace {
 
-// Calls f(product) for each product of a batch.
-template <class F> void for_each_batch_item(const gemm_product& gemm, F&& f) {
+// Calls compute_product(product) for each product of a batch.
+template <class F> void for_each_batch_item(const gemm_product& gemm, F&& compute_product) {
   gemm_product batch_item = gemm;
   batch_item.batch_count = 1;
   for (size_t remaining = gemm.batch_count; remaining > 0; --remaining, batch_item.move_operands(gemm.batch_stride))
-    f(std::as_const(batch_item));
+    compute_product(std::as_const(batch_item));
 }
 
 // --- Operands that are read in place ----------------------------------------------------------------
@@ -40,13 +40,13 @@ gemm_block make_in_place_block(const gemm_product& gemm) {
   const auto ldb = static_cast<size_t>(gemm.b.stride[1]), ldc = static_cast<size_t>(gemm.c.stride[1]);
   gemm_output output = gemm_output::partial_sums(reinterpret_cast<float*>(gemm.c.data), ldc, gemm.beta != 0);
   output.beta = gemm.beta, output.bias = fp32_ptr(gemm.bias);
-  return {.m = gemm.m, .n = gemm.n, .depth = gemm.k, .b = fp32_ptr(gemm.b), .ldb = ldb, .output = output};
+  return {.m = gemm.m, .n = gemm.n, .k = gemm.k, .b = fp32_ptr(gemm.b), .ldb = ldb, .output = output};
 }
 
-// Whether k is a single block, and the kernels can read both operands in place.
+// Whether k fits into a single block, and the kernels can read both operands in place.
 bool can_multiply_in_place(const gemm_product& gemm) {
   const auto has_contiguous_columns = [](const matrix& m) { return m.stride[0] == 1 && m.stride[1] > 0; };
-  return gemm.k > 0 && gemm.k <= block_depth && gemm.alpha == 1 && has_fp32_operands(gemm) &&
+  return gemm.k > 0 && gemm.k <= k_block_size && gemm.alpha == 1 && has_fp32_operands(gemm) &&
          has_contiguous_columns(gemm.a) && has_contiguous_columns(gemm.b);
 }
 
@@ -54,8 +54,8 @@ bool can_multiply_in_place(const gemm_product& gemm) {
 // is faster, unless many tiny products are converted to fp32 together.
 constexpr size_t max_converted_rows = 64;
 bool is_small_k(const gemm_product& gemm) {
-  const size_t max_rows = has_fp32_operands(gemm) || gemm.n > 16 ? max_small_k : max_converted_rows;
-  return gemm.k > 0 && gemm.k <= max_small_k && gemm.m <= max_rows && gemm.alpha == 1;
+  const size_t max_small_k_rows = has_fp32_operands(gemm) || gemm.n > 16 ? max_small_k : max_converted_rows;
+  return gemm.k > 0 && gemm.k <= max_small_k && gemm.m <= max_small_k_rows && gemm.alpha == 1;
 }
 
 // Whether A stays in L1 while it is multiplied by all columns. If `multiply_small_k` also supports the product, there
@@ -64,7 +64,7 @@ bool is_in_place_fast(const gemm_product& gemm) {
   constexpr size_t max_l1_elements = 1 << 12;
   const bool has_full_groups = gemm.m >= 8 &&
                                (gemm.k >= std::max<size_t>(gemm.m % 8 * 4, 5) || (gemm.m == 16 && gemm.n >= 8));
-  // True if the columns of B map to the same cache sets.
+  // whether the columns of B map to the same cache sets
   const bool has_cache_conflicts = gemm.n > 8 && gemm.b.stride[1] % 1024 == 0;
   return static_cast<size_t>(gemm.a.stride[1]) * gemm.k <= max_l1_elements && !has_cache_conflicts &&
          (has_full_groups || !is_small_k(gemm));
@@ -79,25 +79,25 @@ void multiply_in_place(const gemm_product& gemm) {
 
 // --- Any k, in blocks -------------------------------------------------------------------------------
 
-constexpr size_t max_packed_rows = 1024, max_packed_columns = 2048;  // size of a tile of C
-constexpr size_t max_unpacked_rows = 4096;           // rows of a tile if A is read in place
+constexpr size_t max_packed_rows = 1024, max_packed_columns = 2048;  // maximum size of a tile of C
+constexpr size_t max_unpacked_rows = 4096;           // maximum rows of a tile if A is read in place
 constexpr size_t max_l1_sums = 1 << 13;              // sums that fit into L1 together with the operands
 
 // Buffers of a thread for packed operands and partial sums. Memory pages that no product writes are never allocated.
 // Strides aren't powers of two, since these would map all columns to the same cache sets.
 struct gemm_scratch {
-  static constexpr size_t ldb = block_depth + 16;
+  static constexpr size_t ldb = k_block_size + 16;
 
   alignas(64) float a[gemm_panel_rows / micropanel_rows * micropanel_stride];
-  alignas(64) float a_tail[8 * block_depth];
+  alignas(64) float a_tail[8 * k_block_size];
   alignas(64) float b[max_packed_columns * ldb];
   alignas(64) float bias[max_unpacked_rows];
   alignas(64) float c[(max_packed_rows + 16) * max_packed_columns];  // partial sums, or C as fp32
   alignas(64) float sums[4 * max_l1_sums];
 };
 
-// Returns the layout for copying a matrix to `out` as fp32, with columns `out_stride` apart. Short contiguous columns
-// are copied as a single long column, which is faster.
+// Returns the layout for copying a matrix to `out` as fp32. `out_stride` is the number of floats from one column to the
+// next. Short contiguous columns are copied as a single long column, which is faster.
 gemm_packing make_fp32_packing(const matrix& source, size_t rows, size_t columns, float* out, size_t out_stride) {
   const bool is_contiguous = rows <= 64 && source.stride[0] == 1 && source.stride[1] == static_cast<ptrdiff_t>(rows);
   if (is_contiguous) return {.columns = 1, .rows = rows * columns, .out = out, .out_stride = rows};
@@ -131,26 +131,27 @@ class blocked_product {
     final_output_ = partial_output_;
     if (c.type_index == 0) {
       final_output_ = {.c = reinterpret_cast<float*>(c.data), .ldc = static_cast<size_t>(c.stride[1])};
-      if (!has_slow_column_stride || gemm_.k <= 2 * block_depth || gemm_.n < 8) partial_output_ = final_output_;
+      if (!has_slow_column_stride || gemm_.k <= 2 * k_block_size || gemm_.n < 8) partial_output_ = final_output_;
     } else {
-      fp32_packing_ = make_fp32_packing(c, gemm_.m, gemm_.n, scratch_.c, partial_output_.ldc);
-      partial_output_.ldc = final_output_.ldc = fp32_packing_.out_stride;
-      if (gemm_.beta != 0) pack_matrix(c, fp32_packing_);
+      fp32_c_packing_ = make_fp32_packing(c, gemm_.m, gemm_.n, scratch_.c, partial_output_.ldc);
+      partial_output_.ldc = final_output_.ldc = fp32_c_packing_.out_stride;
+      if (gemm_.beta != 0) pack_matrix(c, fp32_c_packing_);
     }
   }
 
   void convert_output() const {
-    for (size_t j = 0; j < fp32_packing_.columns; ++j)
-      write_column(gemm_.c, 0, j, fp32_packing_.rows, fp32_packing_.out + j * fp32_packing_.out_stride);
+    for (size_t j = 0; j < fp32_c_packing_.columns; ++j)
+      write_column(gemm_.c, 0, j, fp32_c_packing_.rows, fp32_c_packing_.out + j * fp32_c_packing_.out_stride);
   }
 
   // Returns the output for a block of k, from row `first_row` on. The first block multiplies the old values of C by
   // beta, and the last block adds the bias.
   gemm_output output_for_block(size_t first_row, range k_range) const {
     gemm_output output = k_range.end == gemm_.k ? final_output_ : partial_output_;
-    const gemm_output& previous = k_range.begin == 0 ? final_output_ : partial_output_;
+    const gemm_output& previous_output = k_range.begin == 0 ? final_output_ : partial_output_;
     output.c += first_row;
-    if (k_range.begin > 0 || gemm_.beta != 0) output.old_c = previous.c + first_row, output.old_ldc = previous.ldc;
+    if (k_range.begin > 0 || gemm_.beta != 0)
+      output.old_c = previous_output.c + first_row, output.old_ldc = previous_output.ldc;
     if (k_range.begin == 0 && gemm_.k != 0) output.beta = gemm_.beta;
     if (gemm_.bias.data && k_range.end == gemm_.k) output.bias = scratch_.bias + first_row;
     return output;
@@ -158,20 +159,20 @@ class blocked_product {
 
   // --- The product ----------------------------------------------------------------------------------
 
-  // Multiplies some rows of A by all columns. If is_unpacked, A is read in place, the number of rows is a multiple of
+  // Multiplies some rows of A by all columns. If is_a_unpacked, A is read in place, the number of rows is a multiple of
   // 8, and there are fewer than 8 columns.
-  void multiply_rows(range rows, bool is_unpacked) {
-    const bool uses_dot_products = is_unpacked && gemm_.a.stride[0] != 1;
-    // Keeps in the caches what is used repeatedly: the sums of outer products and the packed rows in L1, and the few
-    // columns of B for dot products in L2.
+  void multiply_rows(range rows, bool is_a_unpacked) {
+    const bool uses_dot_products = is_a_unpacked && gemm_.a.stride[0] != 1;
+    // Numbers of rows with which the data that is used repeatedly stays in the caches: the sums of outer products and
+    // the packed rows in L1, and the few columns of B for dot products in L2.
     const size_t packed_rows = gemm_.n < 8 ? gemm_panel_rows : 64,
                  outer_product_rows = max_l1_sums / gemm_.n / micropanel_rows * micropanel_rows,
-                 rows_at_once = uses_dot_products ? gemm_.m : is_unpacked ? outer_product_rows : packed_rows,
-                 max_depth = uses_dot_products ? 1 << 14 : block_depth;
+                 rows_at_once = uses_dot_products ? gemm_.m : is_a_unpacked ? outer_product_rows : packed_rows,
+                 max_k = uses_dot_products ? 1 << 14 : k_block_size;
     range k_range;
     do {                                             // at least once, so that k = 0 also applies beta and the bias
-      k_range = {k_range.end, std::min(k_range.end + max_depth, gemm_.k)};
-      gemm_block block = prepare_b(k_range);
+      k_range = {k_range.end, std::min(k_range.end + max_k, gemm_.k)};
+      gemm_block block = read_or_pack_b(k_range);
       for (size_t i = rows.begin; i < rows.end; i += rows_at_once) {
         block.m = std::min(rows_at_once, rows.end - i);
         block.output = output_for_block(i, k_range);
@@ -179,43 +180,44 @@ class blocked_product {
         // k.
         const matrix next_a = i + rows_at_once < rows.end ? gemm_.a.submatrix(i + rows_at_once, k_range.begin)
                                                           : gemm_.a.submatrix(rows.begin, k_range.end);
-        if (is_unpacked) multiply_unpacked(gemm_.a.submatrix(i, k_range.begin), block);
+        if (is_a_unpacked) multiply_unpacked(gemm_.a.submatrix(i, k_range.begin), block);
         else multiply_packed(gemm_.a.submatrix(i, k_range.begin), block, next_a.data);
       }
     } while (k_range.end < gemm_.k);
   }
 
-  // Returns a block of the product with the given rows of B. Contiguous fp32 columns are read in place if alpha is 1.
-  // Columns that map to the same cache sets are packed if they are multiplied by many rows.
-  gemm_block prepare_b(range k_range) const {
+  // Returns the product of a block of k, with B but without A. Contiguous fp32 columns of B are read in place if alpha
+  // is 1. Columns that map to the same cache sets are packed if they are multiplied by many rows.
+  gemm_block read_or_pack_b(range k_range) const {
     const matrix& b = gemm_.b;
-    const size_t depth = k_range.end - k_range.begin,
-                 ldb = round_up(depth, block_depth) + gemm_scratch::ldb - block_depth;
+    const size_t k = k_range.end - k_range.begin,
+                 ldb = round_up(k, k_block_size) + gemm_scratch::ldb - k_block_size;
     const bool has_cache_conflicts = b.stride[1] % 1024 == 0 && gemm_.m > 64;
     if (b.type_index == 0 && b.stride[0] == 1 && b.stride[1] > 0 && gemm_.alpha == 1 && !has_cache_conflicts)
-      return {.n = gemm_.n, .depth = depth, .b = fp32_ptr(b.submatrix(k_range.begin, 0)),
+      return {.n = gemm_.n, .k = k, .b = fp32_ptr(b.submatrix(k_range.begin, 0)),
               .ldb = static_cast<size_t>(b.stride[1]), .output = {}};
-    gemm_packing packing = make_fp32_packing(b, depth, gemm_.n, scratch_.b, ldb);
+    gemm_packing packing = make_fp32_packing(b, k, gemm_.n, scratch_.b, ldb);
     packing.scale = gemm_.alpha;
     pack_matrix(b.submatrix(k_range.begin, 0), packing);
-    return {.n = gemm_.n, .depth = depth, .b = scratch_.b, .ldb = packing.out_stride, .output = {}};
+    return {.n = gemm_.n, .k = k, .b = scratch_.b, .ldb = packing.out_stride, .output = {}};
   }
 
   void multiply_packed(const matrix& a, const gemm_block& block, const void* next_a) const {
-    const size_t full_rows = block.m / 8 * 8;
+    const size_t rows_rounded_to_8 = block.m / 8 * 8;
     gemm_panel_batch panel{{block, scratch_.a}, {}, scratch_.a_tail};
     // The kernel packs A while it multiplies the first columns.
     if (a.stride[0] == 1 && a.stride[1] > 0 && gemm_.n >= 8) {
       panel.packed_a = scratch_.a, panel.next_a = next_a;
       panel.unpacked_a = a.data, panel.unpacked_a_k_stride = a.stride[1], panel.unpacked_a_type = a.type_index;
     } else {
-      pack_matrix(a, {.columns = panel.depth, .rows = full_rows, .out = scratch_.a, .out_stride = micropanel_rows,
-               .out_group_stride = micropanel_stride});
+      pack_matrix(a, {.columns = panel.k, .rows = rows_rounded_to_8, .out = scratch_.a, .out_stride = micropanel_rows,
+                      .out_micropanel_stride = micropanel_stride});
     }
-    if (full_rows < panel.m)
-      pack_matrix(
-          a.submatrix(full_rows, 0).transposed(),
-          {.columns = panel.m - full_rows, .rows = panel.depth, .out = scratch_.a_tail, .out_stride = block_depth});
+    if (rows_rounded_to_8 < panel.m)
+      pack_matrix(a.submatrix(rows_rounded_to_8, 0).transposed(), {.columns = panel.m - rows_rounded_to_8,
+                                                                   .rows = panel.k,
+                                                                   .out = scratch_.a_tail,
+                                                                   .out_stride = k_block_size});
     kernels_.multiply_panels(panel);
   }
 
@@ -225,24 +227,26 @@ class blocked_product {
     if (a.stride[0] != 1) return kernels.compute_dot_products({block, a.data, a.stride[0]});
     if (block.n == 1 && block.m <= max_short_gemv_rows) return kernels.compute_short_gemv({block, a.data, a.stride[1]});
     // Computes four partial sums for each element, one for each p % 4, and then adds the last products one by one.
-    const auto add_outer_products = [&](size_t first_p, size_t depth, ptrdiff_t p_step, float* sums, bool accumulate) {
-      gemm_outer_products products{{block, a.element_ptr(0, first_p), a.stride[1] * p_step}, p_step};
-      products.depth = depth, products.b += first_p, products.output = gemm_output::partial_sums(sums, 0, accumulate);
+    const auto add_outer_products = [&](size_t first_p, size_t k, ptrdiff_t p_stride, float* sums,
+                                        bool accumulate) {
+      gemm_outer_products products{{block, a.element_ptr(0, first_p), a.stride[1] * p_stride}, p_stride};
+      products.k = k, products.b += first_p, products.output = gemm_output::partial_sums(sums, 0, accumulate);
       kernels.add_outer_products(products);
     };
-    const size_t quarter_depth = block.depth / 4, sum_count = round_up(block.m, micropanel_rows) * block.n;
-    for (size_t quarter = 0; quarter < 4; ++quarter)
-      add_outer_products(quarter, quarter_depth, 4, scratch_.sums + quarter * sum_count, false);
+    const size_t products_per_sum = block.k / 4, sum_count = round_up(block.m, micropanel_rows) * block.n;
+    for (size_t remainder = 0; remainder < 4; ++remainder)
+      add_outer_products(remainder, products_per_sum, 4, scratch_.sums + remainder * sum_count, false);
     kernels_.merge_four_sums(scratch_.sums, sum_count);
-    add_outer_products(4 * quarter_depth, block.depth % 4, 1, scratch_.sums, true);
+    add_outer_products(4 * products_per_sum, block.k % 4, 1, scratch_.sums, true);
     kernels_.store_outer_products(block.output, scratch_.sums, block.m, block.n);
   }
 
   const gemm_kernels& kernels_ = for_this_processor(gemm_table);
   gemm_scratch& scratch_ = thread_scratch<gemm_scratch>();
   const gemm_product& gemm_;
-  gemm_output partial_output_, final_output_;        // for all blocks of k but the last, and for the last one
-  gemm_packing fp32_packing_;                        // layout of C as fp32, if C has another type
+  // Where to store the sums of all blocks of k but the last, and those of the last block.
+  gemm_output partial_output_, final_output_;
+  gemm_packing fp32_c_packing_;                      // layout of C as fp32, if C has another type
 };
 
 template <bool unpacked> void multiply_blocked(const gemm_product& gemm) {
@@ -260,10 +264,12 @@ void multiply_small_k_fp32(const gemm_product& gemm) {
 }
 
 // Whether each matrix of a batch is contiguous, and the next one either follows without a gap or is the same matrix.
-bool is_contiguous_batch(const matrix& m, size_t rows, size_t columns, size_t batch_count, ptrdiff_t batch_stride) {
+bool is_contiguous_batch(const matrix& first_matrix, size_t rows, size_t columns, size_t batch_count,
+                         ptrdiff_t batch_stride) {
   const auto height = static_cast<ptrdiff_t>(rows), width = static_cast<ptrdiff_t>(columns);
   return (batch_count == 1 || batch_stride == 0 || batch_stride == height * width) &&
-         ((m.stride[0] == 1 && m.stride[1] == height) || (m.stride[1] == 1 && m.stride[0] == width));
+         ((first_matrix.stride[0] == 1 && first_matrix.stride[1] == height) ||
+          (first_matrix.stride[1] == 1 && first_matrix.stride[0] == width));
 }
 
 // Converts the operands to fp32, as many products at a time as fit into the buffers, and rounds the results. Each
@@ -271,18 +277,20 @@ bool is_contiguous_batch(const matrix& m, size_t rows, size_t columns, size_t ba
 // are computed by multiply_blocked.
 constexpr size_t max_converted_values = 1 << 11;
 void multiply_small_k_converted(const gemm_product& gemm) {
-  alignas(64) float values[3][max_converted_values], bias[max_converted_rows];
+  alignas(64) float fp32_values[3][max_converted_values], bias[max_converted_rows];
   gemm_product fp32_product = gemm;
-  matrix* const operands[] = {&fp32_product.c, &fp32_product.a, &fp32_product.b};
-  const size_t rows[] = {gemm.m, gemm.m, gemm.k}, columns[] = {gemm.n, gemm.k, gemm.n};
+  matrix* const fp32_operands[] = {&fp32_product.c, &fp32_product.a, &fp32_product.b};
+  const size_t row_counts[] = {gemm.m, gemm.m, gemm.k}, column_counts[] = {gemm.n, gemm.k, gemm.n};
   size_t run_counts[3];
-  for (size_t i = 0; i < 3; ++i) {
-    matrix& m = *operands[i];
-    const bool is_contiguous = is_contiguous_batch(m, rows[i], columns[i], gemm.batch_count, gemm.batch_stride[i]);
-    if (!is_contiguous && (gemm.batch_count > 1 || m.stride[1] != 1)) return multiply_blocked<false>(gemm);
-    run_counts[i] = is_contiguous ? 1 : rows[i];
-    m = matrix(values[i], VELTDataTypeFloat32, is_contiguous ? m.stride[0] : static_cast<ptrdiff_t>(columns[i]),
-               m.stride[1]);
+  for (size_t operand = 0; operand < 3; ++operand) {
+    matrix& fp32_operand = *fp32_operands[operand];
+    const bool is_contiguous = is_contiguous_batch(fp32_operand, row_counts[operand], column_counts[operand],
+                                                   gemm.batch_count, gemm.batch_stride[operand]);
+    if (!is_contiguous && (gemm.batch_count > 1 || fp32_operand.stride[1] != 1)) return multiply_blocked<false>(gemm);
+    run_counts[operand] = is_contiguous ? 1 : row_counts[operand];
+    fp32_operand = matrix(fp32_values[operand], VELTDataTypeFloat32,
+                          is_contiguous ? fp32_operand.stride[0] : static_cast<ptrdiff_t>(column_counts[operand]),
+                          fp32_operand.stride[1]);
   }
   if (gemm.bias.data) {
     read_column(gemm.bias, 0, 0, gemm.m, bias);
@@ -291,14 +299,14 @@ void multiply_small_k_converted(const gemm_product& gemm) {
   const size_t products_at_once = max_converted_values / (std::max(gemm.m, gemm.k) * std::max(gemm.n, gemm.k));
   for (size_t first_product = 0; first_product < gemm.batch_count; first_product += fp32_product.batch_count) {
     fp32_product.batch_count = std::min(products_at_once, gemm.batch_count - first_product);
-    const auto convert_operand = [&](auto read_or_write, const matrix& source, size_t i) {
-      const size_t run_length = rows[i] * columns[i] / run_counts[i] *
-                                (gemm.batch_stride[i] == 0 ? 1 : fp32_product.batch_count);
-      for (size_t run = 0; run < run_counts[i]; ++run) {
+    const auto convert_operand = [&](auto read_or_write, const matrix& source, size_t operand) {
+      const size_t run_length = row_counts[operand] * column_counts[operand] / run_counts[operand] *
+                                (gemm.batch_stride[operand] == 0 ? 1 : fp32_product.batch_count);
+      for (size_t run = 0; run < run_counts[operand]; ++run) {
         matrix contiguous_run =
-            source.submatrix(run, 0).offset_by(static_cast<ptrdiff_t>(first_product) * gemm.batch_stride[i]);
+            source.submatrix(run, 0).offset_by(static_cast<ptrdiff_t>(first_product) * gemm.batch_stride[operand]);
         contiguous_run.stride[0] = 1;
-        read_or_write(contiguous_run, 0, 0, run_length, values[i] + run * run_length);
+        read_or_write(contiguous_run, 0, 0, run_length, fp32_values[operand] + run * run_length);
       }
     };
     if (gemm.beta != 0) convert_operand(read_column, gemm.c, 0);

@@ -1,5 +1,5 @@
-// The algorithms for matrix products. Their results have the same bits, since all of them add in the order that
-// gemm_kernels.h defines.
+// The algorithms for matrix products. Their results have the same bits, since all of them add the products in the order
+// that gemm_kernels.h defines.
 #pragma once
 
 #include "kernels/gemm/matrix.h"
@@ -15,7 +15,7 @@ struct gemm_product {
   size_t m = 0, n = 0, k = 0;
   float alpha = 1, beta = 0;
   size_t batch_count = 1;
-  std::array<ptrdiff_t, 3> batch_stride{};   // from one C, A and B to the next, in elements
+  std::array<ptrdiff_t, 3> batch_stride{};   // offsets from one C, A and B of the batch to the next, in elements
 
   // Returns the product that computes one tile of each C. The order of additions stays the same if the tile begins at
   // rows and columns that are multiples of 8, and ends at multiples of 8 or at the end of C.
@@ -28,7 +28,7 @@ struct gemm_algorithm {
   bool (*supports)(const gemm_product&);     // if true, the algorithm also supports every tile of the product
   bool (*is_fast)(const gemm_product&);      // only called for products that the algorithm supports
   size_t max_rows, max_columns;              // maximum size of a tile of C for `compute`
-  void (*compute)(const gemm_product&);      // throws std::bad_alloc before it writes anything
+  void (*compute)(const gemm_product&);      // throws std::bad_alloc if memory is exhausted, before it writes anything
 };
 
 // The algorithms in order of priority. choose_gemm_algorithm returns the first one that supports a product and is fast

@@ -32,13 +32,13 @@ constexpr size_t default_tile_queries = 64, min_tile_queries = 32, max_tile_quer
 struct packed_layout {
   size_t rows, depth;
 
-  size_t blocks() const { return (depth - 1) / block_depth + 1; }
-  size_t depth_in_block(size_t block) const { return std::min(block_depth, depth - block * block_depth); }
+  size_t blocks() const { return (depth - 1) / k_block_size + 1; }
+  size_t depth_in_block(size_t block) const { return std::min(k_block_size, depth - block * k_block_size); }
   // The stride of groups is one cache line larger than a group, for the reason given at `micropanel_stride`.
-  size_t group_size() const { return micropanel_rows * std::min(block_depth, depth) + 16; }
+  size_t group_size() const { return micropanel_rows * std::min(k_block_size, depth) + 16; }
   size_t full_group_rows() const { return rows / 8 * 8; }
   size_t groups_size() const { return (full_group_rows() + micropanel_rows - 1) / micropanel_rows * group_size(); }
-  size_t block_size() const { return groups_size() + (rows % 8) * block_depth; }
+  size_t block_size() const { return groups_size() + (rows % 8) * k_block_size; }
   size_t size() const { return blocks() * block_size(); }
 
   // Threads pack chunks of up to 256 rows of a block.
@@ -46,7 +46,7 @@ struct packed_layout {
   size_t chunk_count() const { return blocks() * ceil_div(rows, rows_per_chunk); }
   void pack(const matrix& source, float* out, size_t chunk) const {
     const auto pack = for_this_processor(gemm_table).element_kernels[source.type_index].pack_as_fp32;
-    const size_t k_block = chunk % blocks(), p = k_block * block_depth, first_row = chunk / blocks() * rows_per_chunk,
+    const size_t k_block = chunk % blocks(), p = k_block * k_block_size, first_row = chunk / blocks() * rows_per_chunk,
                  end = std::min(rows, first_row + rows_per_chunk), full_groups_end = std::min(full_group_rows(), end);
     out += k_block * block_size();
     if (first_row < full_groups_end)
@@ -57,7 +57,7 @@ struct packed_layout {
             .rows = full_groups_end - first_row,
             .out = out + first_row / micropanel_rows * group_size(),
             .out_stride = micropanel_rows,
-            .out_group_stride = group_size()});
+            .out_micropanel_stride = group_size()});
     if (full_groups_end < end)
       pack({.in = source.element_ptr(full_groups_end, p),
             .column_stride = source.stride[0],
@@ -65,14 +65,14 @@ struct packed_layout {
             .columns = end - full_groups_end,
             .rows = depth_in_block(k_block),
             .out = out + groups_size(),
-            .out_stride = block_depth});
+            .out_stride = k_block_size});
   }
 
   // Returns the arguments of a matrix product with some rows of block `k_block`. `first_row` must be a multiple of 16.
   gemm_panel_batch make_product(const float* packed, size_t k_block, size_t first_row, size_t row_count) const {
     packed += k_block * block_size();
     const float* const groups = packed + first_row / micropanel_rows * group_size();
-    return {{{.m = row_count, .depth = depth_in_block(k_block), .output = {}}, groups, group_size()},
+    return {{{.m = row_count, .k = depth_in_block(k_block), .output = {}}, groups, group_size()},
             {},
             packed + groups_size()};
   }
@@ -212,7 +212,7 @@ class fused_attention {
   // have a small stride along the other dimension.
   static bool is_readable_in_place(const matrix& x, size_t d) {
     return x.type_index == gemm_type_index(VELTDataTypeFloat32) && x.stride[d] == 1 && x.stride[1 - d] >= 0 &&
-           x.stride[1 - d] <= ptrdiff_t{block_depth};
+           x.stride[1 - d] <= ptrdiff_t{k_block_size};
   }
   void pack_keys_and_values() const {
     const size_t key_chunks = key_offsets_.size() * keys_.chunk_count(),
@@ -260,7 +260,7 @@ class fused_attention {
   }
 
   tile make_tile(size_t head_index, size_t first_query, size_t query_count) const {
-    const size_t sizes[] = {key_block_count() * score_block_stride(), keys_.blocks() * tile_size_ * block_depth,
+    const size_t sizes[] = {key_block_count() * score_block_stride(), keys_.blocks() * tile_size_ * k_block_size,
                             tile_size_ * sum_row_size(),      tile_size_,
                             has_short_heads_ ? keys_.size() : 0, has_short_heads_ ? values_.size() : 0};
     size_t total_size = 0;
@@ -269,7 +269,7 @@ class fused_attention {
     float* parts[std::size(sizes)];
     for (size_t i = 0; i < std::size(sizes); next += round_up(sizes[i++], 16) + 16) parts[i] = next;
     tile t{head_index, first_query, query_count, parts[0], parts[1], parts[2], parts[3], parts[4], parts[5],
-           block_depth, tile_size_ * block_depth, sum_row_size()};
+           k_block_size, tile_size_ * k_block_size, sum_row_size()};
     if (!has_separate_sums_)
       t.sums = static_cast<float*>(out_row(head_index, first_query)),
       t.sum_stride = steps_.output_matmul.out_row_stride;
@@ -344,8 +344,8 @@ class fused_attention {
       gemm_panel_batch product = values_.make_product(t.values, key_block, 0, steps_.output_matmul.columns);
       if (reads_values_in_place_) {
         const matrix values = value_matrix(heads_[t.head_index].values);
-        product.a = reinterpret_cast<const float*>(values.element_ptr(0, key_block * block_depth));
-        product.a_group_stride = micropanel_rows, product.a_k_stride = static_cast<size_t>(values.stride[1]);
+        product.a = reinterpret_cast<const float*>(values.element_ptr(0, key_block * k_block_size));
+        product.a_micropanel_stride = micropanel_rows, product.a_k_stride = static_cast<size_t>(values.stride[1]);
       }
       product.n = padded_query_count;
       product.b = weights;
@@ -361,17 +361,18 @@ class fused_attention {
                          static_cast<ptrdiff_t>(heads_[t.head_index].queries));
     if (is_readable_in_place(queries, 1)) {
       t.queries = reinterpret_cast<float*>(queries.element_ptr(t.first_query, 0));
-      t.query_stride = static_cast<size_t>(queries.stride[0]), t.query_block_stride = block_depth;
+      t.query_stride = static_cast<size_t>(queries.stride[0]), t.query_block_stride = k_block_size;
       return;
     }
     for (size_t k_block = 0; k_block < keys_.blocks(); ++k_block)
-      gemm_.element_kernels[queries.type_index].pack_as_fp32({.in = queries.element_ptr(t.first_query, k_block * block_depth),
-                                                              .column_stride = queries.stride[0],
-                                                              .row_stride = queries.stride[1],
-                                                              .columns = t.query_count,
-                                                              .rows = keys_.depth_in_block(k_block),
-                                                              .out = t.queries + k_block * t.query_block_stride,
-                                                              .out_stride = block_depth});
+      gemm_.element_kernels[queries.type_index].pack_as_fp32(
+          {.in = queries.element_ptr(t.first_query, k_block * k_block_size),
+           .column_stride = queries.stride[0],
+           .row_stride = queries.stride[1],
+           .columns = t.query_count,
+           .rows = keys_.depth_in_block(k_block),
+           .out = t.queries + k_block * t.query_block_stride,
+           .out_stride = k_block_size});
   }
 
   void* out_row(size_t head_index, size_t row) const {

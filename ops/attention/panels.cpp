@@ -11,11 +11,11 @@ void multiply_panel(const float* panel, size_t depth, const right_matrix& right,
                     bool accumulate) {
   const gemm_kernels& kernels = for_this_processor(gemm_table);
   const auto pack = kernels.element_kernels[gemm_type_index(VELTDataTypeFloat16)].pack_as_fp32;
-  alignas(64) float packed[32 * block_depth];
+  alignas(64) float packed[32 * k_block_size];
   if (depth == 0 && !accumulate) std::fill_n(sums, panel_rows * columns, 0.0f);
   for (size_t j = 0; j < columns; j += 32)
-    for (size_t p = 0; p < depth; p += block_depth) {
-      const size_t n = std::min<size_t>(32, columns - j), k_count = std::min(block_depth, depth - p);
+    for (size_t p = 0; p < depth; p += k_block_size) {
+      const size_t n = std::min<size_t>(32, columns - j), k_count = std::min(k_block_size, depth - p);
       pack({.in = right.data + static_cast<ptrdiff_t>(j / 32) * right.block_stride +
                   static_cast<ptrdiff_t>(p) * right.row_stride,
             .column_stride = right.column_stride,
@@ -23,9 +23,9 @@ void multiply_panel(const float* panel, size_t depth, const right_matrix& right,
             .columns = n,
             .rows = k_count,
             .out = packed,
-            .out_stride = block_depth});
+            .out_stride = k_block_size});
       const gemm_output output = gemm_output::partial_sums(sums + j * panel_rows, panel_rows, accumulate || p > 0);
-      kernels.accumulate_panel_product({{.m = panel_rows, .n = n, .depth = k_count, .b = packed, .output = output},
+      kernels.accumulate_panel_product({{.m = panel_rows, .n = n, .k = k_count, .b = packed, .output = output},
                                         panel + p * panel_rows,
                                         micropanel_rows,
                                         panel_rows});

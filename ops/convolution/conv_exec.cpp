@@ -57,8 +57,8 @@ convolution make_convolution(const view& in, const view& out, size_t groups, con
   groups = std::max<size_t>(1, groups);
   return {.images = in.size[0],
           .groups = groups,
-          .inputs = in.size[1] / groups,
-          .outputs = out.size[1] / groups,
+          .input_channels = in.size[1] / groups,
+          .output_channels = out.size[1] / groups,
           .rows = rows,
           .columns = columns,
           .input = planes_of(in),
@@ -81,13 +81,13 @@ const float* read_as_fp32(const OpCall& call, size_t input_index, size_t n, plat
 namespace {
 
 void set_sum_rules(convolution& conv, const sum_rules& rules) {
-  conv.order = rules.order, conv.start = rules.start, conv.skips_padding = rules.skips_padding;
+  conv.accumulation = rules.order, conv.initial_sum = rules.start, conv.skips_padding = rules.skips_padding;
 }
 
 // Makes the convolution read the input before its dilation, without the inserted zeros. Returns false if kernels can't
 // skip the zeros, because of the strides or because sums don't start with 0.
 bool try_use_undilated_input(convolution& conv, const fused_conv_operations& fused) {
-  if (conv.rows.step != 1 || conv.columns.step != 1 || conv.start != sum_start::zero) return false;
+  if (conv.rows.step != 1 || conv.columns.step != 1 || conv.initial_sum != sum_start::zero) return false;
   conv.input = *fused.undilated_input;
   conv.input_row_dilation = fused.input_row_dilation;
   conv.input_column_dilation = fused.input_column_dilation;
@@ -97,19 +97,19 @@ bool try_use_undilated_input(convolution& conv, const fused_conv_operations& fus
 // Whether all weights are finite, so that products with the zeros of a dilated input are 0 and can be skipped. Ignores
 // the unused elements of a panel with less than 32 output channels.
 bool has_finite_weights(const convolution& conv, size_t weight_count) {
-  const bool is_single_panel = conv.has_weight_panels && conv.groups == 1 && conv.outputs < panel_width;
+  const bool is_single_panel = conv.has_weight_panels && conv.groups == 1 && conv.output_channels < panel_width;
   const size_t stride = is_single_panel ? panel_width : weight_count,
-               used_count = is_single_panel ? conv.outputs : weight_count;
+               used_count = is_single_panel ? conv.output_channels : weight_count;
   for (size_t i = 0; i < weight_count; i += stride)
     if (!are_finite(conv.weights + i, used_count)) return false;
   return true;
 }
 
 int load_weights_and_convolve(const OpCall& call, convolution& conv, VELTDataLayout weights_layout, bool has_bias) {
-  const size_t outputs = conv.groups * conv.outputs, weights_per_output = conv.weights_per_output();
+  const size_t outputs = conv.groups * conv.output_channels, weights_per_output = conv.weights_per_output();
   platform::float_buffer weights_copy, bias_copy;
   // With a single output channel, weights are never packed, even if their layout is that of panels.
-  conv.has_weight_panels = weights_layout == panels_of_32 && conv.outputs > 1;
+  conv.has_weight_panels = weights_layout == panels_of_32 && conv.output_channels > 1;
   const size_t weight_count =
       conv.has_weight_panels ? packed_panel_floats(outputs, weights_per_output, 32) : outputs * weights_per_output;
   conv.weights = read_as_fp32(call, 1, weight_count, weights_copy);

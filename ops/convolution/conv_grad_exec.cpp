@@ -52,8 +52,8 @@ std::optional<convolution_shape> find_gradient_shape(const conv_gradient_params&
     return std::nullopt;
   return convolution_shape{.images = x.size[0],
                            .groups = 1,
-                           .inputs = x.size[1],
-                           .outputs = dy.size[1],
+                           .input_channels = x.size[1],
+                           .output_channels = dy.size[1],
                            .rows = rows,
                            .columns = columns,
                            .threads = record.single_thread,
@@ -117,7 +117,8 @@ int execute_conv_create_apply_backward_op(const OpCall& call) {
     return compute_weight_gradient(*shape, packed_floats(x, 0, single_thread).data(), deltas.data(), out);
   };
   const auto compute_db = [&](float* out) {
-    compute_bias_gradient(shape->images, shape->outputs, shape->out_plane(), deltas.data(), out, shape->threads);
+    compute_bias_gradient(shape->images, shape->output_channels, shape->output_plane_size(), deltas.data(), out,
+                          shape->threads);
     return 0;
   };
   const bool has_failed = (element_count(dx) && write_input_gradient(*shape, deltas.tensor(), w, dx)) ||

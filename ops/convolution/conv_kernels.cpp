@@ -81,8 +81,8 @@ weight_format choose_panel_format(const conv& op) {
   if (op.groups > 1 || keeps_fp16_weights(op)) return weight_format::none;
   const conv_layer_parameters layer = op.make_layer_parameters();
   if (const bool has_static_sizes = static_element_count(layer.i_desc) && static_element_count(layer.o_desc);
-      has_static_sizes && targets_host(op) && prefers_unpacked_weights({.inputs = layer.w_desc.size[2],
-                                                                        .outputs = layer.w_desc.size[3],
+      has_static_sizes && targets_host(op) && prefers_unpacked_weights({.input_channels = layer.w_desc.size[2],
+                                                                        .output_channels = layer.w_desc.size[3],
                                                                         .rows = rows_of(layer),
                                                                         .columns = columns_of(layer)}))
     return choose_fp32_format(op);

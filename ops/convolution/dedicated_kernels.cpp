@@ -135,7 +135,7 @@ std::optional<sum_rules> sum_rules_of_kernel(uint32_t kernel_number) {
   const auto is_among = [&](const auto& kernels) {
     return std::ranges::any_of(kernels, [&](const auto& kernel) { return kernel.number == kernel_number; });
   };
-  if (is_among(row_kernels)) return sum_rules{term_order::channel_row_column, sum_start::bias_by_channel};
+  if (is_among(row_kernels)) return sum_rules{accumulation_order::channel_row_column, sum_start::bias_by_channel};
   return sum_rules{.start = sum_start::bias, .skips_padding = kernel_number == 22 || is_among(column_kernels)};
 }
 

@@ -15,7 +15,7 @@ uint64_t dedicated_kernel_scratch_size(uint32_t number);
 
 // The order in which the products of a sum are added.
 struct sum_rules {
-  term_order order = term_order::row_column_channel;
+  accumulation_order order = accumulation_order::row_column_channel;
   sum_start start = sum_start::zero;
   bool skips_padding = false;
 };

@@ -108,7 +108,7 @@ std::optional<convolution_engine> choose_convolution_engine(const conv_layer_par
       uses_variant_convolution(layer) ? filter_type::variant_convolution : filter_type::convolution);
   if (is_floating(layer.i_desc.data_type) && is_floating(layer.w_desc.data_type) &&
       is_floating(layer.o_desc.data_type))
-    return convolution_engine{.sums = {.order = term_order::by_position}, .reported_type = reported_type};
+    return convolution_engine{.sums = {.order = accumulation_order::by_position}, .reported_type = reported_type};
   const auto activation = layer.activation.function;
   if (is_unscaled_8_bit(layer.i_desc) && is_unscaled_8_bit(layer.w_desc) && is_unscaled_8_bit(layer.o_desc) &&
       !layer.bias.data &&
@@ -129,8 +129,8 @@ conv_layer_parameters describe_as_layer(const convolution& conv) {
     std::ranges::copy(sizes, d.size);
     return d;
   };
-  const auto groups = static_cast<int64_t>(conv.groups), inputs = static_cast<int64_t>(conv.inputs),
-             outputs = static_cast<int64_t>(conv.outputs);
+  const auto groups = static_cast<int64_t>(conv.groups), inputs = static_cast<int64_t>(conv.input_channels),
+             outputs = static_cast<int64_t>(conv.output_channels);
   conv_layer_parameters layer{};
   layer.i_desc = describe(VELTDataLayoutImageCHW, conv.input.type, {columns.in, rows.in, groups * inputs});
   layer.o_desc = describe(VELTDataLayoutImageCHW, conv.output.type, {columns.out, rows.out, groups * outputs});
@@ -158,8 +158,9 @@ convolution_engine choose_direct_engine(const convolution& conv, VELTDataType we
   fill_default_strides(layer);
   const auto engine = choose_convolution_engine(layer, nullptr);
   if (!engine) return {};
-  return engine->kind == convolution_engine::direct ? *engine
-                                                    : convolution_engine{.sums = {.order = term_order::by_position}};
+  return engine->kind == convolution_engine::direct
+             ? *engine
+             : convolution_engine{.sums = {.order = accumulation_order::by_position}};
 }
 
 window_axis transposed_axis(const window_axis& axis) {
@@ -174,15 +175,15 @@ window_axis transposed_axis(const window_axis& axis) {
 convolution plan_with_chosen_engine(const convolution_shape& shape) {
   convolution conv{.images = shape.images,
                    .groups = shape.groups,
-                   .inputs = shape.inputs,
-                   .outputs = shape.outputs,
+                   .input_channels = shape.input_channels,
+                   .output_channels = shape.output_channels,
                    .rows = shape.rows,
                    .columns = shape.columns,
                    .input = {.type = shape.input_type},
                    .output = {.type = shape.output_type},
                    .threads = shape.threads};
   const convolution_engine engine = choose_direct_engine(conv, shape.weight_type);
-  conv.order = engine.sums.order, conv.has_small_kernel_order = engine.has_small_kernel_order,
+  conv.accumulation = engine.sums.order, conv.has_small_kernel_order = engine.has_small_kernel_order,
   conv.uses_winograd = engine.uses_winograd;
   return conv;
 }
@@ -197,7 +198,8 @@ convolution plan_convolution(const convolution_shape& shape) {
 
 convolution plan_transposed_convolution(const convolution_shape& shape) {
   convolution_shape transposed = shape;
-  std::swap(transposed.inputs, transposed.outputs), std::swap(transposed.input_type, transposed.output_type);
+  std::swap(transposed.input_channels, transposed.output_channels),
+      std::swap(transposed.input_type, transposed.output_type);
   transposed.rows = transposed_axis(shape.rows), transposed.columns = transposed_axis(shape.columns);
   convolution conv = plan_with_chosen_engine(transposed);
   conv.input_row_dilation = shape.rows.step, conv.input_column_dilation = shape.columns.step,

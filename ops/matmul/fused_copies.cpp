@@ -87,7 +87,7 @@ class concat_product_fusion {
   // Returns how many rows of the upper part the product can read in place. This number is rounded down to a multiple at
   // which a product can be split without changing the order of additions.
   size_t in_place_row_count() const {
-    const size_t alignment = params_.transpose_y ? 8 : block_depth;
+    const size_t alignment = params_.transpose_y ? 8 : k_block_size;
     return first_target_.size[row_dimension_] / alignment * alignment;
   }
 

@@ -123,9 +123,9 @@ template <class Layer> class time_loop {
     const size_t threads = rows_.end - rows_.begin < 16 ? 1 : partition_.unit_threads;
     parallel_apply(end - begin, threads, [&](size_t i, size_t) {
       for (size_t j = first_rows_[i]; j < first_rows_[i + 1]; ++j)
-        for (size_t k = 0; k < layer_.inputs; k += block_depth)
+        for (size_t k = 0; k < layer_.inputs; k += k_block_size)
           layer_.load_input(step_at(begin + i), rows_.begin + j - first_rows_[i], k,
-                            std::min(block_depth, layer_.inputs - k), memory_.inputs.element_ptr(k, j));
+                            std::min(k_block_size, layer_.inputs - k), memory_.inputs.element_ptr(k, j));
     });
     partition_.for_each_unit_chunk([&](range units) {
       weights_.input_weights.accumulate_all_gates(units, memory_.inputs, first_rows_[end - begin], sums_ptr(units, 0),

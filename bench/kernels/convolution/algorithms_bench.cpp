@@ -24,7 +24,8 @@ class random_layers {
     while (count_macs(conv) > 4e8 ||
            std::max(count_elements(conv.input, conv), count_elements(conv.output, conv)) > max_elements ||
            conv.rows.out < 1 || conv.columns.out < 1 ||
-           conv.groups * packed_panel_floats(conv.outputs, conv.weights_per_output(), panel_width) > max_elements);
+           conv.groups * packed_panel_floats(conv.output_channels, conv.weights_per_output(), panel_width) >
+               max_elements);
     conv.weights = weights_.data.get(), conv.bias = bias_.data.get();
     conv.input.data = input_.data.get(), conv.output.data = output_.data.get();
     if (conv.input.type == VELTDataTypeFloat16) conv.input.data = fp16_input_.data.get();
@@ -34,7 +35,7 @@ class random_layers {
   }
 
   static double count_macs(const convolution& conv) {
-    return static_cast<double>(conv.images * conv.groups * conv.outputs * conv.weights_per_output()) *
+    return static_cast<double>(conv.images * conv.groups * conv.output_channels * conv.weights_per_output()) *
            static_cast<double>(conv.rows.out * conv.columns.out) /
            static_cast<double>(conv.input_row_dilation * conv.input_column_dilation);
   }
@@ -68,8 +69,8 @@ class random_layers {
     convolution conv;
     conv.images = pick<size_t>({1, 1, 1, 1, 1, 8});
     conv.groups = is_depthwise ? pick_channels() : is_grouped ? pick<size_t>({2, 4, 8, 32}) : 1;
-    conv.inputs = is_depthwise ? 1 : pick_channels();
-    conv.outputs = is_depthwise ? pick<size_t>({1, 1, 1, 1, 2}) : pick_channels();
+    conv.input_channels = is_depthwise ? 1 : pick_channels();
+    conv.output_channels = is_depthwise ? pick<size_t>({1, 1, 1, 1, 2}) : pick_channels();
     const auto make_axis = [&](int64_t in, int64_t window) -> window_axis {
       const int64_t before = random_below(5) ? window / 2 * dilation : 0, span = (window - 1) * dilation + 1;
       if (!is_transposed) return {in, (in + 2 * before - span) / step + 1, window, step, dilation, before};
@@ -78,12 +79,14 @@ class random_layers {
     };
     conv.rows = make_axis(height, rows), conv.columns = make_axis(width, columns);
     if (is_transposed) conv.input_row_dilation = conv.input_column_dilation = step, conv.has_transposed_weights = true;
-    conv.input = make_contiguous_planes(nullptr, conv.groups * conv.inputs, height, width);
-    conv.output = make_contiguous_planes(nullptr, conv.groups * conv.outputs, conv.rows.out, conv.columns.out);
+    conv.input = make_contiguous_planes(nullptr, conv.groups * conv.input_channels, height, width);
+    conv.output = make_contiguous_planes(nullptr, conv.groups * conv.output_channels, conv.rows.out, conv.columns.out);
     if (random_below(4) == 0) conv.input.type = conv.output.type = VELTDataTypeFloat16;
     conv.activation.function = pick({VELTActivationFunctionIdentity, VELTActivationFunctionReLU});
-    conv.order = pick({term_order::row_column_channel, term_order::row_column_channel, term_order::row_channel_column});
-    if (random_below(8) == 0) conv.order = term_order::row_column_channel, conv.start = sum_start::bias;
+    conv.accumulation = pick({accumulation_order::row_column_channel, accumulation_order::row_column_channel,
+                              accumulation_order::row_channel_column});
+    if (random_below(8) == 0)
+      conv.accumulation = accumulation_order::row_column_channel, conv.initial_sum = sum_start::bias;
     conv.threads = pick({1, 1, 0});
     return conv;
   }
@@ -119,12 +122,12 @@ std::string describe(const convolution& conv) {
     return std::to_string(a.in) + "->" + std::to_string(a.out) + " by " + std::to_string(a.window) + "/" +
            std::to_string(a.step) + "/" + std::to_string(a.dilation);
   };
-  return std::to_string(conv.images) + " x " + std::to_string(conv.groups) + " x " + std::to_string(conv.inputs) +
-         "->" + std::to_string(conv.outputs) + ", " + describe_axis(conv.rows) + ", " + describe_axis(conv.columns) +
-         ", gap " + std::to_string(conv.input_column_dilation) + ", order " +
-         std::to_string(static_cast<int>(conv.order)) + ", start " + std::to_string(static_cast<int>(conv.start)) +
-         (conv.has_weight_panels ? ", panels" : "") + (conv.input.type == VELTDataTypeFloat16 ? ", halves" : "") +
-         (conv.threads == 0 ? ", all threads" : "");
+  return std::to_string(conv.images) + " x " + std::to_string(conv.groups) + " x " +
+         std::to_string(conv.input_channels) + "->" + std::to_string(conv.output_channels) + ", " +
+         describe_axis(conv.rows) + ", " + describe_axis(conv.columns) + ", gap " +
+         std::to_string(conv.input_column_dilation) + ", order " + std::to_string(static_cast<int>(conv.accumulation)) +
+         ", start " + std::to_string(static_cast<int>(conv.initial_sum)) + (conv.has_weight_panels ? ", panels" : "") +
+         (conv.input.type == VELTDataTypeFloat16 ? ", halves" : "") + (conv.threads == 0 ? ", all threads" : "");
 }
 
 void chosen_ways(benchmark::State& state) {

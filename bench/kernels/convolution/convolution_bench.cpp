@@ -71,8 +71,8 @@ void run_velt(benchmark::State& state, const layer& l, size_t images, size_t thr
   convolution conv;
   conv.images = images;
   conv.groups = l.groups;
-  conv.inputs = l.inputs / l.groups;
-  conv.outputs = outputs;
+  conv.input_channels = l.inputs / l.groups;
+  conv.output_channels = outputs;
   conv.columns = {ptrdiff_t(l.image_size), ptrdiff_t(l.output_size()), ptrdiff_t(l.window_width), ptrdiff_t(l.step),
                   ptrdiff_t(l.dilation), l.left_padding()};
   conv.rows = conv.columns;

@@ -36,7 +36,7 @@ struct layer {
     const auto to_signed = [](size_t n) { return static_cast<ptrdiff_t>(n); };
     const image_planes planes{nullptr, VELTDataTypeFloat32, to_signed(s.channels * s.size * s.size),
                               to_signed(s.size * s.size), to_signed(s.size), 1};
-    conv.inputs = conv.outputs = s.channels;
+    conv.input_channels = conv.output_channels = s.channels;
     conv.rows = conv.columns = {to_signed(s.size), to_signed(s.size), to_signed(s.window), 1, 1,
                                 to_signed(s.window / 2)};
     conv.input = conv.output = planes;

@@ -9,7 +9,7 @@
 namespace velt {
 namespace {
 
-constexpr size_t pixels_at_once = 256;                 // pixels that are transposed at a time, so that they stay in L1
+constexpr size_t max_run_pixels = 256;                 // pixels that are transposed at a time, so that they stay in L1
 
 bool are_equal(range a, range b) { return a.begin == b.begin && a.end == b.end; }
 
@@ -56,30 +56,33 @@ void area_packer::pack_rows(size_t panel, const pixel_area& area, size_t first_r
   float* const out = buffer_ + panel * panel_floats_;
   for (size_t image = area.images.begin; image < area.images.end; ++image)
     for (size_t row = first_row; row < area.rows.end; row += rows)
-      for (size_t column = area.columns.begin; column < end; column += pixels_at_once)
-        pack_run(panel, {image, row, column, std::min(pixels_at_once, end - column)},
+      for (size_t column = area.columns.begin; column < end; column += max_run_pixels)
+        pack_run(panel, {image, row, column, std::min(max_run_pixels, end - column)},
                  out + area.pixel_index(image, row, column) * channels_per_panel_);
 }
 
 void area_packer::pack_run(size_t panel, const pixel_run& pixels, float* out) const {
   const size_t column_stride = planes_.column_stride, channel_count = length(panel_channels(panel)),
-               count = pixels.pixel_count;
-  const float* in = planes_.data + pixels.image * planes_.image_stride + panel * planes_.panel_stride +
-                    panel_channels(panel).begin * planes_.channel_stride + pixels.row * planes_.row_stride +
-                    pixels.column * column_stride;
+               pixel_count = pixels.pixel_count;
+  const float* pixel_data = planes_.data + pixels.image * planes_.image_stride + panel * planes_.panel_stride +
+                            panel_channels(panel).begin * planes_.channel_stride + pixels.row * planes_.row_stride +
+                            pixels.column * column_stride;
   if (column_stride == 1) {
-    transpose_2d(sizeof(float), count, channel_count, in, planes_.channel_stride, out, channels_per_panel_);
+    transpose_2d(sizeof(float), pixel_count, channel_count, pixel_data, planes_.channel_stride, out,
+                 channels_per_panel_);
   } else {
-    // Gathers the strided pixels first, since only contiguous pixels are transposed fast.
-    alignas(64) float gathered[panel_width * pixels_at_once];
+    // Copies strided pixels to a contiguous buffer first, since only contiguous pixels are transposed fast.
+    alignas(64) float contiguous_pixels[panel_width * max_run_pixels];
     const auto gather_pixels = [&](auto stride) {
-      for (size_t channel = 0; channel < channel_count; ++channel, in += planes_.channel_stride)
-        for (size_t x = 0; x < count; ++x) gathered[channel * pixels_at_once + x] = in[x * stride];
+      for (size_t channel = 0; channel < channel_count; ++channel, pixel_data += planes_.channel_stride)
+        for (size_t pixel = 0; pixel < pixel_count; ++pixel)
+          contiguous_pixels[channel * max_run_pixels + pixel] = pixel_data[pixel * stride];
     };
     // The constant stride lets the compiler vectorize the loop.
     if (column_stride == 2) gather_pixels(std::integral_constant<size_t, 2>{});
     else gather_pixels(column_stride);
-    transpose_2d(sizeof(float), count, channel_count, gathered, pixels_at_once, out, channels_per_panel_);
+    transpose_2d(sizeof(float), pixel_count, channel_count, contiguous_pixels, max_run_pixels, out,
+                 channels_per_panel_);
   }
 }
 

@@ -11,13 +11,14 @@ constexpr size_t length(range r) { return r.end - r.begin; }
 struct channel_planes {
   const float* data;
   size_t image_stride, channel_stride, row_stride, column_stride;  // in floats
-  // If not 0, panels are interleaved in the planes: floats from a channel of one panel to the same channel of the next.
+  // If not 0, the channels of different panels alternate in the planes: floats from a channel of one panel to the same
+  // channel of the next panel.
   size_t panel_stride = 0;
 };
 
 struct pixel_area {
   range images, rows, columns;
-  // The order of packed rows: row y of all images, then row y + 1; otherwise image by image.
+  // whether packed rows are in the order [row][image] instead of [image][row]
   bool are_images_interleaved;
 
   size_t pixel_count() const { return length(images) * length(rows) * length(columns); }

@@ -9,31 +9,31 @@ namespace {
 // the first tile has the total of the previous images, and the merged sum is added to it.
 std::vector<partial_sum> plan_merged_sums(gradient_order order, bool adds_to_total) {
   std::vector<partial_sum> sums(partial_sum_count(order));
-  size_t next_tile = adds_to_total;
+  size_t next_free_tile = adds_to_total;
   for (size_t i = 0; i < sums.size(); ++i) {
-    const bool is_corner = order == gradient_order::large && i == corner_sum;
-    const auto tile = static_cast<uint16_t>(next_tile - is_corner),
+    const bool is_corner = order == gradient_order::interleaved_8x8 && i == corner_sum;
+    const auto result_tile = static_cast<uint16_t>(next_free_tile - is_corner),
                merged_tiles =
                    static_cast<uint16_t>(merged_sum_count(order, i) + (adds_to_total && i + 1 == sums.size()));
-    sums[i] = {0, 0, 0, 0, is_corner ? static_cast<int16_t>(tile) : no_tile, tile, merged_tiles};
-    next_tile = tile + 1u - merged_tiles;
+    sums[i] = {0, 0, 0, 0, is_corner ? static_cast<int16_t>(result_tile) : no_tile, result_tile, merged_tiles};
+    next_free_tile = result_tile + 1u - merged_tiles;
   }
   return sums;
 }
 
-template <class F> void for_each_index(const strided_range& indices, F&& f) {
-  for (size_t i = 0; i < indices.count; ++i) f(indices.first + i * indices.step);
+template <class F> void for_each_index(const strided_range& indices, F&& visit_index) {
+  for (size_t i = 0; i < indices.count; ++i) visit_index(indices.first + i * indices.step);
 }
 
 }  // namespace
 
-term factor_offsets::offsets_of_pixels(size_t output, size_t input) const {
+mac_offsets factor_offsets::make_mac_offsets(size_t output, size_t input) const {
   if (!strides_.are_outputs_in_lanes) std::swap(output, input);
   return {static_cast<int32_t>(output * strides_.vector_stride), static_cast<int32_t>(input * strides_.scalar_stride)};
 }
 
-void factor_offsets::list_terms(const weight_subset& subset, range taps, const pixel_strip& strip) {
-  const pixel_area &outputs = strip.outputs, &inputs = strip.inputs;
+void factor_offsets::build_mac_lists(const weight_subset& subset, range taps, const pixel_strip& strip) {
+  const pixel_area &outputs = strip.output_area, &inputs = strip.input_area;
   // Keeps the lists of the previous strip if this strip has the same offsets. In large images, this is so for most
   // strips, since rows are distributed to eight partial sums in turn. In small images, it is so for all images but the
   // first.
@@ -49,87 +49,91 @@ void factor_offsets::list_terms(const weight_subset& subset, range taps, const p
                                 size_t{strip.finishes_sums}};
   if (!tap_ends_.empty() && strip_key == strip_key_) return;
   strip_key_ = strip_key;
-  terms_.clear(), patterns_.clear(), partial_sums_.clear(), tap_ends_.clear();
+  mac_list_.clear(), patterns_.clear(), partial_sums_.clear(), tap_ends_.clear();
   std::vector<partial_sum> partial_sums = plan_merged_sums(subset.order, !strip.is_first);
   // Partial sums that continue in the next strip are stored in separate tiles, after the total of the previous images.
   // Partial sums that are merged in this strip reuse tiles.
   if (!strip.finishes_sums) partial_sums.resize(carried_sum_count(subset.order));
   for (size_t i = 0; i < carried_sum_count(subset.order); ++i) {
     if (!strip.starts_sums) partial_sums[i].initial_tile = static_cast<int16_t>(1 + i);
-    if (!strip.finishes_sums) partial_sums[i].tile = static_cast<uint16_t>(1 + i), partial_sums[i].merged_tiles = 0;
+    if (!strip.finishes_sums)
+      partial_sums[i].result_tile = static_cast<uint16_t>(1 + i), partial_sums[i].merged_tiles = 0;
   }
   for (size_t tap = taps.begin; tap < taps.end; ++tap) {
-    list_tap_terms(partial_sums, subset, tap, strip);
+    build_tap_mac_list(partial_sums, subset, tap, strip);
     tap_ends_.push_back(partial_sums_.size());
   }
 }
 
-void factor_offsets::list_tap_terms(const std::vector<partial_sum>& partial_sums, const weight_subset& subset,
-                                    size_t tap, const pixel_strip& strip) {
+void factor_offsets::build_tap_mac_list(const std::vector<partial_sum>& partial_sums, const weight_subset& subset,
+                                        size_t tap, const pixel_strip& strip) {
   const auto window = static_cast<size_t>(shape_.columns.window);
-  const pixel_area &outputs = strip.outputs, &inputs = strip.inputs;
+  const pixel_area &outputs = strip.output_area, &inputs = strip.input_area;
   const range valid_rows = outputs_with_tap_inside(shape_.rows, tap / window),
               valid_columns = outputs_with_tap_inside(shape_.columns, tap % window);
-  const size_t first = std::max(valid_rows.begin, outputs.rows.begin),
-               end = std::max(first, std::min(valid_rows.end, outputs.rows.end));
-  for (size_t i = 0; i < partial_sums.size(); ++i) {
-    partial_sum sum = partial_sums[i];
-    const pixel_grids grids =
-        pixels_of_partial_sum(subset, i, length(valid_rows), {first - valid_rows.begin, end - valid_rows.begin},
-                              length(valid_columns), strip.pass);
+  const size_t first_row = std::max(valid_rows.begin, outputs.rows.begin),
+               end_row = std::max(first_row, std::min(valid_rows.end, outputs.rows.end));
+  for (size_t sum_index = 0; sum_index < partial_sums.size(); ++sum_index) {
+    partial_sum sum = partial_sums[sum_index];
+    const pixel_grids grids = pixels_of_partial_sum(subset, sum_index, length(valid_rows),
+                                                    {first_row - valid_rows.begin, end_row - valid_rows.begin},
+                                                    length(valid_columns), strip.pass);
     if (!grids.empty()) {
-      const size_t image = outputs.images.begin, y = valid_rows.begin + grids[0].rows.first,
-                   x = valid_columns.begin + grids[0].columns.first;
-      const term start = offsets_of_pixels(outputs.pixel_index(image, y, x),
-                                           inputs.pixel_index(image, input_index(shape_.rows, y, tap / window),
-                                                              input_index(shape_.columns, x, tap % window)));
-      const term_pattern& shared_pattern = find_or_add_pattern(subset.order, grids, strip);
-      sum.vector_offset = start.vector_offset, sum.scalar_offset = start.scalar_offset,
-      sum.first_term = shared_pattern.first_term, sum.term_count = shared_pattern.term_count;
+      const size_t image = outputs.images.begin, first_output_row = valid_rows.begin + grids[0].rows.first,
+                   first_output_column = valid_columns.begin + grids[0].columns.first;
+      const mac_offsets first_pixel =
+          make_mac_offsets(outputs.pixel_index(image, first_output_row, first_output_column),
+                           inputs.pixel_index(image, input_index(shape_.rows, first_output_row, tap / window),
+                                              input_index(shape_.columns, first_output_column, tap % window)));
+      const mac_pattern& shared_pattern = find_or_add_pattern(subset.order, grids, strip);
+      sum.vector_offset = first_pixel.vector_offset, sum.scalar_offset = first_pixel.scalar_offset,
+      sum.first_mac = shared_pattern.first_mac, sum.mac_count = shared_pattern.mac_count;
     }
     if (!grids.empty() || strip.starts_sums || strip.finishes_sums) partial_sums_.push_back(sum);
   }
 }
 
-const factor_offsets::term_pattern& factor_offsets::find_or_add_pattern(gradient_order order, pixel_grids grids,
-                                                                        const pixel_strip& strip) {
-  const size_t row = grids[0].rows.first, column = grids[0].columns.first;
-  for (pixel_grid& grid : grids) grid.rows.first -= row, grid.columns.first -= column;
-  const auto found = std::ranges::find_if(patterns_, [&](const term_pattern& p) { return p.grids == grids; });
-  if (found != patterns_.end()) return *found;
+const factor_offsets::mac_pattern& factor_offsets::find_or_add_pattern(gradient_order order, pixel_grids grids,
+                                                                       const pixel_strip& strip) {
+  const size_t first_row = grids[0].rows.first, first_column = grids[0].columns.first;
+  for (pixel_grid& grid : grids) grid.rows.first -= first_row, grid.columns.first -= first_column;
+  const auto existing_pattern =
+      std::ranges::find_if(patterns_, [&](const mac_pattern& pattern) { return pattern.grids == grids; });
+  if (existing_pattern != patterns_.end()) return *existing_pattern;
 
-  const size_t first = terms_.size(), images = length(strip.outputs.images);
-  size_t count = 0;
-  for (const pixel_grid& grid : grids) count += images * grid.rows.count * grid.columns.count;
-  patterns_.push_back({grids, static_cast<uint32_t>(first), static_cast<uint32_t>(count)});
-  terms_.resize(first + count + pixel_prefetch_distance);
-  term* next = terms_.data() + first;
-  const pixel_area &outputs = strip.outputs, &inputs = strip.inputs;
-  const term image_step = offsets_of_pixels(outputs.image_stride(), inputs.image_stride()),
-             row_step =
-                 offsets_of_pixels(outputs.row_stride(), static_cast<size_t>(shape_.rows.step) * inputs.row_stride()),
-             column_step = offsets_of_pixels(1, static_cast<size_t>(shape_.columns.step));
-  const auto multiply_offsets = [](size_t n, term offsets) {
-    return term{static_cast<int32_t>(n) * offsets.vector_offset, static_cast<int32_t>(n) * offsets.scalar_offset};
+  const size_t first_mac = mac_list_.size(), image_count = length(strip.output_area.images);
+  size_t mac_count = 0;
+  for (const pixel_grid& grid : grids) mac_count += image_count * grid.rows.count * grid.columns.count;
+  patterns_.push_back({grids, static_cast<uint32_t>(first_mac), static_cast<uint32_t>(mac_count)});
+  mac_list_.resize(first_mac + mac_count + pixel_prefetch_distance);
+  mac_offsets* next_mac = mac_list_.data() + first_mac;
+  const pixel_area &outputs = strip.output_area, &inputs = strip.input_area;
+  const mac_offsets image_step = make_mac_offsets(outputs.image_stride(), inputs.image_stride()),
+                    row_step = make_mac_offsets(outputs.row_stride(),
+                                                static_cast<size_t>(shape_.rows.step) * inputs.row_stride()),
+                    column_step = make_mac_offsets(1, static_cast<size_t>(shape_.columns.step));
+  const auto multiply_offsets = [](size_t factor, mac_offsets offsets) {
+    return mac_offsets{static_cast<int32_t>(factor) * offsets.vector_offset,
+                       static_cast<int32_t>(factor) * offsets.scalar_offset};
   };
-  const auto add_offsets = [](term a, term b) {
-    return term{a.vector_offset + b.vector_offset, a.scalar_offset + b.scalar_offset};
+  const auto add_offsets = [](mac_offsets a, mac_offsets b) {
+    return mac_offsets{a.vector_offset + b.vector_offset, a.scalar_offset + b.scalar_offset};
   };
-  const size_t images_at_once = is_row_major(order) ? images : 1;
-  for (size_t i = 0; i < images; i += images_at_once)
+  const size_t images_at_once = is_row_major(order) ? image_count : 1;
+  for (size_t i = 0; i < image_count; i += images_at_once)
     for (const pixel_grid& grid : grids)
       for_each_index(grid.rows, [&](size_t y) {
-        const term row_start = add_offsets(multiply_offsets(i, image_step), multiply_offsets(y, row_step));
+        const mac_offsets row_start = add_offsets(multiply_offsets(i, image_step), multiply_offsets(y, row_step));
         for_each_index(grid.columns, [&](size_t x) {
-          term offsets = add_offsets(row_start, multiply_offsets(x, column_step));
-          for (size_t n = 0; n < images_at_once; ++n, offsets = add_offsets(offsets, image_step)) *next++ = offsets;
+          mac_offsets offsets = add_offsets(row_start, multiply_offsets(x, column_step));
+          for (size_t n = 0; n < images_at_once; ++n, offsets = add_offsets(offsets, image_step)) *next_mac++ = offsets;
         });
       });
-  // After its last term, a partial sum prefetches the first operands of the next one. In large images, the next partial
-  // sum usually starts one row further down.
-  const term next_sum_offset = order == gradient_order::large ? row_step : term{};
+  // After its last MAC, a partial sum prefetches the first operands of the next partial sum. In large images, that one
+  // usually starts one row further down.
+  const mac_offsets next_sum_offset = order == gradient_order::interleaved_8x8 ? row_step : mac_offsets{};
   for (size_t i = 0; i < pixel_prefetch_distance; ++i)
-    *next++ = add_offsets(terms_[first + std::min(i, count - 1)], next_sum_offset);
+    *next_mac++ = add_offsets(mac_list_[first_mac + std::min(i, mac_count - 1)], next_sum_offset);
   return patterns_.back();
 }
 

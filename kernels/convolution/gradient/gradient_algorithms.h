@@ -1,6 +1,6 @@
-// The algorithms for weight gradients. They differ in what is in the SIMD lanes. All of them add in the same order (see
-// partial_sums.h), and throw std::bad_alloc if memory is exhausted. For layers for which neither of the two algorithms
-// below is fast, weight_gradient.cpp has input or output channels in the lanes.
+// The algorithms for weight gradients. They differ in what is in the SIMD lanes. All of them add the products in the
+// same order (see partial_sums.h), and throw std::bad_alloc if memory is exhausted. If neither of the two algorithms
+// below is fast for a layer, weight_gradient.cpp computes it with input or output channels in the lanes.
 #pragma once
 
 #include "kernels/convolution/gradient/weight_gradient.h"

@@ -11,9 +11,9 @@
 namespace velt {
 namespace {
 
-constexpr size_t max_scalar_channels = 12;             // scalar channels of a kernel call
+constexpr size_t max_scalar_channels = 12;             // maximum scalar channels of a kernel call
 constexpr size_t cached_panel_pixels = 2048;           // pixels of a panel with 32 channels that stay in L2
-// Maximum number of packed pixels, in floats, if an order needs more of them than stay in L2.
+// Maximum size of the packed pixels, in floats, if an order of summation needs more of them together than stay in L2.
 constexpr size_t max_packed_floats = size_t{1} << 21;
 constexpr size_t max_carried_sums = size_t{1} << 20;   // partial sums that a thread carries from one strip to the next
 
@@ -34,26 +34,29 @@ class gradient_splitter {
       min_packed_pixels_ =
           std::max(min_packed_pixels_, needs_image_rows   ? shape.images * static_cast<size_t>(shape.columns.out)
                                        : has_image_splits ? 2 * cached_pixels
-                                                          : shape.out_plane());
+                                                          : shape.output_plane_size());
     }
   }
 
-  // Calls f(chunk_size) for the sizes that result from halving each dimension repeatedly, if they are within the memory
-  // limits.
-  template <class F> void for_each_chunk_size(F&& f) const {
-    const size_t vector_channels = are_outputs_in_lanes_ ? shape_.outputs : shape_.inputs,
-                 scalar_channels = are_outputs_in_lanes_ ? shape_.inputs : shape_.outputs;
-    const auto next_smaller = [](size_t n, size_t min) { return n > min ? (n + 1) / 2 : 0; };
+  // Calls visit_size(chunk_size) for all sizes that result from halving the dimensions of a chunk repeatedly, if they
+  // are within the memory limits.
+  template <class F> void for_each_chunk_size(F&& visit_size) const {
+    const size_t vector_channels = are_outputs_in_lanes_ ? shape_.output_channels : shape_.input_channels,
+                 scalar_channels = are_outputs_in_lanes_ ? shape_.input_channels : shape_.output_channels;
+    const auto next_smaller = [](size_t size, size_t min_size) { return size > min_size ? (size + 1) / 2 : 0; };
     for (size_t panels = ceil_div(vector_channels, panel_width); panels > 0; panels = next_smaller(panels, 1))
-      for (size_t columns = scalar_channels; columns > 0; columns = next_smaller(columns, 4))
+      for (size_t scalar_channel_count = scalar_channels; scalar_channel_count > 0;
+           scalar_channel_count = next_smaller(scalar_channel_count, 4))
         for (size_t taps = shape_.taps(); taps > 0; taps = next_smaller(taps, 1)) {
-          const size_t channels = panels * panel_width,
-                       sum_count = channels * columns * taps * carried_sums_per_weight(channels, columns);
-          const bool is_single_call = panels == 1 && columns <= max_scalar_channels;
+          const size_t vector_channel_count = panels * panel_width,
+                       sum_count = vector_channel_count * scalar_channel_count * taps *
+                                   carried_sums_per_weight(vector_channel_count, scalar_channel_count);
+          const bool is_single_call = panels == 1 && scalar_channel_count <= max_scalar_channels;
           if (!(is_single_call && taps == 1) && sum_count > max_carried_sums) continue;
-          if (!is_single_call && min_packed_pixels_ * (channels + columns) > max_packed_floats) continue;
-          f(chunk_size{panels, columns, taps, shape_.images});
-          if (can_split_images()) f(chunk_size{panels, columns, taps, 1});
+          if (!is_single_call && min_packed_pixels_ * (vector_channel_count + scalar_channel_count) > max_packed_floats)
+            continue;
+          visit_size(chunk_size{panels, scalar_channel_count, taps, shape_.images});
+          if (can_split_images()) visit_size(chunk_size{panels, scalar_channel_count, taps, 1});
         }
   }
 
@@ -90,13 +93,13 @@ class gradient_splitter {
   // Returns the number of sums per weight that are carried from one strip to the next: the total of the previous
   // images, and partial sums that continue.
   size_t carried_sums_per_weight(size_t vector_channels, size_t scalar_channels) const {
-    return 1 + (shape_.images * shape_.out_plane() <= strip_pixels(vector_channels, scalar_channels)
+    return 1 + (shape_.images * shape_.output_plane_size() <= strip_pixels(vector_channels, scalar_channels)
                     ? 0
                     : max_carried_sum_count_);
   }
 
-  // Returns the number of pixels in a strip. The pixels of 32 channels stay in L2, and all channels together have at
-  // most max_packed_floats.
+  // Returns the maximum number of pixels in a strip: the pixels of 32 channels stay in L2, and those of all channels
+  // have at most max_packed_floats.
   size_t strip_pixels(size_t vector_channels, size_t scalar_channels) const {
     const size_t cached_pixels_per_strip =
         are_outputs_in_lanes_ ? cached_panel_pixels : cached_panel_pixels / inputs_per_output_;
@@ -104,18 +107,19 @@ class gradient_splitter {
                             1);
   }
 
-  // Whether the gradients of the images can be computed independently and added at the end. This is so for orders that
-  // add one image after another.
+  // Whether the gradients of the images can be computed independently and added at the end. This is so for orders of
+  // summation that add one image after another.
   bool can_split_images() const {
     return is_image_major(subsets_.front().order) && shape_.images > 1 && resolve_thread_count(shape_.threads) > 1 &&
-           shape_.images * shape_.groups * shape_.outputs * shape_.inputs * shape_.taps() <= max_packed_floats;
+           shape_.images * shape_.groups * shape_.output_channels * shape_.input_channels * shape_.taps() <=
+               max_packed_floats;
   }
 
   range vector_channels_of(const weight_subset& subset) const {
-    return are_outputs_in_lanes_ ? subset.outputs : subset.inputs;
+    return are_outputs_in_lanes_ ? subset.output_channels : subset.input_channels;
   }
   range scalar_channels_of(const weight_subset& subset) const {
-    return are_outputs_in_lanes_ ? subset.inputs : subset.outputs;
+    return are_outputs_in_lanes_ ? subset.input_channels : subset.output_channels;
   }
 
   // Returns the estimated time of a chunk per output pixel. The unit is the time for multiplying a panel by one scalar
@@ -132,7 +136,7 @@ class gradient_splitter {
     // lanes.
     const double write_time =
         are_outputs_in_lanes_ && shape_.taps() == 1
-            ? 2 * vector_channels * scalar_channels / static_cast<double>(shape_.images * shape_.out_plane())
+            ? 2 * vector_channels * scalar_channels / static_cast<double>(shape_.images * shape_.output_plane_size())
             : 0;
     const double carried_sums_time =
         mac_time * static_cast<double>(carried_sums_per_weight(size.panels * panel_width, size.scalar_channels) - 1) /
@@ -147,8 +151,8 @@ class gradient_splitter {
   // Input pixels to pack for each output pixel. For an axis whose windows have a single element, the elements between
   // the windows aren't packed.
   const size_t inputs_per_output_;
-  // max_carried_sum_count_: partial sums that are carried from one strip to the next. min_packed_pixels_: pixels that
-  // have to be packed together.
+  // max_carried_sum_count_: partial sums of a weight that are carried from one strip to the next. min_packed_pixels_:
+  // pixels that have to be packed together.
   size_t max_carried_sum_count_ = 0, min_packed_pixels_ = 1;
 };
 

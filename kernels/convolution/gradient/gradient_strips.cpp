@@ -10,11 +10,11 @@
 namespace velt {
 
 range outputs_with_tap_inside(const window_axis& axis, size_t tap) {
-  const int64_t shift = static_cast<int64_t>(tap) * axis.dilation - axis.padding_before;
-  const auto outputs_before = [&](int64_t element) {
-    return static_cast<size_t>(std::clamp<int64_t>((element - shift + axis.step - 1) / axis.step, 0, axis.out));
+  const int64_t tap_offset = static_cast<int64_t>(tap) * axis.dilation - axis.padding_before;
+  const auto count_outputs_before = [&](int64_t element) {
+    return static_cast<size_t>(std::clamp<int64_t>((element - tap_offset + axis.step - 1) / axis.step, 0, axis.out));
   };
-  return {outputs_before(0), std::max(outputs_before(0), outputs_before(axis.in))};
+  return {count_outputs_before(0), std::max(count_outputs_before(0), count_outputs_before(axis.in))};
 }
 
 range inputs_in_windows(const window_axis& axis, range outputs) {
@@ -39,12 +39,12 @@ std::vector<pixel_strip> split_into_strips(const convolution_shape& shape, range
                                            size_t max_pixels) {
   const range rows{0, static_cast<size_t>(shape.rows.out)}, columns{0, static_cast<size_t>(shape.columns.out)};
   if (!is_image_major(order)) images = {0, shape.images};
-  const bool is_single_strip = length(images) * shape.out_plane() <= max_pixels;
+  const bool is_single_strip = length(images) * shape.output_plane_size() <= max_pixels;
   std::vector<pixel_strip> strips;
   const auto add_strip = [&](const pixel_area& outputs, size_t pass) {
-    strips.push_back({.outputs = outputs,
-                      .inputs = {outputs.images, inputs_in_windows(shape.rows, outputs.rows),
-                                 inputs_in_windows(shape.columns, outputs.columns), outputs.are_images_interleaved},
+    strips.push_back({.output_area = outputs,
+                      .input_area = {outputs.images, inputs_in_windows(shape.rows, outputs.rows),
+                                     inputs_in_windows(shape.columns, outputs.columns), outputs.are_images_interleaved},
                       .pass = pass,
                       .is_first = !is_image_major(order) || outputs.images.begin == images.begin,
                       .starts_sums = is_image_major(order) ? outputs.rows.begin == 0 : strips.empty(),
@@ -52,7 +52,7 @@ std::vector<pixel_strip> split_into_strips(const convolution_shape& shape, range
   };
   if (is_image_major(order)) {
     // Rows are distributed to eight partial sums in turn. So if strips have a multiple of eight rows, all of them have
-    // the same lists of terms.
+    // the same lists of MACs.
     const size_t cached_rows = std::max<size_t>(cached_pixels / length(columns), 1),
                  strip_rows = !splits_images(shape, order) ? rows.end
                               : cached_rows < 4            ? cached_rows
@@ -67,11 +67,12 @@ std::vector<pixel_strip> split_into_strips(const convolution_shape& shape, range
       }
     return strips;
   }
-  // Splits a range of rows or images into equal parts of at most `max_pixels` pixels, and calls f(range) for each part.
-  const auto for_each_split = [&](range total, size_t pixels_per_element, auto&& f) {
-    const size_t size =
-        ceil_div(length(total), std::min(ceil_div(length(total) * pixels_per_element, max_pixels), length(total)));
-    for_each_subrange(total, size, f);
+  // Splits a range of rows or images into equal parts of at most `max_pixels` pixels, and calls visit_range(range) for
+  // each part.
+  const auto for_each_split = [&](range elements, size_t pixels_per_element, auto&& visit_range) {
+    const size_t split_size = ceil_div(
+        length(elements), std::min(ceil_div(length(elements) * pixels_per_element, max_pixels), length(elements)));
+    for_each_subrange(elements, split_size, visit_range);
   };
   if (is_single_strip || !is_row_major(order)) {
     for_each_split(images, length(rows) * length(columns),
@@ -98,12 +99,12 @@ size_t max_strip_pixels(const std::vector<pixel_strip>& strips, pixel_area pixel
 layer_planes::layer_planes(const convolution_shape& original, gradient_order order, const float* images_data,
                            const float* deltas_data)
     : shape(with_flattened_rows(original, order)),
-      images{images_data, original.groups * original.inputs * original.in_plane(), original.in_plane(),
-             static_cast<size_t>(shape.columns.in), 1},
-      deltas{deltas_data, original.groups * original.outputs * original.out_plane(), original.out_plane(),
-             static_cast<size_t>(shape.columns.out), 1} {
+      images{images_data, original.groups * original.input_channels * original.input_plane_size(),
+             original.input_plane_size(), static_cast<size_t>(shape.columns.in), 1},
+      deltas{deltas_data, original.groups * original.output_channels * original.output_plane_size(),
+             original.output_plane_size(), static_cast<size_t>(shape.columns.out), 1} {
   if (shape.images != original.images) images.row_stride = images.image_stride, deltas.row_stride = deltas.image_stride;
-  // If an axis of the window has a single element, removes the input elements between the windows.
+  // If the window has a single row or column, removes the input rows or columns between the windows.
   const auto crop_to_used_inputs = [&](window_axis& axis, size_t& stride) {
     const range valid_outputs = outputs_with_tap_inside(axis, 0);
     if (axis.window != 1 || length(valid_outputs) == 0) return;

@@ -27,29 +27,29 @@ range inputs_in_windows(const window_axis& axis, range outputs);
 range outputs_after_multiple_of_8(const window_axis& axis);
 
 struct pixel_strip {
-  pixel_area outputs, inputs;            // output pixels, and the input pixels in their windows
-  size_t pass;                           // pass of the order: see pass_count
-  bool is_first;                         // whether there is no total of previous images to add
-  // Whether the partial sums start in this strip, and are merged at its end. Otherwise, they continue from the previous
-  // strip, and in the next strip.
+  pixel_area output_area, input_area;    // output pixels, and the input pixels in their windows
+  size_t pass;                           // pass over the rows in which the strip is summed: see pass_count
+  bool is_first;                         // whether the sums start with these images, without a total of previous images
+  // Whether the partial sums start in this strip, and whether they are merged at its end. Otherwise, they continue from
+  // the previous strip, or in the next strip.
   bool starts_sums, finishes_sums;
 };
 
 // Returns the strips of a layer.
-// - Orders that add one image after another: a strip is one of the given `images`, or some of its rows if the image
+// - If `order` adds one image after another, a strip is one of the given `images`, or some of its rows if the image
 //   exceeds L2.
-// - Other orders: a strip consists of some images, or of some rows of all images, with at most `max_pixels` pixels if a
+// - Otherwise, a strip consists of some images, or of some rows of all images, with at most `max_pixels` pixels if a
 //   single image or row isn't larger. `images` is ignored, and all images are included.
 std::vector<pixel_strip> split_into_strips(const convolution_shape& shape, range images, gradient_order order,
                                            size_t max_pixels);
 
 constexpr size_t cached_pixels = 1 << 12;              // pixels of a strip, if an image exceeds L2
 inline bool splits_images(const convolution_shape& shape, gradient_order order) {
-  return order == gradient_order::large && shape.out_plane() > 2 * cached_pixels;
+  return order == gradient_order::interleaved_8x8 && shape.output_plane_size() > 2 * cached_pixels;
 }
 
-// Returns the maximum number of pixels that a strip has in `side`: outputs or inputs. Throws std::bad_alloc if these
-// pixels, with `channels` floats each, exceed the 32-bit offsets of terms.
+// Returns the maximum number of pixels in the output area or the input area of a strip, as selected by `side`. Throws
+// std::bad_alloc if these pixels, with `channels` floats each, exceed the 32-bit offsets of MACs.
 size_t max_strip_pixels(const std::vector<pixel_strip>& strips, pixel_area pixel_strip::*side, size_t channels);
 
 // The shape and the operands of a layer, in the form in which an order of summation reads them.

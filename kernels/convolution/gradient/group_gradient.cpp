@@ -16,11 +16,12 @@ namespace velt {
 namespace {
 
 // The numbers of partial sums per weight. Full groups of eight rows or columns are distributed to eight partial sums in
-// turn. The remaining rows have one partial sum, and the remaining columns have one or three, from left_over_part on.
-constexpr size_t row_part_count = 9, column_part_count = 11, left_over_part = 8;
+// turn. The remaining rows have one partial sum, and the remaining columns have one or three, from first_remainder_sum
+// on.
+constexpr size_t row_sum_count = 9, column_sum_count = 11, first_remainder_sum = 8;
 
-// Returns the planes as one panel for each channel, from channel `first` on. The panel has this channel of adjacent
-// groups.
+// Returns the planes as one panel for each channel of a group, from channel `first` on. A panel has the planes of this
+// channel in adjacent groups.
 channel_planes group_planes_as_panels(channel_planes planes, size_t first, size_t channels) {
   planes.data += first * planes.channel_stride, planes.panel_stride = planes.channel_stride,
                                                 planes.channel_stride *= channels;
@@ -35,149 +36,163 @@ group_lanes load_groups(const float* in) { return group_lanes{in[0], in[1], in[2
 // channels.
 class group_summation {
  public:
-  group_summation(const layer_planes& planes, const weight_subset& subset, range outputs, range groups, range columns)
-      : planes_(planes), subset_(subset), outputs_(outputs), groups_(groups), column_count_(length(columns)),
-        first_column_(columns.begin), window_width_(static_cast<size_t>(planes.shape.columns.window)),
+  group_summation(const layer_planes& planes, const weight_subset& subset, range output_channels, range groups,
+                  range window_columns)
+      : planes_(planes), subset_(subset), output_channels_(output_channels), groups_(groups),
+        column_count_(length(window_columns)), first_column_(window_columns.begin),
+        window_width_(static_cast<size_t>(planes.shape.columns.window)),
         window_height_(static_cast<size_t>(planes.shape.rows.window)), tile_floats_(window_height_ * panel_width),
-        inputs_{columns.begin / window_width_, ceil_div(columns.end, window_width_)},
+        input_channels_{window_columns.begin / window_width_, ceil_div(window_columns.end, window_width_)},
         strips_(split_into_strips(planes.shape, {0, planes.shape.images}, subset.order,
-                                  max_cached_pixels / (length(outputs) + length(inputs_)))),
-        row_parts_(subset.order == gradient_order::large ? row_part_count : 1),
-        sum_floats_((column_count_ * column_part_count + 1) * row_parts_ * tile_floats_),
-        input_packer_(group_planes_as_panels(planes.images, inputs_.begin, planes.shape.inputs), groups, panel_width,
-                      max_strip_pixels(strips_, &pixel_strip::inputs, panel_width * length(inputs_)), length(inputs_)),
-        delta_packer_(group_planes_as_panels(planes.deltas, outputs.begin, planes.shape.outputs), groups, panel_width,
-                      max_strip_pixels(strips_, &pixel_strip::outputs, panel_width), length(outputs)) {
+                                  max_cached_pixels / (length(output_channels) + length(input_channels_)))),
+        row_sum_count_(subset.order == gradient_order::interleaved_8x8 ? row_sum_count : 1),
+        sum_floats_((column_count_ * column_sum_count + 1) * row_sum_count_ * tile_floats_),
+        input_packer_(group_planes_as_panels(planes.images, input_channels_.begin, planes.shape.input_channels), groups,
+                      panel_width,
+                      max_strip_pixels(strips_, &pixel_strip::input_area, panel_width * length(input_channels_)),
+                      length(input_channels_)),
+        delta_packer_(group_planes_as_panels(planes.deltas, output_channels.begin, planes.shape.output_channels),
+                      groups, panel_width, max_strip_pixels(strips_, &pixel_strip::output_area, panel_width),
+                      length(output_channels)) {
     for (size_t row = 0; row < window_height_; ++row)
       outputs_of_rows_.push_back(outputs_with_tap_inside(planes.shape.rows, row));
-    buffer_ = platform::allocate_floats(length(outputs) * (sum_floats_ + column_count_ * tile_floats_) +
+    buffer_ = platform::allocate_floats(length(output_channels) * (sum_floats_ + column_count_ * tile_floats_) +
                                         input_packer_.required_floats() + delta_packer_.required_floats());
     std::fill(output_sums(0), output_totals(0), 0.0f);
-    input_packer_.set_buffer(output_totals(length(outputs))),
-        delta_packer_.set_buffer(output_totals(length(outputs)) + input_packer_.required_floats());
+    input_packer_.set_buffer(output_totals(length(output_channels))),
+        delta_packer_.set_buffer(output_totals(length(output_channels)) + input_packer_.required_floats());
   }
 
   void sum_strips() {
     for (const pixel_strip& strip : strips_) {
-      input_packer_.pack_area(strip.inputs), delta_packer_.pack_area(strip.outputs);
+      input_packer_.pack_area(strip.input_area), delta_packer_.pack_area(strip.output_area);
       for (size_t pass = 0; pass < pass_count(subset_.order); ++pass) {
         if (strip.pass != all_passes && strip.pass != pass) continue;
         list_taps(strip, pass);
-        for (size_t i = 0; i < length(outputs_); ++i)
-          for (size_t y = strip.outputs.rows.begin, end; y < strip.outputs.rows.end; y = end) {
+        for (size_t output_channel = 0; output_channel < length(output_channels_); ++output_channel)
+          for (size_t y = strip.output_area.rows.begin, end; y < strip.output_area.rows.end; y = end) {
             end = merged_rows_end(strip, y);
-            sum_rows(strip, i, {y, end});
+            sum_rows(strip, output_channel, {y, end});
           }
       }
       if (!strip.finishes_sums) continue;
-      for (size_t i = 0; i < length(outputs_); ++i) {
-        merge_sums(strip, i);
-        if (&strip != &strips_.back()) std::fill_n(output_sums(i), sum_floats_, 0.0f);
+      for (size_t output_channel = 0; output_channel < length(output_channels_); ++output_channel) {
+        merge_sums(strip, output_channel);
+        if (&strip != &strips_.back()) std::fill_n(output_sums(output_channel), sum_floats_, 0.0f);
       }
     }
   }
 
   void write_gradient(float* result) const {
     const convolution_shape& shape = planes_.shape;
-    const size_t group_weights = shape.outputs * shape.inputs * shape.taps();
-    for (size_t i = 0; i < length(outputs_); ++i)
-      for (size_t column = 0; column < column_count_; ++column)
+    const size_t group_weights = shape.output_channels * shape.input_channels * shape.taps();
+    for (size_t output_channel = 0; output_channel < length(output_channels_); ++output_channel)
+      for (size_t window_column_index = 0; window_column_index < column_count_; ++window_column_index)
         for (size_t y = 0; y < window_height_; ++y) {
-          const float* const sums = output_totals(i) + (column * window_height_ + y) * panel_width;
+          const float* const sums =
+              output_totals(output_channel) + (window_column_index * window_height_ + y) * panel_width;
           const size_t kernel =
-              (groups_.begin * shape.outputs + outputs_.begin + i) * shape.inputs + input_channel(column);
-          float* out = result + (kernel * window_height_ + y) * window_width_ + window_column(column);
-          for (size_t g = 0; g < length(groups_); ++g, out += group_weights) *out = sums[g];
+              (groups_.begin * shape.output_channels + output_channels_.begin + output_channel) * shape.input_channels +
+              input_channel(window_column_index);
+          float* out = result + (kernel * window_height_ + y) * window_width_ + window_column(window_column_index);
+          for (size_t group = 0; group < length(groups_); ++group, out += group_weights) *out = sums[group];
         }
   }
 
  private:
   static constexpr size_t max_cached_pixels = 4096;    // pixels of 32 groups that stay in L2
 
-  // Return the sums of an output channel, as tiles: the partial sums, and the totals.
+  // Return the sums of an output channel, as tiles: output_sums returns the partial sums, and output_totals the merged
+  // sums.
   float* output_sums(size_t output) const { return buffer_.get() + output * sum_floats_; }
   float* output_totals(size_t output) const {
-    return output_sums(length(outputs_)) + output * column_count_ * tile_floats_;
+    return output_sums(length(output_channels_)) + output * column_count_ * tile_floats_;
   }
 
   size_t input_channel(size_t column) const { return (first_column_ + column) / window_width_; }
   size_t window_column(size_t column) const { return (first_column_ + column) % window_width_; }
   // Returns the index of the tile with a partial sum. A tile has the sums of a window column, for each row of the
   // window.
-  size_t tile_index(size_t column, size_t column_part, size_t row_part) const {
-    return (column * column_part_count + column_part) * row_parts_ + row_part;
+  size_t tile_index(size_t column, size_t column_sum_index, size_t row_sum_index) const {
+    return (column * column_sum_count + column_sum_index) * row_sum_count_ + row_sum_index;
   }
-  // Returns the offset in a packed input row of the element under a window column, for the output in column x.
-  size_t find_input_offset(const pixel_strip& strip, size_t x, size_t column) const {
-    return (input_index(planes_.shape.columns, x, window_column(column)) - strip.inputs.columns.begin) * panel_width +
-           static_cast<size_t>(input_packer_.panel_data(input_channel(column) - inputs_.begin) -
+  // Returns the offset, in a packed input row, of the element under a window column in the window of an output.
+  size_t find_input_offset(const pixel_strip& strip, size_t output_column, size_t column) const {
+    return (input_index(planes_.shape.columns, output_column, window_column(column)) - strip.input_area.columns.begin) *
+               panel_width +
+           static_cast<size_t>(input_packer_.panel_data(input_channel(column) - input_channels_.begin) -
                                input_packer_.panel_data(0));
   }
 
   // Lists for each output of a row the input elements under the columns of its window, and the sums that their products
   // are added to. Products with padding are added to an unused tile.
   void list_taps(const pixel_strip& strip, size_t pass) {
-    const range outputs = strip.outputs.columns;
+    const range outputs = strip.output_area.columns;
     // With a single pass, all strips have the same columns, so the first list stays valid.
     if (!taps_.empty() && pass_count(subset_.order) == 1) return;
-    const bool has_sums_per_last_column = subset_.order == gradient_order::blocks;
+    const bool has_sum_per_remaining_column = subset_.order == gradient_order::blocks;
     taps_.resize(length(outputs) * column_count_);
-    range used_range{outputs.end, outputs.begin}, interleaved_in_all = outputs;
+    range used_range{outputs.end, outputs.begin}, common_interleaved_range = outputs;
     for (size_t column = 0; column < column_count_; ++column) {
       const range valid_outputs = outputs_with_tap_inside(planes_.shape.columns, window_column(column)),
-                  interleaved = subset_.interleaved_columns(length(valid_outputs), pass);
-      const size_t first = find_input_offset(strip, valid_outputs.begin, column),
-                   step = static_cast<size_t>(planes_.shape.columns.step) * panel_width,
-                   first_left_over =
+                  interleaved_columns = subset_.interleaved_columns(length(valid_outputs), pass);
+      const size_t first_input_offset = find_input_offset(strip, valid_outputs.begin, column),
+                   input_step = static_cast<size_t>(planes_.shape.columns.step) * panel_width,
+                   first_remaining_column =
                        pass == 0 ? subset_.columns_in_blocks(length(valid_outputs)) : length(valid_outputs);
       for (size_t x = 0; x < length(outputs); ++x) {
         const size_t index = outputs.begin + x - valid_outputs.begin;
-        const bool is_interleaved = index >= interleaved.begin && index < interleaved.end,
-                   is_used = is_interleaved || (index >= first_left_over && index < length(valid_outputs));
-        const size_t part = is_interleaved             ? index % 8
-                            : has_sums_per_last_column ? left_over_part + index - first_left_over
-                                                       : left_over_part;
+        const bool is_interleaved = index >= interleaved_columns.begin && index < interleaved_columns.end,
+                   is_used = is_interleaved || (index >= first_remaining_column && index < length(valid_outputs));
+        const size_t sum_index = is_interleaved                 ? index % 8
+                                 : has_sum_per_remaining_column ? first_remainder_sum + index - first_remaining_column
+                                                                : first_remainder_sum;
         if (is_used)
           used_range = {std::min(used_range.begin, outputs.begin + x), std::max(used_range.end, outputs.begin + x + 1)};
         taps_[x * column_count_ + column] = {
-            static_cast<int32_t>(is_used ? first + index * step : 0),
-            static_cast<int32_t>((is_used ? tile_index(column, part, 0) : tile_index(column_count_, 0, 0)) *
+            static_cast<int32_t>(is_used ? first_input_offset + index * input_step : 0),
+            static_cast<int32_t>((is_used ? tile_index(column, sum_index, 0) : tile_index(column_count_, 0, 0)) *
                                  tile_floats_)};
       }
-      interleaved_in_all = {std::max(interleaved_in_all.begin, valid_outputs.begin + interleaved.begin),
-                            std::min(interleaved_in_all.end, valid_outputs.begin + interleaved.end)};
+      common_interleaved_range = {
+          std::max(common_interleaved_range.begin, valid_outputs.begin + interleaved_columns.begin),
+          std::min(common_interleaved_range.end, valid_outputs.begin + interleaved_columns.end)};
     }
     if (used_range.begin >= used_range.end) used_range = {outputs.begin, outputs.begin};
-    if (interleaved_in_all.begin >= interleaved_in_all.end) interleaved_in_all = {used_range.begin, used_range.begin};
+    if (common_interleaved_range.begin >= common_interleaved_range.end)
+      common_interleaved_range = {used_range.begin, used_range.begin};
     used_outputs_ = {used_range.begin - outputs.begin, used_range.end - outputs.begin};
-    interleaved_outputs_ = {interleaved_in_all.begin - outputs.begin, interleaved_in_all.end - outputs.begin};
+    interleaved_outputs_ = {common_interleaved_range.begin - outputs.begin,
+                            common_interleaved_range.end - outputs.begin};
   }
 
-  // Returns the index of the partial sum to which output row y is added for a window row, or row_part_count if that
-  // window row is in the padding. With gradient_order::large, rows are numbered from the top of the image, so that the
-  // index is the same for most window rows.
-  size_t find_row_part(size_t y, size_t window_row) const {
+  // Returns the index of the partial sum to which output row y is added for a window row, or row_sum_count if that
+  // window row is in the padding. With gradient_order::interleaved_8x8, rows are numbered from the top of the image, so
+  // that the index is the same for most window rows.
+  size_t find_row_sum_index(size_t y, size_t window_row) const {
     const range valid_outputs = outputs_of_rows_[window_row];
-    if (y < valid_outputs.begin || y >= valid_outputs.end) return row_part_count;
-    return subset_.order == gradient_order::large && y - valid_outputs.begin < length(valid_outputs) / 8 * 8
+    if (y < valid_outputs.begin || y >= valid_outputs.end) return row_sum_count;
+    return subset_.order == gradient_order::interleaved_8x8 && y - valid_outputs.begin < length(valid_outputs) / 8 * 8
                ? y % 8
-               : row_parts_ - 1;
+               : row_sum_count_ - 1;
   }
 
   const float* deltas_ptr(const pixel_strip& strip, size_t output, size_t y) const {
-    return delta_packer_.panel_data(output) + (y - strip.outputs.rows.begin) * strip.outputs.row_stride() * panel_width;
+    return delta_packer_.panel_data(output) +
+           (y - strip.output_area.rows.begin) * strip.output_area.row_stride() * panel_width;
   }
   const float* images_ptr(const pixel_strip& strip, size_t y, size_t window_row) const {
     const size_t row = input_index(planes_.shape.rows, y, window_row);
-    return input_packer_.panel_data(0) + (row - strip.inputs.rows.begin) * strip.inputs.row_stride() * panel_width;
+    return input_packer_.panel_data(0) +
+           (row - strip.input_area.rows.begin) * strip.input_area.row_stride() * panel_width;
   }
 
   // Returns the end of the output rows that can be summed together, from row y on. These are several rows of a single
   // image if each column has its own partial sum, and the same window rows are inside the input.
   size_t merged_rows_end(const pixel_strip& strip, size_t y) const {
-    const bool can_merge_rows = subset_.order == gradient_order::blocks && length(strip.outputs.columns) < 16;
-    if (!can_merge_rows || length(strip.outputs.images) > 1) return y + 1;
-    size_t end = strip.outputs.rows.end;
+    const bool can_merge_rows = subset_.order == gradient_order::blocks && length(strip.output_area.columns) < 16;
+    if (!can_merge_rows || length(strip.output_area.images) > 1) return y + 1;
+    size_t end = strip.output_area.rows.end;
     for (const range& valid_outputs : outputs_of_rows_)
       for (const size_t edge : {valid_outputs.begin, valid_outputs.end})
         if (edge > y) end = std::min(end, edge);
@@ -187,31 +202,32 @@ class group_summation {
   void sum_rows(const pixel_strip& strip, size_t output, range rows) const {
     const size_t y = rows.begin;
     for (size_t window_row = 0, end; window_row < window_height_; window_row = end) {
-      const size_t part_index = find_row_part(y, window_row);
-      for (end = window_row + 1; end < window_height_ && find_row_part(y, end) == part_index;) ++end;
-      if (part_index == row_part_count) continue;
+      const size_t row_sum_index = find_row_sum_index(y, window_row);
+      for (end = window_row + 1; end < window_height_ && find_row_sum_index(y, end) == row_sum_index;) ++end;
+      if (row_sum_index == row_sum_count) continue;
       const auto accumulate_outputs = [&](range outputs, size_t image_count, size_t delta_stride, size_t image_stride) {
         kernels_.accumulate_windows(
             {.deltas = deltas_ptr(strip, output, y) + outputs.begin * panel_width,
              .images = images_ptr(strip, y, window_row),
-             .sums = output_sums(output) + part_index * tile_floats_ + window_row * panel_width,
+             .sums = output_sums(output) + row_sum_index * tile_floats_ + window_row * panel_width,
              .taps = taps_.data() + outputs.begin * column_count_,
-             .outputs = length(outputs),
-             .rows = end - window_row,
-             .columns = column_count_,
+             .output_count = length(outputs),
+             .window_rows = end - window_row,
+             .window_columns = column_count_,
              .image_count = image_count,
-             .row_stride = static_cast<size_t>(planes_.shape.rows.dilation) * strip.inputs.row_stride() * panel_width,
+             .row_stride =
+                 static_cast<size_t>(planes_.shape.rows.dilation) * strip.input_area.row_stride() * panel_width,
              .delta_stride = delta_stride * panel_width,
              .image_stride = image_stride * panel_width});
       };
-      if (length(strip.outputs.images) > 1) {
-        accumulate_outputs(used_outputs_, length(strip.outputs.images), strip.outputs.image_stride(),
-                           strip.inputs.image_stride());
+      if (length(strip.output_area.images) > 1) {
+        accumulate_outputs(used_outputs_, length(strip.output_area.images), strip.output_area.image_stride(),
+                           strip.input_area.image_stride());
         continue;
       }
       if (length(rows) > 1) {
-        accumulate_outputs(used_outputs_, length(rows), strip.outputs.row_stride(),
-                           static_cast<size_t>(planes_.shape.rows.step) * strip.inputs.row_stride());
+        accumulate_outputs(used_outputs_, length(rows), strip.output_area.row_stride(),
+                           static_cast<size_t>(planes_.shape.rows.step) * strip.input_area.row_stride());
         continue;
       }
       // Outputs i, i + 8, i + 16, ... share a partial sum, so they are summed together.
@@ -229,27 +245,28 @@ class group_summation {
   void merge_sums(const pixel_strip& strip, size_t output) const {
     const float* const all_sums = output_sums(output);
     float* const all_totals = output_totals(output);
-    const size_t column_part_stride = row_parts_ * tile_floats_, last_row_part = column_part_stride - tile_floats_;
+    const size_t column_sum_stride = row_sum_count_ * tile_floats_,
+                 last_row_sum_offset = column_sum_stride - tile_floats_;
     for (size_t column = 0; column < column_count_; ++column)
       for (size_t i = 0; i < tile_floats_; i += 4) {
         const size_t window_row = i / panel_width, lane = i % panel_width;
         const range rows = outputs_of_rows_[window_row];
-        const float* const sums = all_sums + column * column_part_count * column_part_stride + i;
+        const float* const sums = all_sums + column * column_sum_count * column_sum_stride + i;
         const auto add_corner = [&](group_lanes sum) {
           const range valid_outputs = outputs_with_tap_inside(planes_.shape.columns, window_column(column));
           for (size_t y = rows.begin + length(rows) / 8 * 8; y < rows.end; ++y)
             for (size_t x = valid_outputs.begin + length(valid_outputs) / 8 * 8; x < valid_outputs.end; ++x)
-              sum +=
-                  load_groups(deltas_ptr(strip, output, y) + (x - strip.outputs.columns.begin) * panel_width + lane) *
-                  load_groups(images_ptr(strip, y, window_row) + find_input_offset(strip, x, column) + lane);
+              sum += load_groups(deltas_ptr(strip, output, y) + (x - strip.output_area.columns.begin) * panel_width +
+                                 lane) *
+                     load_groups(images_ptr(strip, y, window_row) + find_input_offset(strip, x, column) + lane);
           return sum;
         };
-        const auto column_sum = [&](size_t column_part) {
-          return load_groups(sums + column_part * column_part_stride + last_row_part);
+        const auto column_sum = [&](size_t column_sum_index) {
+          return load_groups(sums + column_sum_index * column_sum_stride + last_row_sum_offset);
         };
-        const auto interleaved_rows_sum = [&](size_t column_part) {
+        const auto interleaved_rows_sum = [&](size_t column_sum_index) {
           return pairwise_sum([&](size_t row) {
-            return load_groups(sums + column_part * column_part_stride + (row + rows.begin) % 8 * tile_floats_);
+            return load_groups(sums + column_sum_index * column_sum_stride + (row + rows.begin) % 8 * tile_floats_);
           });
         };
         group_lanes sum = merge_partial_sums(subset_.order, column_sum, interleaved_rows_sum, add_corner);
@@ -262,13 +279,13 @@ class group_summation {
   const pixel_kernels& kernels_ = for_this_processor(pixel_table);
   const layer_planes& planes_;
   const weight_subset& subset_;
-  const range outputs_, groups_;
+  const range output_channels_, groups_;
   const size_t column_count_, first_column_;
   const size_t window_width_, window_height_, tile_floats_;  // tile_floats_: sums of a window column
-  const range inputs_;
+  const range input_channels_;
   const std::vector<pixel_strip> strips_;
-  // row_parts_: partial sums for rows; sum_floats_: all partial sums.
-  const size_t row_parts_, sum_floats_;
+  // row_sum_count_: partial sums that rows are distributed to; sum_floats_: size of all partial sums
+  const size_t row_sum_count_, sum_floats_;
   // For each window row, the output rows for which it is inside the input.
   std::vector<range> outputs_of_rows_;
   area_packer input_packer_, delta_packer_;
@@ -282,10 +299,10 @@ class group_summation {
 }  // namespace
 
 bool is_group_gradient_fast(const convolution_shape& shape) {
-  // Measured. With eight or more channels, the channels fill the lanes themselves. With fewer channels, no layer has an
-  // interleaved order.
-  return std::max(shape.inputs, shape.outputs) < 8 &&
-         ceil_div(shape.groups, panel_width) * shape.inputs * shape.outputs < 2 * shape.groups;
+  // Measured. With eight or more channels, the channels fill the lanes themselves. With fewer channels, no layer has
+  // one of the orders interleaved_2 to interleaved_8.
+  return std::max(shape.input_channels, shape.output_channels) < 8 &&
+         ceil_div(shape.groups, panel_width) * shape.input_channels * shape.output_channels < 2 * shape.groups;
 }
 
 void compute_group_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
@@ -293,21 +310,22 @@ void compute_group_gradient(const convolution_shape& shape, const float* images,
   // A copy of `shape`, whose steps may have become 1.
   const layer_planes planes(shape, subsets[0].order, images, deltas);
   const size_t group_panel_count = ceil_div(planes.shape.groups, panel_width),
-               height = static_cast<size_t>(planes.shape.rows.window), outputs = planes.shape.outputs,
-               columns = planes.shape.inputs * static_cast<size_t>(planes.shape.columns.window);
+               height = static_cast<size_t>(planes.shape.rows.window), outputs = planes.shape.output_channels,
+               columns = planes.shape.input_channels * static_cast<size_t>(planes.shape.columns.window);
   // Multiply-accumulates that are worth another thread. Packing an element takes as long as four of them.
   constexpr size_t min_thread_macs = size_t{1} << 17;
-  const size_t macs = planes.shape.groups * planes.shape.images * planes.shape.out_plane() *
-                      (outputs * columns * height + 4 * (planes.shape.inputs + outputs)),
+  const size_t macs = planes.shape.groups * planes.shape.images * planes.shape.output_plane_size() *
+                      (outputs * columns * height + 4 * (planes.shape.input_channels + outputs)),
                threads = std::min(resolve_thread_count(planes.shape.threads), ceil_div(macs, min_thread_macs));
-  // packing_cost: time for packing an input or output channel, in products of weights
-  constexpr size_t packing_cost = 3, max_sums = 128;    // max_sums: weights of a task
+  // ^packing_cost: time for packing an input or output channel, relative to the time for the products of a weight.
+  // max_sums: maximum weights of a task.
+  constexpr size_t packing_cost = 3, max_sums = 128;
   size_t output_splits = outputs, column_splits = columns, min_time = SIZE_MAX;
   for (size_t outputs_split = 1; outputs_split <= outputs; ++outputs_split)
     for (size_t columns_split = 1; columns_split <= columns; ++columns_split) {
       const size_t outputs_at_once = ceil_div(outputs, outputs_split),
                    columns_at_once = ceil_div(columns, columns_split),
-                   inputs = ceil_div(columns_at_once * planes.shape.inputs, columns),
+                   inputs = ceil_div(columns_at_once * planes.shape.input_channels, columns),
                    sums = outputs_at_once * columns_at_once * height,
                    time = time_of_chunks(group_panel_count * outputs_split * columns_split, threads) *
                           (packing_cost * (outputs_at_once + inputs) + sums);
@@ -318,12 +336,13 @@ void compute_group_gradient(const convolution_shape& shape, const float* images,
     const size_t column_split = i % column_splits, output_split = i / column_splits % output_splits,
                  group_panel = i / column_splits / output_splits % group_panel_count;
     const weight_subset& subset = subsets[i / column_splits / output_splits / group_panel_count];
-    const range outputs_range = even_chunk(length(subset.outputs), output_split, output_splits);
+    const range outputs_range = even_chunk(length(subset.output_channels), output_split, output_splits);
     if (length(outputs_range) == 0) return;
-    group_summation sums(planes, subset,
-                         {subset.outputs.begin + outputs_range.begin, subset.outputs.begin + outputs_range.end},
-                         {group_panel * panel_width, std::min((group_panel + 1) * panel_width, planes.shape.groups)},
-                         even_chunk(columns, column_split, column_splits));
+    group_summation sums(
+        planes, subset,
+        {subset.output_channels.begin + outputs_range.begin, subset.output_channels.begin + outputs_range.end},
+        {group_panel * panel_width, std::min((group_panel + 1) * panel_width, planes.shape.groups)},
+        even_chunk(columns, column_split, column_splits));
     sums.sum_strips();
     sums.write_gradient(result);
   });

@@ -7,7 +7,8 @@
 namespace velt {
 namespace {
 
-// Like pairwise_columns, for columns that are distributed to fewer than eight partial sums in groups of 4, 2 and 1.
+// For each partial sum of gradient_order::interleaved_8, which of eight adjacent columns it has. The columns after the
+// last group of eight are distributed in groups of 4, 2 and 1, to fewer partial sums.
 constexpr size_t interleaved_columns_order[] = {0, 4, 1, 5, 2, 6, 3, 7};
 
 // Returns which columns an interleaved partial sum has: those whose index has this remainder modulo the number of
@@ -28,13 +29,13 @@ pixel_grids pixels_of_partial_sum(const weight_subset& subset, size_t index, siz
   const strided_range all_rows = every_nth(1, 0, rows),
                       last_columns = every_nth(1, 0, {columns_rounded_to_8, column_count});
   pixel_grids grids;
-  const auto add_grid = [&](const strided_range& in_rows, const strided_range& in_columns) {
-    if (in_rows.count && in_columns.count) grids.push_back({in_rows, in_columns});
+  const auto add_grid = [&](const strided_range& grid_rows, const strided_range& grid_columns) {
+    if (grid_rows.count && grid_columns.count) grids.push_back({grid_rows, grid_columns});
   };
   switch (subset.order) {
     // The first 64 partial sums have the full groups of eight rows and columns. The next ones have the last columns,
     // the corner, and the last rows.
-    case gradient_order::large:
+    case gradient_order::interleaved_8x8:
       if (index < 64)
         add_grid(every_nth(8, index % 8, top), every_nth(8, pairwise_columns[index / 8], {0, columns_rounded_to_8}));
       else if (index < corner_sum) add_grid(every_nth(8, index - 64, top), last_columns);
@@ -55,12 +56,14 @@ pixel_grids pixels_of_partial_sum(const weight_subset& subset, size_t index, siz
       add_grid(all_rows, index < 8 ? every_nth(8, pairwise_columns[index], {0, columns_in_blocks})
                                    : every_nth(1, 0, {columns_in_blocks, column_count}));
       break;
-    // Groups of 8, 4, 2 and 1 columns. The first groups have as many columns as there are partial sums.
+    // Columns are distributed in groups of 8, 4, 2 and 1. The first groups have as many columns as there are partial
+    // sums.
     default:
-      for (size_t n = partial_sum_count(subset.order), first = 0, end = 0; n > 0; n /= 2, first = end) {
-        end = n == 1 ? column_count : std::min(column_count / n * n, columns_in_blocks);
-        if (const size_t remainder = find_column_remainder(subset.order, index); remainder < n)
-          add_grid(all_rows, every_nth(n, remainder, {first, end}));
+      for (size_t stride = partial_sum_count(subset.order), first_column = 0, end_column = 0; stride > 0;
+           stride /= 2, first_column = end_column) {
+        end_column = stride == 1 ? column_count : std::min(column_count / stride * stride, columns_in_blocks);
+        if (const size_t remainder = find_column_remainder(subset.order, index); remainder < stride)
+          add_grid(all_rows, every_nth(stride, remainder, {first_column, end_column}));
       }
   }
   return grids;
@@ -74,11 +77,11 @@ constexpr size_t cached_bytes = 0x40000;       // working set in bytes, for a sl
 
 // Returns the number of input channels that are copied together for a slice of output channels: a multiple of 8, or 0
 // if none are copied. The quotient has to be computed in single precision.
-size_t copied_input_channels(const convolution_shape& shape) {
-  const size_t inputs = shape.inputs, plane = 4 * shape.images * shape.in_plane(),
+size_t count_copied_input_channels(const convolution_shape& shape) {
+  const size_t inputs = shape.input_channels, channel_bytes = 4 * shape.images * shape.input_plane_size(),
                channels_rounded_to_8 = inputs / 8 * 8;
-  if (plane * channels_rounded_to_8 <= cached_bytes) return channels_rounded_to_8;
-  const auto all_bytes = static_cast<float>(plane * inputs);
+  if (channel_bytes * channels_rounded_to_8 <= cached_bytes) return channels_rounded_to_8;
+  const auto all_bytes = static_cast<float>(channel_bytes * inputs);
   return static_cast<size_t>(static_cast<float>(cached_bytes) / all_bytes * static_cast<float>(inputs)) / 8 * 8;
 }
 
@@ -92,49 +95,53 @@ bool is_pointwise(const convolution_shape& shape) {
 
 convolution_shape with_flattened_rows(convolution_shape shape, gradient_order order) {
   if (!is_pointwise(shape) || is_image_major(order)) return shape;
-  const auto positions = static_cast<int64_t>(shape.out_plane()), images = static_cast<int64_t>(shape.images);
+  const auto positions = static_cast<int64_t>(shape.output_plane_size()), images = static_cast<int64_t>(shape.images);
   shape.columns = {positions, positions}, shape.rows = {};
   if (is_row_major(order)) shape.rows = {images, images}, shape.images = 1;
   return shape;
 }
 
 std::vector<weight_subset> plan_gradient_orders(const convolution_shape& shape) {
-  const size_t inputs = shape.inputs, outputs = shape.outputs;
+  const size_t inputs = shape.input_channels, outputs = shape.output_channels;
   if (!shape.are_weights_packed) return {{{0, outputs}, {0, inputs}, gradient_order::sequential, SIZE_MAX}};
   const bool is_strided = shape.rows.step != 1 || shape.columns.step != 1;
   if (!is_strided && shape.rows.out >= 52 && shape.columns.out >= 52)
-    return {{{0, outputs}, {0, inputs}, gradient_order::large, 8}};
-  const bool is_point = is_pointwise(shape);
+    return {{{0, outputs}, {0, inputs}, gradient_order::interleaved_8x8, 8}};
+  const bool is_pointwise_layer = is_pointwise(shape);
   const bool copies_input =
-      is_point ? outputs >= 4 && inputs >= 8 && shape.out_plane() <= 195 : !is_strided && inputs >= 9;
-  const size_t copied_at_once = copies_input ? copied_input_channels(shape) : 0,
-               remaining = copied_at_once ? inputs % copied_at_once : 0,
-               copied_inputs = copied_at_once == 0 ? 0
-                               : remaining % 8     ? inputs - remaining
-                                                   : inputs;  // copies the last channels only in groups of 8
+      is_pointwise_layer ? outputs >= 4 && inputs >= 8 && shape.output_plane_size() <= 195 : !is_strided && inputs >= 9;
+  const size_t channels_per_copy = copies_input ? count_copied_input_channels(shape) : 0,
+               remaining_channels = channels_per_copy ? inputs % channels_per_copy : 0,
+               copied_channels = channels_per_copy == 0 ? 0
+                                 : remaining_channels % 8 ? inputs - remaining_channels
+                                                          : inputs;  // copies the last channels only in groups of 8
 
   // Output channels are split into slices of at least 16, the larger slices last. Each slice has groups of four
   // channels, then a pair, and then a single channel, with different orders.
   std::vector<weight_subset> subsets;
-  const size_t slices = std::clamp<size_t>(outputs / 16, 1, 16);
-  for (const range inputs_range : {range{0, copied_inputs}, range{copied_inputs, inputs}})
-    for (size_t slice = 0, first = 0, end = 0; slice < slices && length(inputs_range) > 0; ++slice, first = end) {
-      end = first + outputs / slices + (slice >= slices - outputs % slices);
-      const size_t first_pair = first + (end - first) / 4 * 4, first_single = first + (end - first) / 2 * 2;
+  const size_t output_slices = std::clamp<size_t>(outputs / 16, 1, 16);
+  for (const range inputs_range : {range{0, copied_channels}, range{copied_channels, inputs}})
+    for (size_t slice = 0, first_channel = 0, end_channel = 0; slice < output_slices && length(inputs_range) > 0;
+         ++slice, first_channel = end_channel) {
+      end_channel = first_channel + outputs / output_slices + (slice >= output_slices - outputs % output_slices);
+      const size_t end_of_fours = first_channel + (end_channel - first_channel) / 4 * 4,
+                   end_of_pairs = first_channel + (end_channel - first_channel) / 2 * 2;
       const auto add_subset = [&](range channels, gradient_order order, size_t block_columns,
                                   gradient_order copied_order) {
         weight_subset subset{channels, inputs_range, order, block_columns};
-        if (inputs_range.end == copied_inputs) subset.order = copied_order, subset.block_columns = is_point ? 4 : 2;
-        const bool extends_previous = !subsets.empty() && subsets.back().outputs.end == channels.begin &&
+        if (inputs_range.end == copied_channels)
+          subset.order = copied_order, subset.block_columns = is_pointwise_layer ? 4 : 2;
+        const bool extends_previous = !subsets.empty() && subsets.back().output_channels.end == channels.begin &&
                                       subsets.back().order == subset.order &&
                                       subsets.back().block_columns == subset.block_columns;
-        if (extends_previous) subsets.back().outputs.end = channels.end;
+        if (extends_previous) subsets.back().output_channels.end = channels.end;
         else if (length(channels) > 0) subsets.push_back(subset);
       };
-      const gradient_order default_order = is_point ? gradient_order::blocks_by_row : gradient_order::blocks;
-      add_subset({first, first_pair}, default_order, is_point ? 8 : 4, gradient_order::interleaved_2);
-      add_subset({first_pair, first_single}, default_order, 4, gradient_order::interleaved_4);
-      add_subset({first_single, end}, gradient_order::blocks_by_row, 4, gradient_order::interleaved_8);
+      const gradient_order default_order = is_pointwise_layer ? gradient_order::blocks_by_row : gradient_order::blocks;
+      add_subset({first_channel, end_of_fours}, default_order, is_pointwise_layer ? 8 : 4,
+                 gradient_order::interleaved_2);
+      add_subset({end_of_fours, end_of_pairs}, default_order, 4, gradient_order::interleaved_4);
+      add_subset({end_of_pairs, end_channel}, gradient_order::blocks_by_row, 4, gradient_order::interleaved_8);
     }
   return subsets;
 }

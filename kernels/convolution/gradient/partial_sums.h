@@ -1,4 +1,4 @@
-// The order in which the gradient of a weight is summed. The sum has a term for each pixel at which the weight was
+// The order in which the gradient of a weight is summed. The sum has a product for each pixel at which the weight was
 // used. The pixels are distributed to partial sums. Each partial sum adds its pixels one by one, and then the partial
 // sums are merged. A gradient_order defines which pixels each partial sum has, and how partial sums are merged.
 #pragma once
@@ -21,19 +21,19 @@ enum class gradient_order : uint8_t {
   interleaved_4,
   interleaved_8,
   // Image by image. Full groups of 8 rows and 8 columns are distributed to 64 partial sums.
-  large,
+  interleaved_8x8,
   sequential           // image by image, in a single sum; for strided weights
 };
-constexpr bool is_image_major(gradient_order order) { return order >= gradient_order::large; }
+constexpr bool is_image_major(gradient_order order) { return order >= gradient_order::interleaved_8x8; }
 
-// Returns the number of partial sums of a weight. For orders that add one image after another, these are the partial
-// sums of an image.
+// Returns the number of partial sums of a weight. If `order` adds one image after another, these are the partial sums
+// of an image.
 constexpr size_t partial_sum_count(gradient_order order) {
   switch (order) {
     case gradient_order::interleaved_2: return 2;
     case gradient_order::interleaved_4: return 4;
     case gradient_order::interleaved_8: return 8;
-    case gradient_order::large: return 81;
+    case gradient_order::interleaved_8x8: return 81;
     case gradient_order::sequential: return 1;
     case gradient_order::blocks_by_row: return 9;
     default: return 11;
@@ -46,7 +46,7 @@ constexpr bool is_row_major(gradient_order order) {
   return order == gradient_order::blocks || order == gradient_order::blocks_by_row;
 }
 constexpr size_t pass_count(gradient_order order) { return order == gradient_order::blocks ? 2 : 1; }
-// Replaces the number of a pass if all passes are made, one after another.
+// Pass number of strips for which all passes are made, one after another.
 inline constexpr size_t all_passes = 2;
 
 // Every `step`-th index of a row or column. Indices count from the first row or column at which the weight was used.
@@ -64,9 +64,10 @@ struct pixel_grid {
   friend bool operator==(const pixel_grid&, const pixel_grid&) = default;
 };
 
-// Index of a partial sum of `large`, which starts with the total of all partial sums before it.
+// Index of the partial sum of `interleaved_8x8` that has the last rows of the last columns. It starts with the total of
+// all partial sums before it.
 inline constexpr size_t corner_sum = 72;
-// Returns the number of partial sums that can continue in the next strip.
+// Returns the number of partial sums of a weight that can continue in the next strip.
 constexpr size_t carried_sum_count(gradient_order order) {
   return std::min(partial_sum_count(order), corner_sum);
 }
@@ -81,7 +82,7 @@ constexpr size_t merged_sum_count(gradient_order order, size_t index) {
     case gradient_order::interleaved_4: return index == 3 ? 3 : 0;
     case gradient_order::blocks: return index < 8 ? pairwise_merges(index) : index == 10 ? 3 : 0;
     case gradient_order::blocks_by_row: return index < 8 ? pairwise_merges(index) : 1;
-    case gradient_order::large:
+    case gradient_order::interleaved_8x8:
       if (index == corner_sum) return 0;
       return index < 64 ? pairwise_merges(index) : pairwise_merges((index - 64) % 9) + (index == 71 || index == 80);
     default: return pairwise_merges(index);
@@ -92,15 +93,16 @@ constexpr size_t merged_sum_count(gradient_order order, size_t index) {
 // the next ones add columns that are 2 apart.
 inline constexpr size_t pairwise_columns[] = {0, 4, 2, 6, 1, 5, 3, 7};
 
-// Returns f(0) + ... + f(7), added in pairs.
-template <class F> auto pairwise_sum(F&& f) {
-  return ((f(0) + f(1)) + (f(2) + f(3))) + ((f(4) + f(5)) + (f(6) + f(7)));
+// Returns load_value(0) + ... + load_value(7), added in pairs.
+template <class F> auto pairwise_sum(F&& load_value) {
+  return ((load_value(0) + load_value(1)) + (load_value(2) + load_value(3))) +
+         ((load_value(4) + load_value(5)) + (load_value(6) + load_value(7)));
 }
 
 // Merges all partial sums of a weight at once, in the order that merged_sum_count defines.
 // - column_sum(i) returns the sum of columns i, i + 8, i + 16, ... Values of 8 and up are for the columns after the
-//   full groups of eight: 8 for all of them, or 8, 9 and 10 if they have separate sums. For `large`, column_sum only
-//   includes the rows after the full groups of eight.
+//   full groups of eight: 8 for all of them, or 8, 9 and 10 if they have separate sums. For `interleaved_8x8`,
+//   column_sum only includes the rows after the full groups of eight.
 // - interleaved_rows_sum(i) returns the total of the eight partial sums that the other rows are distributed to.
 // - add_corner(sum) adds the pixels of `corner_sum` to `sum`.
 template <class F, class G, class H>
@@ -108,14 +110,14 @@ auto merge_partial_sums(gradient_order order, F&& column_sum, G&& interleaved_ro
   const auto sum_columns = [](auto&& f) { return pairwise_sum([&](size_t i) { return f(pairwise_columns[i]); }); };
   if (order == gradient_order::sequential) return column_sum(8);
   const auto sum = sum_columns(column_sum);
-  if (order == gradient_order::large)
+  if (order == gradient_order::interleaved_8x8)
     return add_corner(sum_columns(interleaved_rows_sum) + interleaved_rows_sum(8)) + sum;
   return sum + (order == gradient_order::blocks ? column_sum(8) + (column_sum(9) + column_sum(10)) : column_sum(8));
 }
 
-// The order for the weights between some output channels and some input channels.
+// Some output channels and input channels. The gradients of all weights between them are summed in the same order.
 struct weight_subset {
-  range outputs, inputs;
+  range output_channels, input_channels;
   gradient_order order;
   size_t block_columns;      // columns of a block; the columns after the last full block are summed separately
 
@@ -137,8 +139,8 @@ pixel_grids pixels_of_partial_sum(const weight_subset& subset, size_t index, siz
                                   size_t column_count, size_t pass);
 
 // is_pointwise: whether the kernel is 1 x 1 and each input pixel has an output. with_flattened_rows returns the shape
-// that an order uses for such layers: it treats each image as a single row, or, if is_row_major, the whole batch as a
-// single image with a row for each image.
+// in which the gradient of such a layer is summed: each image is a single row, or, if is_row_major(order), the whole
+// batch is a single image with a row for each image.
 bool is_pointwise(const convolution_shape& shape);
 convolution_shape with_flattened_rows(convolution_shape shape, gradient_order order);
 

@@ -23,7 +23,7 @@ struct gradient_task {
   const gradient_chunks plan = split_gradient_into_chunks(shape);
 };
 
-// Sums the gradients of a chunk of weights in a buffer.
+// Sums the gradients of the weights in a chunk.
 class weight_summation {
  public:
   weight_summation(const gradient_task& task, const gradient_chunk& chunk)
@@ -50,18 +50,19 @@ class weight_summation {
 
   void sum_strips() {
     const bool are_outputs_in_lanes = task_.plan.are_outputs_in_lanes;
-    factor_offsets factors(planes_.shape, {vector_width_, task_.plan.scalar_channels_at_once, are_outputs_in_lanes});
+    factor_offsets factors(planes_.shape,
+                               {vector_width_, task_.plan.scalar_channels_at_once, are_outputs_in_lanes});
     for (const pixel_strip& strip : strips_) {
-      vector_packer_.pack_area(are_outputs_in_lanes ? strip.outputs : strip.inputs);
-      scalar_packer_.pack_area(are_outputs_in_lanes ? strip.inputs : strip.outputs);
-      factors.list_terms(chunk_.subset, chunk_.taps, strip);
+      vector_packer_.pack_area(are_outputs_in_lanes ? strip.output_area : strip.input_area);
+      scalar_packer_.pack_area(are_outputs_in_lanes ? strip.input_area : strip.output_area);
+      factors.build_mac_lists(chunk_.subset, chunk_.taps, strip);
       sum_strip(factors, strip.is_first);
     }
   }
 
-  // Stores the gradients of the chunk. `result` has the weights of the group.
+  // Stores the gradients of the chunk. `result` has the weights of the chunk's group.
   void write_gradient(float* result) const {
-    const size_t input_stride = task_.shape.taps(), output_stride = task_.shape.inputs * input_stride,
+    const size_t input_stride = task_.shape.taps(), output_stride = task_.shape.input_channels * input_stride,
                  vector_stride = task_.plan.are_outputs_in_lanes ? output_stride : input_stride,
                  scalar_stride = task_.plan.are_outputs_in_lanes ? input_stride : output_stride;
     for_each_tile([&](size_t vector_panel, size_t scalar_panel, size_t tap, const float* sums) {
@@ -86,9 +87,10 @@ class weight_summation {
  private:
   area_packer make_packer(bool is_output, range channels, size_t width) const {
     channel_planes planes = is_output ? planes_.deltas : planes_.images;
-    planes.data += chunk_.group * (is_output ? task_.shape.outputs : task_.shape.inputs) * planes.channel_stride;
+    planes.data +=
+        chunk_.group * (is_output ? task_.shape.output_channels : task_.shape.input_channels) * planes.channel_stride;
     return {planes, channels, width,
-            max_strip_pixels(strips_, is_output ? &pixel_strip::outputs : &pixel_strip::inputs, width)};
+            max_strip_pixels(strips_, is_output ? &pixel_strip::output_area : &pixel_strip::input_area, width)};
   }
 
   // Calls f(vector panel, scalar panel, tap, sums) for each tile of sums.
@@ -120,7 +122,7 @@ class weight_summation {
   const std::vector<pixel_strip> strips_;
   // Whether the partial sums are merged at the end of each strip, so that only their total is kept.
   const bool are_strips_merged_;
-  // Channels of a packed pixel in the lanes; fewer than panel_width save cache.
+  // Channels of a packed pixel in the lanes: a power of two from 8 to panel_width. Fewer channels need less cache.
   const size_t vector_width_;
   area_packer vector_packer_, scalar_packer_;
   const size_t tile_floats_;                           // sums of a tap; the result is in the first ones
@@ -131,7 +133,8 @@ class weight_summation {
 void compute_channel_gradient(const gradient_task& task, float* result) {
   const convolution_shape& shape = task.shape;
   const std::vector<gradient_chunk>& chunks = task.plan.chunks;
-  const size_t group_weights = shape.outputs * shape.inputs * shape.taps(), weight_count = shape.groups * group_weights;
+  const size_t group_weights = shape.output_channels * shape.input_channels * shape.taps(),
+               weight_count = shape.groups * group_weights;
   const bool are_images_separate = length(chunks[0].images) < shape.images;
   const platform::float_buffer image_gradients =
       platform::allocate_floats(are_images_separate ? (shape.images - 1) * weight_count : 0);
@@ -158,15 +161,15 @@ void compute_batch_gradient(const convolution_shape& shape, const float* images,
 size_t images_per_sum(const convolution_shape& shape) {
   constexpr size_t max_pixels = 1 << 18;
   const bool must_split =
-      shape.images * shape.out_plane() > max_pixels && !is_image_major(plan_gradient_orders(shape)[0].order);
-  return must_split ? std::max<size_t>(max_pixels / shape.out_plane(), 1) : shape.images;
+      shape.images * shape.output_plane_size() > max_pixels && !is_image_major(plan_gradient_orders(shape)[0].order);
+  return must_split ? std::max<size_t>(max_pixels / shape.output_plane_size(), 1) : shape.images;
 }
 
 }  // namespace
 
 int compute_weight_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {
-  const size_t weight_count = shape.groups * shape.outputs * shape.inputs * shape.taps();
-  if (weight_count == 0 || shape.images == 0 || shape.out_plane() == 0)
+  const size_t weight_count = shape.groups * shape.output_channels * shape.input_channels * shape.taps();
+  if (weight_count == 0 || shape.images == 0 || shape.output_plane_size() == 0)
     return std::fill_n(result, weight_count, 0.0f), 0;
   try {
     const size_t images_at_once = images_per_sum(shape);
@@ -176,8 +179,9 @@ int compute_weight_gradient(const convolution_shape& shape, const float* images,
         .add_in_parts({0, shape.images}, images_at_once, [&](range image_range) {
           convolution_shape part = shape;
           part.images = length(image_range);
-          compute_batch_gradient(part, images + image_range.begin * shape.groups * shape.inputs * shape.in_plane(),
-                                 deltas + image_range.begin * shape.groups * shape.outputs * shape.out_plane(), result);
+          compute_batch_gradient(
+              part, images + image_range.begin * shape.groups * shape.input_channels * shape.input_plane_size(),
+              deltas + image_range.begin * shape.groups * shape.output_channels * shape.output_plane_size(), result);
         });
     return 0;
   } catch (const std::bad_alloc&) {

@@ -12,20 +12,20 @@ namespace velt {
 
 // The sizes and parameters of a convolution, without its tensors.
 struct convolution_shape {
-  size_t images, groups, inputs, outputs;                // inputs, outputs: channels of a group
+  size_t images, groups, input_channels, output_channels;  // input_channels, output_channels: channels of a group
   window_axis rows, columns;
   size_t threads;
-  // The original types of the tensors, which were converted to fp32. They determine the order of summation.
+  // The original types of the tensors, which were converted to fp32. They determine the order of additions.
   VELTDataType input_type = VELTDataTypeFloat32, output_type = VELTDataTypeFloat32, weight_type = VELTDataTypeFloat32;
   bool are_weights_packed = true;
 
-  size_t in_plane() const { return static_cast<size_t>(rows.in * columns.in); }
-  size_t out_plane() const { return static_cast<size_t>(rows.out * columns.out); }
+  size_t input_plane_size() const { return static_cast<size_t>(rows.in * columns.in); }
+  size_t output_plane_size() const { return static_cast<size_t>(rows.out * columns.out); }
   size_t taps() const { return static_cast<size_t>(rows.window * columns.window); }
 };
 
-// Computes the gradient of the weights [group][output][input][row][column]. `images` is the input, and `deltas` the
-// gradient of the output. Returns 0, or -1 if memory is exhausted.
+// Computes the gradient of the weights [group][output channel][input channel][row][column]. `images` is the input, and
+// `deltas` the gradient of the output. Returns 0, or -1 if memory is exhausted.
 int compute_weight_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result);
 
 // Computes the gradient of the bias: the sum of all deltas of each output channel. `positions` is the number of

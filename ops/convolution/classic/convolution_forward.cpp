@@ -122,7 +122,7 @@ int apply_convolution(const convolution_filter& filter, const filter_call& call,
   conv.output = output.planes();
   conv.weights = constants.weights.data, conv.has_weight_panels = constants.has_weight_panels;
   // Layers with a softmax ignore the bias, except for kernels whose sums start with the bias.
-  if (conv.start != sum_start::zero || !is_softmax(layer.activation.function)) conv.bias = constants.bias.data;
+  if (conv.initial_sum != sum_start::zero || !is_softmax(layer.activation.function)) conv.bias = constants.bias.data;
   if (!depends_on_several_elements(layer.activation)) conv.activation = layer.activation;
   if (filter.engine.kind == convolution_engine::transposed_by_channels) {
     conv.rows = rows_of(layer), conv.columns = columns_of(layer);
@@ -134,7 +134,8 @@ int apply_convolution(const convolution_filter& filter, const filter_call& call,
 }
 
 bool has_version_2_engine(const convolution_filter& filter) {
-  return filter.engine.kind == convolution_engine::direct && filter.engine.sums.order != term_order::by_position;
+  return filter.engine.kind == convolution_engine::direct &&
+         filter.engine.sums.order != accumulation_order::by_position;
 }
 
 int reject_stride(const convolution_filter& filter, const char* operand_name, const VELTNDArrayDescriptor& image,

@@ -23,23 +23,25 @@ template <class F> void for_each_exact_subconvolution(const convolution& conv, F
   const auto height = static_cast<size_t>(conv.rows.window), width = static_cast<size_t>(conv.columns.window);
   const size_t max_window_columns = std::min(width, max_exact_products),
                max_window_rows = std::min(height, max_exact_products / max_window_columns),
-               max_channels = std::min(conv.inputs, max_exact_products / (max_window_rows * max_window_columns));
+               max_channels =
+                   std::min(conv.input_channels, max_exact_products / (max_window_rows * max_window_columns));
   std::vector<float> weights;
-  for (size_t c = 0; c < conv.inputs; c += max_channels)
+  for (size_t c = 0; c < conv.input_channels; c += max_channels)
     for (size_t y = 0; y < height; y += max_window_rows)
       for (size_t x = 0; x < width; x += max_window_columns) {
-        const size_t channels = std::min(max_channels, conv.inputs - c),
+        const size_t channels = std::min(max_channels, conv.input_channels - c),
                      window_rows = std::min(max_window_rows, height - y),
                      window_columns = std::min(max_window_columns, width - x);
         weights.clear();
-        for (size_t output = 0; output < conv.outputs; ++output)
+        for (size_t output = 0; output < conv.output_channels; ++output)
           for (size_t i = c; i < c + channels; ++i)
             for (size_t row = y; row < y + window_rows; ++row) {
-              const float* const source = conv.weights + ((output * conv.inputs + i) * height + row) * width + x;
+              const float* const source =
+                  conv.weights + ((output * conv.input_channels + i) * height + row) * width + x;
               weights.insert(weights.end(), source, source + window_columns);
             }
         convolution subconvolution = conv;
-        subconvolution.inputs = channels;
+        subconvolution.input_channels = channels;
         subconvolution.input.data = conv.input.element_ptr(0, c, 0, 0);
         subconvolution.rows.window = static_cast<int64_t>(window_rows),
         subconvolution.columns.window = static_cast<int64_t>(window_columns);
@@ -47,7 +49,7 @@ template <class F> void for_each_exact_subconvolution(const convolution& conv, F
         subconvolution.columns.padding_before -= static_cast<int64_t>(x) * conv.columns.dilation;
         subconvolution.weights = weights.data();
         f(subconvolution, c + y + x == 0,
-          c + channels == conv.inputs && y + window_rows == height && x + window_columns == width);
+          c + channels == conv.input_channels && y + window_rows == height && x + window_columns == width);
       }
 }
 

@@ -63,12 +63,13 @@ void copy_weights(const convolution_filter& filter, const VELTNDArrayDescriptor&
   const auto stride_of = [&](size_t k, size_t factor = 1) { return static_cast<ptrdiff_t>(factor * tensor.stride[k]); };
   copy_axis axes[] = {{tensor.size[0], 1, stride_of(0)},
                       {tensor.size[1], 1, stride_of(1)},
-                      {shape.inputs, 1, stride_of(2)},
-                      {shape.outputs, 1, stride_of(3)},
-                      {shape.groups, 1, stride_of(3, shape.outputs)}};
+                      {shape.input_channels, 1, stride_of(2)},
+                      {shape.output_channels, 1, stride_of(3)},
+                      {shape.groups, 1, stride_of(3, shape.output_channels)}};
   if (filter.kind == convolution_kind::depthwise) axes[4].in_stride = stride_of(2);
   else if (filter.kind == convolution_kind::transposed && !is_input_major(tensor.layout))
-    axes[2].in_stride = stride_of(3), axes[3].in_stride = stride_of(2), axes[4].in_stride = stride_of(3, shape.inputs);
+    axes[2].in_stride = stride_of(3), axes[3].in_stride = stride_of(2),
+    axes[4].in_stride = stride_of(3, shape.input_channels);
   ptrdiff_t packed_stride = 1, offset = 0;
   for (copy_axis& dimension : axes) {
     dimension.out_stride = std::exchange(packed_stride, packed_stride * static_cast<ptrdiff_t>(dimension.size));

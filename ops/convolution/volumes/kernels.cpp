@@ -142,7 +142,7 @@ int execute_conv_3d_op(const OpCall& call) {
       operand_precision(conv_call.record, conv_call.weights.data_type, conv_call.output.data_type);
   const packed_floats weights(conv_call.weights, precision, conv_call.single_thread);
   convolution conv = conv_call.make_conv(weights.data());
-  conv.order = term_order::channel_row_column, conv.skips_padding = true;
+  conv.accumulation = accumulation_order::channel_row_column, conv.skips_padding = true;
   if (conv_call.record.pad_type != explicit_padding)
     for (window_axis* axis : {&conv.slices, &conv.rows, &conv.columns})
       axis->padding_before = compute_same_padding(*axis, conv_call.record.pad_type).before;

@@ -144,8 +144,8 @@ int compute_convolution(const sparse_convolution_filter& filter, const filter_ca
   }
   const bool has_softmax = is_softmax(layer.activation.function);
   const int status = convolve({.images = call.batch_size,
-                               .inputs = layer.i_desc.size[2],
-                               .outputs = outputs,
+                               .input_channels = layer.i_desc.size[2],
+                               .output_channels = outputs,
                                .rows = rows_of(layer),
                                .columns = columns_of(layer),
                                .input = in.planes(),

@@ -68,8 +68,8 @@ template <class T> struct layer {
     std::ranges::copy(random_values<float>(bias.size()), bias.begin());
     conv.images = images;
     conv.groups = groups;
-    conv.inputs = inputs;
-    conv.outputs = outputs;
+    conv.input_channels = inputs;
+    conv.output_channels = outputs;
     conv.rows = rows;
     conv.columns = columns;
     conv.slices = slices;
@@ -109,8 +109,10 @@ template <class T> struct layer {
     use_panels(false);
     const size_t taps = conv.taps();
     for (size_t i = 0; i < w.size(); ++i) {
-      const size_t tap = i % taps, input = i / taps % conv.inputs, output = i / taps / conv.inputs;
-      fp32_weights[((output / conv.outputs * conv.inputs + input) * conv.outputs + output % conv.outputs + 1) * taps -
+      const size_t tap = i % taps, input = i / taps % conv.input_channels, output = i / taps / conv.input_channels;
+      fp32_weights[((output / conv.output_channels * conv.input_channels + input) * conv.output_channels +
+                    output % conv.output_channels + 1) *
+                       taps -
                    1 - tap] = to_float(w[i]);
     }
     conv.has_transposed_weights = true;
@@ -119,7 +121,7 @@ template <class T> struct layer {
   // Makes the input dilated: the zeros between its elements are no longer stored.
   void remove_gaps(int64_t row_gap, int64_t column_gap) {
     const int64_t height = (conv.rows.in - 1) / row_gap + 1, width = (conv.columns.in - 1) / column_gap + 1;
-    const size_t channels = conv.groups * conv.inputs;
+    const size_t channels = conv.groups * conv.input_channels;
     packed_elements.reset(new test::PageEnd<T>(conv.images * channels * static_cast<size_t>(height * width)));
     T* next = packed_elements->data();
     for (size_t i = 0; i < conv.images; ++i)
@@ -137,11 +139,11 @@ template <class T> struct layer {
 
   // The slices of a 3D kernel count as channels.
   float compute_expected(size_t image, size_t channel, int64_t oz, int64_t oy, int64_t ox) const {
-    const size_t group = channel / conv.outputs, depth = static_cast<size_t>(conv.slices.window),
+    const size_t group = channel / conv.output_channels, depth = static_cast<size_t>(conv.slices.window),
                  height = static_cast<size_t>(conv.rows.window), width = static_cast<size_t>(conv.columns.window),
-                 inputs = conv.inputs * depth;
-    const float initial_bias = conv.start == sum_start::zero ? 0 : bias[channel],
-                final_bias = conv.start == sum_start::zero ? bias[channel] : 0;
+                 inputs = conv.input_channels * depth;
+    const float initial_bias = conv.initial_sum == sum_start::zero ? 0 : bias[channel],
+                final_bias = conv.initial_sum == sum_start::zero ? bias[channel] : 0;
     volatile float sum = initial_bias, finished_channels = 0;
     const auto add = [&](size_t c, size_t ky, size_t kx) {
       const auto find_position = [](const window_axis& axis, int64_t out, size_t tap, bool& is_inside) {
@@ -153,30 +155,30 @@ template <class T> struct layer {
       const size_t iz = find_position(conv.slices, oz, c % depth, is_inside),
                    iy = find_position(conv.rows, oy, ky, is_inside),
                    ix = find_position(conv.columns, ox, kx, is_inside);
-      const float value =
-          is_inside
-              ? to_float(*static_cast<const T*>(full_input.element_ptr(image, group * conv.inputs + c / depth, iy, ix, iz)))
-                 : 0;
+      const float value = is_inside ? to_float(*static_cast<const T*>(full_input.element_ptr(
+                                          image, group * conv.input_channels + c / depth, iy, ix, iz)))
+                                    : 0;
       const volatile float product = value * to_float(w[((channel * inputs + c) * height + ky) * width + kx]);
       sum = sum + product;
     };
-    term_order order = conv.order;
-    if (order == term_order::by_position) {
+    accumulation_order order = conv.accumulation;
+    if (order == accumulation_order::by_position) {
       const int64_t out_width = conv.columns.out, out_height = conv.rows.out,
-                    k = static_cast<int64_t>(channel % conv.outputs), output_count = static_cast<int64_t>(conv.outputs);
+                    k = static_cast<int64_t>(channel % conv.output_channels),
+                    output_count = static_cast<int64_t>(conv.output_channels);
       const bool by_channel = ox < out_width % 16 ? oy < out_height % 6 || k < output_count % 16 : k < output_count % 4;
-      order = by_channel ? term_order::channel_row_column : term_order::row_channel_column;
+      order = by_channel ? accumulation_order::channel_row_column : accumulation_order::row_channel_column;
     }
     switch (order) {
-      case term_order::by_position:
-      case term_order::row_column_channel:
+      case accumulation_order::by_position:
+      case accumulation_order::row_column_channel:
         for (size_t ky = 0; ky < height; ++ky)
           for (size_t kx = 0; kx < width; ++kx)
             for (size_t c = 0; c < inputs; ++c) add(c, ky, kx);
         break;
-      case term_order::channel_row_column:
+      case accumulation_order::channel_row_column:
         for (size_t c = 0; c < inputs; ++c) {
-          if (c > 0 && conv.start == sum_start::bias_by_channel) {
+          if (c > 0 && conv.initial_sum == sum_start::bias_by_channel) {
             finished_channels = finished_channels + sum;
             sum = 0;
           }
@@ -184,7 +186,7 @@ template <class T> struct layer {
             for (size_t kx = 0; kx < width; ++kx) add(c, ky, kx);
         }
         break;
-      case term_order::row_channel_column:
+      case accumulation_order::row_channel_column:
         for (size_t ky = 0; ky < height; ++ky)
           for (size_t c = 0; c < inputs; ++c)
             for (size_t kx = 0; kx < width; ++kx) add(c, ky, kx);
@@ -198,7 +200,7 @@ template <class T> struct layer {
     const bool is_first_check = expected_results.empty();
     size_t i_result = 0;
     for (size_t i = 0; i < conv.images; ++i)
-      for (size_t k = 0; k < conv.groups * conv.outputs; ++k)
+      for (size_t k = 0; k < conv.groups * conv.output_channels; ++k)
         for (int64_t oz = 0; oz < conv.slices.out; ++oz)
           for (int64_t oy = 0; oy < conv.rows.out; ++oy)
             for (int64_t ox = 0; ox < conv.columns.out; ++ox) {
@@ -284,20 +286,20 @@ template <class T> void check_random_layer(layer_kind kind, std::map<std::string
   const random_layer_shape shape(kind);
   layer<T> test_layer(shape.groups, shape.inputs, shape.outputs, shape.rows, shape.columns, 1 + draw_below(3),
                       shape.slices);
-  test_layer.conv.order = static_cast<term_order>(draw_below(kind == single_columns ? 3 : 4));
+  test_layer.conv.accumulation = static_cast<accumulation_order>(draw_below(kind == single_columns ? 3 : 4));
   if (draw_below(3) == 0)
     test_layer.conv.activation.function = VELTActivationFunctionLeakyReLU, test_layer.conv.activation.alpha = 0.25f;
-  if (test_layer.conv.order != term_order::by_position && draw_below(3) == 0)
-    test_layer.conv.start = static_cast<sum_start>(
-        draw_below(test_layer.conv.order == term_order::channel_row_column && kind < gaps ? 3 : 2));
+  if (test_layer.conv.accumulation != accumulation_order::by_position && draw_below(3) == 0)
+    test_layer.conv.initial_sum = static_cast<sum_start>(
+        draw_below(test_layer.conv.accumulation == accumulation_order::channel_row_column && kind < gaps ? 3 : 2));
   if (kind == single_columns || (kind == single_channels && draw_below(2)))
     test_layer.conv.output.row_stride = test_layer.conv.columns.out;
   if (kind >= gaps) test_layer.remove_gaps(shape.row_gap, shape.column_gap);
   SCOPED_TRACE(testing::Message() << shape.groups << " groups of " << shape.inputs << " to " << shape.outputs << ", "
                                   << shape.rows.in << " x " << shape.columns.in << ", kernel " << shape.rows.window
                                   << " x " << shape.columns.window << ", gaps " << shape.row_gap << " x "
-                                  << shape.column_gap << ", order " << static_cast<int>(test_layer.conv.order)
-                                  << ", start " << static_cast<int>(test_layer.conv.start));
+                                  << shape.column_gap << ", order " << static_cast<int>(test_layer.conv.accumulation)
+                                  << ", start " << static_cast<int>(test_layer.conv.initial_sum));
   for (const size_t threads : {1, 5}) {
     test_layer.conv.threads = threads, test_layer.conv.skips_padding = draw_below(8) == 0;
     test_layer.use_panels(threads == 1 && draw_below(2));
@@ -323,10 +325,11 @@ TEST(Convolution, EveryWayEqualsPlainLoops) {
 // An algorithm without any traits only gets layers that all algorithms must support, even if it is first in the list.
 TEST(Convolution, WaysWithoutTraitsGetPlainLayers) {
   constexpr auto no_time = [](const convolution&, const layer_size&) { return 0.0f; };
-  const convolution plain_conv{.inputs = 2, .rows = {9, 7, 3}, .columns = {9, 7, 3}};
+  const convolution plain_conv{.input_channels = 2, .rows = {9, 7, 3}, .columns = {9, 7, 3}};
   std::vector special_convs(6, plain_conv);
   special_convs[0].input_row_dilation = special_convs[1].input_column_dilation = 2, special_convs[2].slices = {3, 2, 2};
-  special_convs[3].has_weight_panels = special_convs[4].has_transposed_weights = true, special_convs[5].start = sum_start::bias;
+  special_convs[3].has_weight_panels = special_convs[4].has_transposed_weights = true,
+  special_convs[5].initial_sum = sum_start::bias;
   for (const convolution_algorithm& new_algorithm :
        {convolution_algorithm{"the fastest", nullptr, 0, no_time}, {"on request", nullptr}}) {
     std::vector algorithms{&new_algorithm};
@@ -342,7 +345,7 @@ TEST(Convolution, WaysWithoutTraitsGetPlainLayers) {
 TEST(Convolution, PointsToASingleChannelGoToTheLines) {
   for (const size_t inputs : {16, 64, 256})
     for (const int64_t size : {32, 128}) {
-      convolution conv{.inputs = inputs, .rows = {size, size}, .columns = {size, size}, .threads = 1};
+      convolution conv{.input_channels = inputs, .rows = {size, size}, .columns = {size, size}, .threads = 1};
       conv.input = conv.output = make_contiguous_planes(nullptr, inputs, size, size);
       EXPECT_EQ(fastest_algorithm(simplify_convolution(conv)).name, few_outputs.name) << inputs << " x " << size;
     }
@@ -356,19 +359,19 @@ TEST(Convolution, FewElementsGoToAllTheirResults) {
   };
   for (const auto& [rows, columns] : {std::pair{window_axis{}, make_expanding_axis(1, 960)},
                                       {make_expanding_axis(1, 28), make_expanding_axis(1, 28)}}) {
-    convolution conv{.inputs = 100, .rows = rows, .columns = columns, .threads = 1};
+    convolution conv{.input_channels = 100, .rows = rows, .columns = columns, .threads = 1};
     for (const bool are_turned : {false, true}) {
       conv.has_transposed_weights = are_turned;
       EXPECT_EQ(fastest_algorithm(simplify_convolution(conv)).name, few_elements.name)
           << rows.out << " x " << columns.out;
     }
     EXPECT_TRUE(prefers_unpacked_weights(conv));
-    conv.outputs = 64;                                     // enough output channels for all lanes
+    conv.output_channels = 64;                             // enough output channels for all lanes
     EXPECT_FALSE(prefers_unpacked_weights(conv));
   }
   // With output channels in the lanes, zeros are multiplied, too, which only pays for many inputs.
   const convolution strided_conv{
-      .outputs = 2, .rows = {4, 10, 16, 2, 1, 8}, .columns = {4, 130, 256, 2, 1, 255}, .threads = 1};
+      .output_channels = 2, .rows = {4, 10, 16, 2, 1, 8}, .columns = {4, 130, 256, 2, 1, 255}, .threads = 1};
   EXPECT_NE(fastest_algorithm(simplify_convolution(strided_conv)).name, many_outputs.name);
 }
 
@@ -450,7 +453,8 @@ TEST(Convolution, ZerosOutsideMeetInfiniteWeights) {
   for (const int64_t dilation : {1, 4, 6}) {               // the first weight multiplies most elements, one, or none
     const window_axis axis{5, 5, 3, 1, dilation, dilation};
     layer<float> test_layer(1, 300, 40, axis, axis, 1);
-    test_layer.conv.order = dilation == 4 ? term_order::channel_row_column : term_order::row_column_channel;
+    test_layer.conv.accumulation =
+        dilation == 4 ? accumulation_order::channel_row_column : accumulation_order::row_column_channel;
     ASSERT_EQ(convolve(test_layer.conv), 0);
     ASSERT_NO_FATAL_FAILURE(test_layer.check());
     const size_t infinite_channel = 33;
@@ -488,8 +492,12 @@ TEST(Convolution, ZerosOutsideMeetInfiniteWeightsOfSingleChannels) {
 TEST(Convolution, WithoutTermsIsItsBias) {
   const std::vector<float> bias = random_values<float>(9);
   std::vector<float> out(9 * 4, 7);
-  convolution conv{.inputs = 0, .outputs = 9, .rows = {.in = 2, .out = 2}, .columns = {.in = 2, .out = 2},
-                   .output = {.data = out.data(), .channel_stride = 4, .row_stride = 2}, .bias = bias.data()};
+  convolution conv{.input_channels = 0,
+                   .output_channels = 9,
+                   .rows = {.in = 2, .out = 2},
+                   .columns = {.in = 2, .out = 2},
+                   .output = {.data = out.data(), .channel_stride = 4, .row_stride = 2},
+                   .bias = bias.data()};
   ASSERT_EQ(convolve(conv), 0);
   for (size_t i = 0; i < out.size(); ++i) EXPECT_EQ(out[i], bias[i / 4]);
 }
@@ -515,10 +523,10 @@ TEST(Convolution, LongRowsManyImagesAndDeepOnes) {
 // separately.
 TEST(Convolution, WideDilationsHaveTheSameOrders) {
   for (const size_t outputs : {3, 20, 33})
-    for (const term_order order : {term_order::row_column_channel, term_order::by_position})
+    for (const accumulation_order order : {accumulation_order::row_column_channel, accumulation_order::by_position})
       for (const size_t threads : {1, 5}) {
         layer<float> test_layer(1, 40, outputs, {23, 21, 3, 1, 9, 8}, {90, 43, 2, 2, 3, 0}, 1);
-        test_layer.conv.order = order, test_layer.conv.threads = threads;
+        test_layer.conv.accumulation = order, test_layer.conv.threads = threads;
         ASSERT_EQ(convolve(test_layer.conv), 0);
         ASSERT_NO_FATAL_FAILURE(test_layer.check()) << outputs;
       }
@@ -527,10 +535,11 @@ TEST(Convolution, WideDilationsHaveTheSameOrders) {
 // If the dilation is about as large as the image, most taps only see padding.
 TEST(Convolution, WindowsWiderThanTheImage) {
   const auto check_layer = [](size_t inputs, const window_axis& rows, const window_axis& columns, size_t images) {
-    for (const term_order order : {term_order::row_column_channel, term_order::channel_row_column,
-                                   term_order::row_channel_column, term_order::by_position}) {
+    for (const accumulation_order order :
+         {accumulation_order::row_column_channel, accumulation_order::channel_row_column,
+          accumulation_order::row_channel_column, accumulation_order::by_position}) {
       layer<float> test_layer(1, inputs, 33, rows, columns, images);
-      test_layer.conv.order = order;
+      test_layer.conv.accumulation = order;
       for (const size_t threads : {1, 5}) {
         test_layer.conv.threads = threads;
         std::ranges::fill(test_layer.y, 0.0f);
@@ -595,7 +604,7 @@ void check_channels(int64_t window, window_strides strides, int64_t size, size_t
   layer<T> test_layer(3, 1, 1 + draw_below(2), axis(static_cast<int64_t>(height)), axis(size), 2);
   test_layer.use_panels(false);
   test_layer.conv.threads = 5;
-  test_layer.conv.start = static_cast<sum_start>(draw_below(2));
+  test_layer.conv.initial_sum = static_cast<sum_start>(draw_below(2));
   ASSERT_EQ(convolve(test_layer.conv), 0);
   ASSERT_NO_FATAL_FAILURE(test_layer.check());
 }
@@ -754,16 +763,16 @@ TEST(Convolution, WinogradIsAsExact) {
     const std::vector<float> direct_results(test_layer.y.begin(), test_layer.y.end());
     test_layer.conv.uses_winograd = true;
     ASSERT_EQ(convolve(test_layer.conv), 0);
-    const double tolerance = 6e-6 * 0.25 * 9 * static_cast<double>(test_layer.conv.inputs);
+    const double tolerance = 6e-6 * 0.25 * 9 * static_cast<double>(test_layer.conv.input_channels);
     for (size_t i = 0; i < direct_results.size(); ++i) ASSERT_NEAR(test_layer.y[i], direct_results[i], tolerance) << i;
   }
 }
 
 TEST(Convolution, EveryBuildAddsTheSameTerms) {
   const std::vector<float> panel = random_values<float>(panel_width * 50), inputs = random_values<float>(200);
-  std::vector<term> terms;
+  std::vector<mac_offsets> terms;
   for (int32_t i = 0; i < 47; ++i) terms.push_back({i * 32, 3 * i});
-  terms.insert(terms.end(), term_prefetch_distance, terms.back());
+  terms.insert(terms.end(), mac_prefetch_distance, terms.back());
   for (size_t columns = 1; columns < 30; ++columns) {
     std::vector<const float*> starts;
     for (size_t i = 0; i < columns; ++i) starts.push_back(&inputs[i]);
@@ -783,7 +792,7 @@ TEST(Convolution, EveryBuildWritesTheSameRows) {
   constexpr size_t channels = 29, plane = 400;
   const std::vector<float> input_rows = random_values<float>(600), weights = random_values<float>(20 * panel_width),
                            bias = random_values<float>(channels);
-  std::vector<term> terms;
+  std::vector<mac_offsets> terms;
   for (int32_t i = 0; i < 9; ++i) terms.push_back({i / 3 * 90 + i % 3, i * 32});
   for (const size_t length : {16, 21, 32, 50, 80})
     for (const size_t count : {1, 2, 4, 9}) {

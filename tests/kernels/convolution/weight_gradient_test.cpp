@@ -23,9 +23,9 @@ struct weight_sum {
 
   weight_sum(const convolution_shape& shape, const float* images, const float* deltas, size_t output, size_t input,
              size_t row, size_t column)
-      : s(shape), x(images + input * shape.in_plane()), g(deltas + output * shape.out_plane()),
-        x_image_stride(shape.groups * shape.inputs * shape.in_plane()),
-        g_image_stride(shape.groups * shape.outputs * shape.out_plane()), ky(row), kx(column) {
+      : s(shape), x(images + input * shape.input_plane_size()), g(deltas + output * shape.output_plane_size()),
+        x_image_stride(shape.groups * shape.input_channels * shape.input_plane_size()),
+        g_image_stride(shape.groups * shape.output_channels * shape.output_plane_size()), ky(row), kx(column) {
     find_output_range(shape.rows, ky, first_row, end_row);
     find_output_range(shape.columns, kx, first_column, end_column);
   }
@@ -104,7 +104,7 @@ struct weight_sum {
 
   float sum_interleaved_points(size_t chains) const {
     float a[8] = {};
-    const size_t points = s.out_plane();
+    const size_t points = s.output_plane_size();
     for (size_t n = 0; n < s.images; ++n) {
       size_t i = 0;
       for (; chains == 8 && i + 8 <= points; i += 8)
@@ -120,13 +120,13 @@ struct weight_sum {
     float lo[4] = {}, hi[4] = {}, single_sum = 0;
     for (size_t n = 0; n < s.images; ++n) {
       size_t i = 0;
-      for (; i + 8 <= s.out_plane(); i += 8)
+      for (; i + 8 <= s.output_plane_size(); i += 8)
         for (size_t k = 0; k < 4; ++k) lo[k] += point_product(n, i + k), hi[k] += point_product(n, i + 4 + k);
-      if (!has_four_outputs && i + 4 <= s.out_plane()) {
+      if (!has_four_outputs && i + 4 <= s.output_plane_size()) {
         for (size_t k = 0; k < 4; ++k) lo[k] += point_product(n, i + k);
         i += 4;
       }
-      for (; i < s.out_plane(); ++i) single_sum += point_product(n, i);
+      for (; i < s.output_plane_size(); ++i) single_sum += point_product(n, i);
     }
     return add_halves(lo, hi) + single_sum;
   }
@@ -172,9 +172,9 @@ window_axis make_axis(size_t in, int64_t window, int64_t step, int64_t dilation,
 }
 
 void check_gradient(const convolution_shape& shape) {
-  std::vector<float> images(shape.images * shape.groups * shape.inputs * shape.in_plane()),
-      deltas(shape.images * shape.groups * shape.outputs * shape.out_plane()),
-      result(shape.groups * shape.outputs * shape.inputs * shape.taps());
+  std::vector<float> images(shape.images * shape.groups * shape.input_channels * shape.input_plane_size()),
+      deltas(shape.images * shape.groups * shape.output_channels * shape.output_plane_size()),
+      result(shape.groups * shape.output_channels * shape.input_channels * shape.taps());
   for (std::vector<float>* values : {&images, &deltas})
     for (float& x : *values) x = static_cast<float>(random_below(2001)) / 997 - 1;
   ASSERT_EQ(compute_weight_gradient(shape, images.data(), deltas.data(), result.data()), 0);
@@ -185,16 +185,17 @@ void check_gradient(const convolution_shape& shape) {
                         !shape.rows.padding_before && !shape.columns.padding_before,
              is_copied =
                  !is_large && shape.rows.step == 1 && shape.columns.step == 1 &&
-                 (is_point ? shape.outputs >= 4 && shape.inputs >= 8 && shape.out_plane() <= 195 : shape.inputs >= 9);
-  for (size_t k = 0, weight_index = 0; k < shape.groups * shape.outputs; ++k) {
-    const size_t g = k / shape.outputs, o = k % shape.outputs,
-                 group = o < shape.outputs / 4 * 4 ? 4 : o < shape.outputs / 2 * 2 ? 2 : 1;
-    for (size_t c = 0; c < shape.inputs; ++c)
+                 (is_point ? shape.output_channels >= 4 && shape.input_channels >= 8 && shape.output_plane_size() <= 195
+                           : shape.input_channels >= 9);
+  for (size_t k = 0, weight_index = 0; k < shape.groups * shape.output_channels; ++k) {
+    const size_t g = k / shape.output_channels, o = k % shape.output_channels,
+                 group = o < shape.output_channels / 4 * 4 ? 4 : o < shape.output_channels / 2 * 2 ? 2 : 1;
+    for (size_t c = 0; c < shape.input_channels; ++c)
       for (size_t tap = 0; tap < shape.taps(); ++tap, ++weight_index) {
-        const weight_sum sum(shape, images.data(), deltas.data(), k, g * shape.inputs + c,
+        const weight_sum sum(shape, images.data(), deltas.data(), k, g * shape.input_channels + c,
                              tap / static_cast<size_t>(shape.columns.window),
                              tap % static_cast<size_t>(shape.columns.window));
-        const bool is_channel_copied = is_copied && c < shape.inputs / 8 * 8;
+        const bool is_channel_copied = is_copied && c < shape.input_channels / 8 * 8;
         const float expected = !shape.are_weights_packed ? sum.sum_in_order()
                                : is_large                ? sum.sum_large_plane()
                                : is_point                ? is_channel_copied ? sum.sum_interleaved_points(8 / group)
@@ -212,11 +213,11 @@ TEST(WeightGradient, ManyPixelsAreExact) {
   const window_axis wide_axis = make_axis(500, 3, 2, 1, 0), narrow_axis = make_axis(32, 3, 1, 1, 0);
   for (const convolution_shape& shape :
        {convolution_shape{33, 1, 1, 1, wide_axis, wide_axis, 0}, {2001, 1, 2, 8, narrow_axis, narrow_axis, 0}}) {
-    const std::vector<float> images(shape.images * shape.inputs * shape.in_plane(), 0.1f),
-        deltas(shape.images * shape.outputs * shape.out_plane(), 1.0f);
-    std::vector<float> result(shape.inputs * shape.outputs * shape.taps());
+    const std::vector<float> images(shape.images * shape.input_channels * shape.input_plane_size(), 0.1f),
+        deltas(shape.images * shape.output_channels * shape.output_plane_size(), 1.0f);
+    std::vector<float> result(shape.input_channels * shape.output_channels * shape.taps());
     ASSERT_EQ(compute_weight_gradient(shape, images.data(), deltas.data(), result.data()), 0);
-    const auto pixels = static_cast<float>(shape.images * shape.out_plane());
+    const auto pixels = static_cast<float>(shape.images * shape.output_plane_size());
     for (const float weight : result) EXPECT_NEAR(weight / pixels, 0.1f, 5e-5f);
   }
 }
@@ -232,8 +233,8 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
     convolution_shape shape{1 + random_below(3), 1,      1 + random_below(20), 1 + random_below(7),
                             random_axis(9),           random_axis(27), 1 + random_below(4)};
     shape.are_weights_packed = i % 5 != 0;
-    SCOPED_TRACE(testing::Message() << shape.inputs << " to " << shape.outputs << ", " << shape.rows.in << " x "
-                                    << shape.columns.in << " kernel " << shape.rows.window << " x "
+    SCOPED_TRACE(testing::Message() << shape.input_channels << " to " << shape.output_channels << ", " << shape.rows.in
+                                    << " x " << shape.columns.in << " kernel " << shape.rows.window << " x "
                                     << shape.columns.window << " step " << shape.columns.step);
     ASSERT_NO_FATAL_FAILURE(check_gradient(shape));
   }

@@ -39,8 +39,8 @@ class EveryBuild : public testing::Test {
 };
 
 TEST_F(EveryBuild, Products) {
-  const auto a = random_values(5 * micropanel_stride), a_tail_rows = random_values(8 * block_depth),
-             b = random_values(32 * block_depth), initial = random_values(80 * 32), bias = random_values(80);
+  const auto a = random_values(5 * micropanel_stride), a_tail_rows = random_values(8 * k_block_size),
+             b = random_values(32 * k_block_size), initial = random_values(80 * 32), bias = random_values(80);
   std::vector<half> halves;
   for (const float x : a) halves.push_back(to_half(x));
   for (const size_t depth : {1, 7, 66, 128})
@@ -51,7 +51,7 @@ TEST_F(EveryBuild, Products) {
             const gemm_output output{
                 .c = c, .ldc = 80, .old_c = has_old_c ? c : nullptr, .old_ldc = 80, .beta = 0.7f, .bias = bias.data()};
             gemm_panel_batch block{
-                {{.m = m, .n = n, .depth = depth, .b = b.data(), .output = output}, a.data()}, {}, a_tail_rows.data()};
+                {{.m = m, .n = n, .k = depth, .b = b.data(), .output = output}, a.data()}, {}, a_tail_rows.data()};
             gemm.multiply_panels(block);
             for (const size_t type : {0, 1}) {
               if (n < 8) break;
@@ -78,7 +78,7 @@ TEST_F(EveryBuild, ShallowProducts) {
           compare(initial, [&](const gemm_kernels& gemm, const auto&, float* c) {
             gemm.multiply_small_k({{.m = m,
                                     .n = 29,
-                                    .depth = depth,
+                                    .k = depth,
                                     .b = b.data(),
                                     .ldb = packed ? depth : 16,
                                     .output = {.c = c,
@@ -104,12 +104,12 @@ TEST_F(EveryBuild, ThinProducts) {
     compare(initial, [&](const gemm_kernels& gemm, const auto&, float* sums) {
       const gemm_output output = gemm_output::partial_sums(sums, 0, true);
       gemm.element_kernels[type].add_outer_products(
-          {{{.m = m - 3, .n = 2, .depth = 7, .b = b.data(), .output = output}, a, m}});
+          {{{.m = m - 3, .n = 2, .k = 7, .b = b.data(), .output = output}, a, m}});
       gemm.merge_four_sums(sums, m);
     });
     compare(initial, [&](const gemm_kernels& gemm, const auto&, float* c) {
       gemm.element_kernels[type].compute_dot_products(
-          {{.m = m, .n = 3, .depth = k, .b = b.data(), .ldb = k, .output = {.c = c, .ldc = m}}, a, k});
+          {{.m = m, .n = 3, .k = k, .b = b.data(), .ldb = k, .output = {.c = c, .ldc = m}}, a, k});
     });
     for (const auto kernel : {&fully_connected_element_kernels::compute_dot_products,
                               &fully_connected_element_kernels::compute_neuron_lanes}) {
