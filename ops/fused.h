@@ -18,7 +18,7 @@ size_t run_fused_attention(const OpCall& call, following_operations following);
 FusedMemory plan_fused_attention(const GraphInternal& context, following_operations operations);
 size_t run_fused_convolution(const OpCall& call, following_operations next_operations);
 size_t run_fused_copies(const OpCall& call, following_operations following_ops);
-size_t run_fused_expansion(const OpCall& call, following_operations next_operations);
+size_t run_fused_dilation(const OpCall& call, following_operations next_operations);
 size_t run_fused_dequantization(const OpCall& call, following_operations behind);
 size_t run_fused_permutation(const OpCall& call, following_operations next_operations);
 

@@ -18,22 +18,22 @@ template <class V, class Row> V load_strided(const Row& row, int64_t position, i
   return even;
 }
 
-// Stores the maximum of one window, and the offset of the first element that is equal to the maximum.
+// Stores the maximum of one window, and the offset of the first element in the window that is equal to it.
 template <class In>
-void find_window_argmax(const pool_argmax& args, const window_axis::taps& row_taps, int64_t window) {
-  const window_axis::taps column_taps = taps_in_input(args.columns, window);
+void find_window_argmax(const pool_argmax& args, const window_axis::taps& row_taps, int64_t window_index) {
+  const window_axis::taps column_taps = taps_in_input(args.columns, window_index);
   float maximum = -infinity;
-  int64_t offset = -1;
+  int64_t maximum_offset = -1;
   for (int64_t i = 0; i < row_taps.count; ++i) {
     const auto* const row = static_cast<const typename In::type*>(args.in) +
                             (row_taps.position + i * args.rows.dilation) * args.in_row_stride +
                             column_taps.position * args.in_column_stride;
     for (int64_t k = 0; k < column_taps.count; ++k)
       if (const float x = to_float(row[k * args.columns.dilation * args.in_column_stride]); x > maximum)
-        maximum = x, offset = (row_taps.position + i * args.rows.dilation) * args.row_stride +
-                              (column_taps.position + k * args.columns.dilation) * args.column_stride;
+        maximum = x, maximum_offset = (row_taps.position + i * args.rows.dilation) * args.row_stride +
+                                      (column_taps.position + k * args.columns.dilation) * args.column_stride;
   }
-  args.maxima[window] = maximum, args.offsets[window] = offset;
+  args.maxima[window_index] = maximum, args.offsets[window_index] = maximum_offset;
 }
 
 template <class In> void find_argmax(const pool_argmax& args) {
@@ -41,20 +41,21 @@ template <class In> void find_argmax(const pool_argmax& args) {
   const window_axis columns = args.columns;              // a copy: stores could alias args.columns
   const window_axis::taps row_taps = taps_in_input(args.rows, args.output_row);
   // Offsets are computed in fp32 vectors, which represent integers exactly up to 2^24.
-  const int64_t row_step = args.rows.dilation * args.row_stride;
-  const auto column_step = static_cast<float>(columns.dilation * args.column_stride);
-  const bool has_exact_offsets = static_cast<double>(row_taps.count) * static_cast<double>(row_step) +
-                                     static_cast<double>(columns.window) * column_step <= 1 << 24;
+  const int64_t row_offset_step = args.rows.dilation * args.row_stride;
+  const auto column_offset_step = static_cast<float>(columns.dilation * args.column_stride);
+  const bool has_exact_offsets = static_cast<double>(row_taps.count) * static_cast<double>(row_offset_step) +
+                                     static_cast<double>(columns.window) * column_offset_step <= 1 << 24;
   const bool can_load_blocks = has_exact_offsets && args.in_column_stride == 1 && columns.step <= 2;
-  for (int64_t first = 0; first < columns.out; first += lane_count<block>) {
-    const int64_t n = std::min<int64_t>(lane_count<block>, columns.out - first),
-                  begin = first * columns.step - columns.padding_before;
-    const bool is_inside =
-        begin >= 0 && begin + window_span(columns) - 1 + columns.step * int64_t{lane_count<block>} <= columns.in;
+  for (int64_t first_output = 0; first_output < columns.out; first_output += lane_count<block>) {
+    const int64_t output_count = std::min<int64_t>(lane_count<block>, columns.out - first_output),
+                  first_input_column = first_output * columns.step - columns.padding_before;
+    const bool are_windows_inside =
+        first_input_column >= 0 &&
+        first_input_column + window_span(columns) - 1 + columns.step * int64_t{lane_count<block>} <= columns.in;
     // Processes windows one by one if vectors don't pay. With fewer than 4 windows, most lanes would be idle. In large
     // windows, few elements are a new maximum, so a well-predicted branch is faster than a vector maximum.
-    if (!can_load_blocks && (!has_exact_offsets || n < 4 || columns.window * row_taps.count > 32)) {
-      for (int64_t i = 0; i < n; ++i) find_window_argmax<In>(args, row_taps, first + i);
+    if (!can_load_blocks && (!has_exact_offsets || output_count < 4 || columns.window * row_taps.count > 32)) {
+      for (int64_t i = 0; i < output_count; ++i) find_window_argmax<In>(args, row_taps, first_output + i);
       continue;
     }
     block maxima(-infinity), offsets(-1.0f);
@@ -62,51 +63,53 @@ template <class In> void find_argmax(const pool_argmax& args) {
       for (int64_t i = 0; i < row_taps.count; ++i) {
         const T* const row =
             static_cast<const T*>(args.in) + (row_taps.position + i * args.rows.dilation) * args.in_row_stride;
-        auto offset = static_cast<float>(i * row_step);
-        for (int64_t k = 0; k < columns.window; ++k, offset += column_step) {
-          const block x = load(row, begin + k * columns.dilation), is_larger = x > maxima;
+        auto tap_offset = static_cast<float>(i * row_offset_step);
+        for (int64_t k = 0; k < columns.window; ++k, tap_offset += column_offset_step) {
+          const block x = load(row, first_input_column + k * columns.dilation), is_larger = x > maxima;
           maxima = max(x, maxima);
-          offsets = select(is_larger, block(offset), offsets);
+          offsets = select(is_larger, block(tap_offset), offsets);
         }
       }
     };
-    if (can_load_blocks && is_inside) {
+    if (can_load_blocks && are_windows_inside) {
       search_taps([&](const T* elements, int64_t position) {
         return load_strided<block>(unbounded_row<In>{elements}, position, columns.step);
       });
     } else if (can_load_blocks) {
-      bounded_row<In> row{nullptr, -begin, columns.in - begin, -infinity};
+      bounded_row<In> row{nullptr, -first_input_column, columns.in - first_input_column, -infinity};
       search_taps([&](const T* elements, int64_t position) {
-        row.data = elements + begin;
-        return load_strided<block>(row, position - begin, columns.step);
+        row.data = elements + first_input_column;
+        return load_strided<block>(row, position - first_input_column, columns.step);
       });
     } else {
       search_taps([&](const T* elements, int64_t position) {
         float x[lane_count<block>];
         std::fill_n(x, lane_count<block>, -infinity);
-        for (int64_t i = 0; i < n; ++i, position += columns.step)
+        for (int64_t i = 0; i < output_count; ++i, position += columns.step)
           if (position >= 0 && position < columns.in) x[i] = to_float(elements[position * args.in_column_stride]);
         return block::load(x);
       });
     }
-    store_first_lanes<f32>(args.maxima + first, maxima, n);
-    float stored_offsets[lane_count<block>];
-    offsets.store(stored_offsets);
-    const int64_t first_offset = row_taps.position * args.row_stride + begin * args.column_stride,
-                  step = columns.step * args.column_stride;
-    for (int64_t i = 0; i < n; ++i)
-      args.offsets[first + i] =
-          stored_offsets[i] < 0 ? -1 : first_offset + i * step + static_cast<int64_t>(stored_offsets[i]);
+    store_first_lanes<f32>(args.maxima + first_output, maxima, output_count);
+    float relative_offsets[lane_count<block>];
+    offsets.store(relative_offsets);
+    const int64_t first_offset = row_taps.position * args.row_stride + first_input_column * args.column_stride,
+                  output_offset_step = columns.step * args.column_stride;
+    for (int64_t i = 0; i < output_count; ++i)
+      args.offsets[first_output + i] =
+          relative_offsets[i] < 0 ? -1
+                                  : first_offset + i * output_offset_step + static_cast<int64_t>(relative_offsets[i]);
   }
 }
 
-// Elements of `row` plus the values of all windows that contain them: element i adds values[i] to values[i + taps - 1].
+// Elements of `row`, each plus the values of all windows that contain it: element i gets window_values[i] to
+// window_values[i + windows_per_element - 1].
 struct row_with_window_sums {
-  const float *row, *values;
-  int64_t taps;
+  const float *row, *window_values;
+  int64_t windows_per_element;
   template <class Load> lanes load_sum(size_t i, const Load& load) const {
     lanes sum = load(row + i);
-    for (int64_t k = 0; k < taps; ++k) sum = sum + load(values + i + k);
+    for (int64_t k = 0; k < windows_per_element; ++k) sum = sum + load(window_values + i + k);
     return sum;
   }
   lanes load(size_t i) const { return load_sum(i, lanes::load); }
@@ -114,20 +117,22 @@ struct row_with_window_sums {
     return load_sum(i, [n](const float* address) { return lanes::load(partial_block(address, n).raw); });
   }
 };
-void add_window_sums(float* row, const float* values, size_t n, int64_t taps) {
-  transform_blocks<f32>(row, n, [](lanes sum) { return sum; }, row_with_window_sums{row, values, taps});
+void add_window_sums(float* row, const float* window_values, size_t row_length, int64_t windows_per_element) {
+  transform_blocks<f32>(
+      row, row_length, [](lanes sum) { return sum; }, row_with_window_sums{row, window_values, windows_per_element});
 }
 
 // Returns for each element of a block the value of the window that contains it, or 0 outside of all windows.
 block load_window_values(const float* window_values, const block_windows& windows) {
 #ifdef __AVX512F__
-  return _mm512_maskz_permutexvar_ps(static_cast<__mmask16>(windows.covered), _mm512_loadu_epi32(windows.window_offset),
+  return _mm512_maskz_permutexvar_ps(static_cast<__mmask16>(windows.covered_mask),
+                                     _mm512_loadu_epi32(windows.window_offsets),
                                      _mm512_loadu_ps(window_values + windows.first_window));
 #else
   float x[pool_block];
-  for (int k = 0; k < pool_block; ++k) x[k] = window_values[windows.first_window + windows.window_offset[k]];
-  for (int k = 0; windows.covered != 0xffff && k < pool_block; ++k)
-    if (!(windows.covered >> k & 1)) x[k] = 0;
+  for (int k = 0; k < pool_block; ++k) x[k] = window_values[windows.first_window + windows.window_offsets[k]];
+  for (int k = 0; windows.covered_mask != 0xffff && k < pool_block; ++k)
+    if (!(windows.covered_mask >> k & 1)) x[k] = 0;
   return block::load(x);
 #endif
 }
@@ -136,24 +141,26 @@ void broadcast_window_values(const pool_window_broadcast& args) {
   const int64_t width = args.columns.in, height = args.rows.in, row_stride = args.row_stride;
   const bool accumulates = args.accumulates;
   const block factor(args.factor);
-  int64_t row = 0;
-  const auto fill_rows_until = [&](int64_t end, const float* window_values) {
-    if (row >= end) return;
-    const auto fill_block = [=, row_count = end - row, windows = args.blocks, plane = args.plane + row * row_stride](
-                                int64_t i, auto n) {
+  int64_t next_row = 0;
+  const auto fill_rows_until = [&](int64_t end_row, const float* window_values) {
+    if (next_row >= end_row) return;
+    const auto fill_block = [=, row_count = end_row - next_row, windows = args.blocks,
+                             plane = args.out_plane + next_row * row_stride](int64_t column, auto column_count) {
       const block values =
-          window_values ? load_window_values(window_values, windows[i / pool_block]) * factor : block(0.0f);
-      float* out = plane + i;
+          window_values ? load_window_values(window_values, windows[column / pool_block]) * factor : block(0.0f);
+      float* out = plane + column;
       for (int64_t y = 0; y < row_count; ++y, out += row_stride) {
         __builtin_prefetch(out + 2048, 1);               // prefetches memory for the next planes
-        const block old = accumulates ? bounded_row<f32>{out, 0, n, 0}.template load<block>(0) : block(0.0f);
-        store_first_lanes<f32>(out, old + values, n);
+        const block old_values =
+            accumulates ? bounded_row<f32>{out, 0, column_count, 0}.template load<block>(0) : block(0.0f);
+        store_first_lanes<f32>(out, old_values + values, column_count);
       }
     };
-    int64_t i = 0;
-    for (; width - i >= pool_block; i += pool_block) fill_block(i, std::integral_constant<int64_t, pool_block>{});
-    if (i < width) fill_block(i, width - i);
-    row = end;
+    int64_t column = 0;
+    for (; width - column >= pool_block; column += pool_block)
+      fill_block(column, std::integral_constant<int64_t, pool_block>{});
+    if (column < width) fill_block(column, width - column);
+    next_row = end_row;
   };
   for (int64_t output_row = 0; output_row < args.rows.out; ++output_row) {
     const int64_t begin = output_row * args.rows.step - args.rows.padding_before;

@@ -13,17 +13,17 @@ constexpr bool has_narrow_padding(const window_axis& axis) {
   return axis.padding_before < axis.window && padding_after(axis) < axis.window;
 }
 
-// Returns for each output along an axis the number that sums are divided by in this dimension, or its reciprocal. The
-// vector is pool_block elements longer than the axis, because kernels read whole blocks.
+// Returns the divisor of each output along one axis, or its reciprocal. Sums are divided by the divisors of all axes.
+// The vector is pool_block elements longer than the axis, because kernels read whole blocks.
 std::vector<float> make_axis_divisors(const window_axis& axis, pool_divisor divisor, bool returns_reciprocals) {
   std::vector<float> divisors(static_cast<size_t>(axis.out + pool_block), 1.0f);
   if (divisor == pool_divisor::none) return divisors;
-  for (size_t o = 0; o < static_cast<size_t>(axis.out); ++o) {
-    const int64_t tap_count = taps_in_input(axis, static_cast<int64_t>(o)).count;
-    divisors[o] = static_cast<float>(divisor == pool_divisor::window          ? axis.window
-                                     : divisor == pool_divisor::inside_or_one ? std::max<int64_t>(1, tap_count)
-                                                                              : tap_count);
-    if (returns_reciprocals) divisors[o] = 1.0f / divisors[o];
+  for (size_t output = 0; output < static_cast<size_t>(axis.out); ++output) {
+    const int64_t tap_count = taps_in_input(axis, static_cast<int64_t>(output)).count;
+    divisors[output] = static_cast<float>(divisor == pool_divisor::window          ? axis.window
+                                          : divisor == pool_divisor::inside_or_one ? std::max<int64_t>(1, tap_count)
+                                                                                   : tap_count);
+    if (returns_reciprocals) divisors[output] = 1.0f / divisors[output];
   }
   return divisors;
 }
@@ -35,20 +35,20 @@ window_axis select_outputs(window_axis axis, int64_t first, int64_t count) {
   return axis;
 }
 
-// Splits the outputs of an axis into tiles of `tile.out`. Calls f(first, axis) for each tile, with the index of its
-// first output and the axis restricted to the tile.
-template <class F> void for_each_output_tile(const window_axis& axis, const window_axis& tile, F&& f) {
+// Splits the outputs of an axis into tiles of `tile.out`. Calls process_tile(first, axis) for each tile, with the index
+// of its first output and the axis restricted to the tile.
+template <class F> void for_each_output_tile(const window_axis& axis, const window_axis& tile, F&& process_tile) {
   for (int64_t first = 0; first < axis.out; first += tile.out)
-    f(first, select_outputs(axis, first, std::min(tile.out, axis.out - first)));
+    process_tile(first, select_outputs(axis, first, std::min(tile.out, axis.out - first)));
 }
 
-// Windows are packed into a buffer of max_packed_floats. Tiles are chosen so that at most preferred_floats are used if
-// possible, because these stay in the cache. Kernels may access up to 8 blocks after the last packed row.
-constexpr double max_packed_floats = 1 << 16, preferred_floats = 1 << 14;
+// Windows are packed into a buffer of max_packed_floats. Tiles are chosen so that at most preferred_packed_floats are
+// used if possible, because these stay in the cache. Kernels may access up to 8 blocks after the last packed row.
+constexpr double max_packed_floats = 1 << 16, preferred_packed_floats = 1 << 14;
 struct pool_scratch { float data[(1 << 16) + 8 * pool_block]; };
 
-// Returns the axis for which the packed algorithm computes maxima. If one of these conditions is met, the returned axis
-// has step 1, so that a maximum is computed for every position, and not only for the outputs:
+// Returns the axis along which the packed algorithm computes maxima. It has step 1, so that there is a maximum for
+// every position and not only for the outputs, if one of these conditions is met:
 // - windows are dilated;
 // - windows are more than 4 times as long as their step;
 // - the step along a row is above 8, which makes deinterleaving the row slow.
@@ -65,7 +65,7 @@ window_axis choose_axis_for_maxima(window_axis axis, bool is_innermost) {
 // - A sum costs as much as 60 additional elements.
 // - Packing skips rows and planes that are in no window, but no elements within a row.
 // - Packing a row takes longer if the step is above 8, because deinterleaving is slow.
-bool is_direct_sum_fast(const pooling& pool) {
+bool is_in_place_sum_fast(const pooling& pool) {
   const window_axis &depth = pool.depth, &rows = pool.rows, &columns = pool.columns;
   const auto product = [](auto... n) { return (static_cast<double>(n) * ...); };
   const auto count_covered_elements = [](const window_axis& axis, int64_t max_step) {
@@ -99,7 +99,7 @@ constexpr pooling_plan::algorithm pooling_plan::algorithms[algorithm_count] = {
     {&pooling_plan::plan_small_windows, &pooling_plan::run_kernel<&pool_type_kernels::pool_small_windows>, false},
     {&pooling_plan::plan_separable, &pooling_plan::run_separable, true},
     {&pooling_plan::plan_packed, &pooling_plan::run_packed, true},
-    {&pooling_plan::prepare_scales, &pooling_plan::run_kernel<&pool_type_kernels::pool_directly>, true},
+    {&pooling_plan::prepare_scales, &pooling_plan::run_kernel<&pool_type_kernels::pool_in_place>, true},
 };
 
 pooling_plan::pooling_plan(const pooling& pool, VELTDataType in_type, VELTDataType out_type, pool_strides in_strides,
@@ -109,22 +109,22 @@ pooling_plan::pooling_plan(const pooling& pool, VELTDataType in_type, VELTDataTy
       is_2d_(pool.depth.window * pool.depth.in * pool.depth.out == 1 && pool.depth.padding_before == 0),
       is_contiguous_2d_(is_2d_ && in_strides.column == 1 && out_strides.column == 1 && pool.rows.dilation == 1 &&
                         pool.columns.dilation == 1),
-      algorithm_(first_algorithm) {
+      algorithm_index_(first_algorithm) {
   if (!pool.reduction.has_divisor) pool_.divisor = pool_divisor::none;
   if (is_2d_) in_strides_.depth = in_strides.image, out_strides_.depth = out_strides.image;
-  while (!(this->*algorithms[algorithm_].plan)()) ++algorithm_;
+  while (!(this->*algorithms[algorithm_index_].plan)()) ++algorithm_index_;
 }
 
 void pooling_plan::run(const void* in, void* out, size_t image_count, range rows) const {
   if (image_count == 0 || rows.begin >= rows.end) return;
   const auto first = static_cast<int64_t>(rows.begin), count = static_cast<int64_t>(rows.end) - first;
-  (this->*algorithms[algorithm_].run)({static_cast<const std::byte*>(in), static_cast<std::byte*>(out), image_count,
-                                       first, select_outputs(pool_.rows, first, count)});
+  (this->*algorithms[algorithm_index_].run)({static_cast<const std::byte*>(in), static_cast<std::byte*>(out),
+                                             image_count, first, select_outputs(pool_.rows, first, count)});
 }
 
-template <class F> void pooling_plan::for_each_image(row_chunk chunk, F&& f) const {
+template <class F> void pooling_plan::for_each_image(row_chunk chunk, F&& process_image) const {
   for (; chunk.image_count > 0; --chunk.image_count) {
-    f(chunk);
+    process_image(chunk);
     chunk.in += in_strides_.image * static_cast<ptrdiff_t>(element_bytes(in_type_));
     chunk.out += out_strides_.image * static_cast<ptrdiff_t>(element_bytes(out_type_));
   }
@@ -142,24 +142,25 @@ bool pooling_plan::plan_global() {
       rows.out != 1 || columns.out != 1 || rows.window != rows.in || columns.window > columns.in ||
       rows.padding_before != 0 || columns.padding_before != 0)
     return false;
-  if (pool_.divisor != pool_divisor::none) factor_ = 1.0f / static_cast<float>(rows.window * columns.window);
+  if (pool_.divisor != pool_divisor::none) sum_factor_ = 1.0f / static_cast<float>(rows.window * columns.window);
   return true;
 }
 
 void pooling_plan::run_global(const row_chunk& chunk) const {
-  const auto rows = static_cast<size_t>(pool_.rows.window), columns = static_cast<size_t>(pool_.columns.window);
+  const auto window_height = static_cast<size_t>(pool_.rows.window),
+             window_width = static_cast<size_t>(pool_.columns.window);
   for_each_image(chunk, [&](const row_chunk& image) {
     float result = 0;
     if (!pool_.reduction.is_sum) {
-      result = type_kernels_.find_maximum(image.in, rows * columns);
-    } else if (in_strides_.row == static_cast<ptrdiff_t>(columns)) {
-      result = type_kernels_.sum(image.in, rows * columns);
+      result = type_kernels_.find_maximum(image.in, window_height * window_width);
+    } else if (in_strides_.row == static_cast<ptrdiff_t>(window_width)) {
+      result = type_kernels_.sum(image.in, window_height * window_width);
     } else {
-      for (size_t row = 0; row < rows; ++row)
+      for (size_t row = 0; row < window_height; ++row)
         result += type_kernels_.sum(image.in + static_cast<ptrdiff_t>(row * element_bytes(in_type_)) * in_strides_.row,
-                                    columns);
+                                    window_width);
     }
-    result *= factor_;
+    result *= sum_factor_;
     if (stores_fp16()) *reinterpret_cast<half*>(image.out) = to_half(result);
     else *reinterpret_cast<float*>(image.out) = result;
   });
@@ -191,7 +192,7 @@ bool pooling_plan::plan_small_windows() {
 bool pooling_plan::prepare_scales() {
   if (pool_.divisor == pool_divisor::none) return true;
   if (pool_.divisor == pool_divisor::window) {
-    factor_ = 1.0f / static_cast<float>(pool_.depth.window * pool_.rows.window * pool_.columns.window);
+    sum_factor_ = 1.0f / static_cast<float>(pool_.depth.window * pool_.rows.window * pool_.columns.window);
     return true;
   }
   column_scales_ = make_axis_divisors(pool_.columns, pool_.divisor, false);
@@ -212,7 +213,7 @@ pool_output pooling_plan::describe_output(std::byte* image, const pool_axes& axe
   const ptrdiff_t offset = depth * out_strides_.depth + row * out_strides_.row + column * out_strides_.column;
   image += offset * static_cast<ptrdiff_t>(element_bytes(out_type_));
   pool_output output{
-      image, out_strides_, axes, {.factor = factor_, .takes_roots = pool_.reduction.uses_squares}, stores_fp16()};
+      image, out_strides_, axes, {.factor = sum_factor_, .takes_roots = pool_.reduction.uses_squares}, stores_fp16()};
   if (!column_scales_.empty()) {
     output.scale.column_scales = column_scales_.data() + column, output.scale.row_scales = row_scales_.data() + row;
     if (!is_2d_) output.scale.depth_scales = depth_scales_.data() + depth;
@@ -224,24 +225,24 @@ pool_output pooling_plan::describe_output(std::byte* image, const pool_axes& axe
 
 // Returns how many maxima to compute for each row. Rows are contiguous in the buffer and processed as one long row, so
 // this includes windows that begin in one row and end in the next one. Their results are ignored.
-static int64_t count_row_positions(const window_axis& columns) {
+static int64_t count_maxima_per_row(const window_axis& columns) {
   return columns.out + (columns.window - 1) / columns.step;
 }
 
 // Returns false if windows begin in every row and plane, because the packed algorithm is faster for such windows.
 bool pooling_plan::plan_separable() {
-  const auto& [depth, rows, columns] = tile_ = {pool_.depth, pool_.rows, pool_.columns};
+  const auto& [depth, rows, columns] = tile_axes_ = {pool_.depth, pool_.rows, pool_.columns};
   if (pool_.reduction.is_sum || pool_.order != pool_order::columns || is_2d_ || in_strides_.column != 1 ||
       columns.dilation != 1 || (depth.step * rows.step == 1 && depth.out * rows.out > 1))
     return false;
   const auto to_double = [](int64_t x) { return static_cast<double>(x); };
-  const double row_length = to_double(count_row_positions(columns)) * to_double(columns.step);
+  const double row_length = to_double(count_maxima_per_row(columns)) * to_double(columns.step);
   while (true) {
     const double covered_rows = to_double(rows.out - 1) * to_double(rows.step) + to_double(window_span(rows)),
                  scratch_floats = (to_double(depth.out) * to_double(rows.out) + 1) * row_length +
                                   covered_rows * to_double(columns.in);
-    if (scratch_floats <= preferred_floats) return true;
-    int64_t& outputs_in_tile = depth.out > 1 ? tile_.depth.out : tile_.rows.out;
+    if (scratch_floats <= preferred_packed_floats) return true;
+    int64_t& outputs_in_tile = depth.out > 1 ? tile_axes_.depth.out : tile_axes_.rows.out;
     if (outputs_in_tile == 1) return scratch_floats <= max_packed_floats;
     outputs_in_tile = (outputs_in_tile + 1) / 2;
   }
@@ -249,8 +250,8 @@ bool pooling_plan::plan_separable() {
 
 void pooling_plan::run_separable(const row_chunk& chunk) const {
   for_each_image(chunk, [&](const row_chunk& image) {
-    for_each_output_tile(pool_.depth, tile_.depth, [&](int64_t z, const window_axis& depth) {
-      for_each_output_tile(image.rows, tile_.rows, [&](int64_t y, const window_axis& rows) {
+    for_each_output_tile(pool_.depth, tile_axes_.depth, [&](int64_t z, const window_axis& depth) {
+      for_each_output_tile(image.rows, tile_axes_.rows, [&](int64_t y, const window_axis& rows) {
         reduce_separably(image.in, describe_output(image.out, {depth, rows, pool_.columns}, z, image.first_row + y, 0));
       });
     });
@@ -259,7 +260,7 @@ void pooling_plan::run_separable(const row_chunk& chunk) const {
 
 void pooling_plan::reduce_separably(const std::byte* in, const pool_output& output) const {
   const auto& [depth, rows, columns] = output.axes;
-  const int64_t positions = count_row_positions(columns), row_length = positions * columns.step,
+  const int64_t maxima_per_row = count_maxima_per_row(columns), row_length = maxima_per_row * columns.step,
                 copied_length = std::min(columns.in, row_length - columns.padding_before),
                 first_row = std::max<int64_t>(0, -rows.padding_before),
                 end_row = std::min(rows.in, (rows.out - 1) * rows.step + window_span(rows) - rows.padding_before),
@@ -282,9 +283,9 @@ void pooling_plan::reduce_separably(const std::byte* in, const pool_output& outp
                        rows.dilation * columns.in, out_row, copied_length);
     }
   }
-  kernels_.max_over_columns(columns, maxima, depth.out * rows.out * positions);
+  kernels_.max_over_columns(columns, maxima, depth.out * rows.out * maxima_per_row);
   packed_windows packed{{depth}, {rows}, {columns}, maxima};
-  packed.rows.stride = positions, packed.depth.stride = rows.out * positions;
+  packed.rows.stride = maxima_per_row, packed.depth.stride = rows.out * maxima_per_row;
   kernels_.store_output(packed, output);
 }
 
@@ -312,24 +313,24 @@ void pooling_plan::set_packed_strides(packed_windows& packed) const {
 // tile until its windows stay in the cache. Stops earlier if they fit into the buffer, and smaller tiles would read too
 // many elements twice. Returns false if the buffer can't hold a single window, or if summing in place is faster.
 bool pooling_plan::plan_packed() {
-  if (is_direct_sum_fast(pool_)) return false;
+  if (is_in_place_sum_fast(pool_)) return false;
   auto& [depth, rows, columns, data] = packed_;
-  tile_ = {pool_.depth, pool_.rows, pool_.columns};
-  if (is_2d_) tile_.depth.in = tile_.depth.out = 1 << 10;
+  tile_axes_ = {pool_.depth, pool_.rows, pool_.columns};
+  if (is_2d_) tile_axes_.depth.in = tile_axes_.depth.out = 1 << 10;
   const auto to_double = [](int64_t x) { return static_cast<double>(x); };
   const auto estimate_overlap = [&](const window_axis* axis) {
     return axis->out == 1 ? max_packed_floats
                           : to_double(window_span(*axis) - 1) / (to_double(axis->out) * to_double(axis->step));
   };
   while (true) {
-    set_packed_axes(packed_, tile_);
+    set_packed_axes(packed_, tile_axes_);
     const double row_size = to_double(depth.phase_length()) * to_double(columns.phase_length()) + pool_block,
                  row_count = to_double(rows.phase_length()) + (rows.out > 1 ? 4 : 1),
                  packed_floats = to_double(depth.phase_count()) * to_double(rows.phase_count()) *
                                  to_double(columns.phase_count()) * row_count * row_size;
     window_axis* const halved_axis =
-        std::ranges::min({&tile_.depth, &tile_.rows, &tile_.columns}, {}, estimate_overlap);
-    if (packed_floats <= preferred_floats ||
+        std::ranges::min({&tile_axes_.depth, &tile_axes_.rows, &tile_axes_.columns}, {}, estimate_overlap);
+    if (packed_floats <= preferred_packed_floats ||
         (packed_floats <= max_packed_floats && estimate_overlap(halved_axis) > 0.25))
       break;
     if (halved_axis->out == 1) return false;
@@ -346,58 +347,60 @@ void pooling_plan::plan_packed_sums() {
   // Sums of windows with four adjacent elements are added in pairs: (0 + 1) + (2 + 3).
   sum_plan_.adds_pairs = depth.window * rows.window * rows.step == 1 && columns.window == 4 && columns.step == 4 &&
                          output_count >= 4 && (rows.in != 1 || output_count < 8);
-  sum_plan_.is_vertical = rows.out > 1;
+  sum_plan_.are_blocks_vertical = rows.out > 1;
   // after the packed windows
   sum_plan_.divisors_offset = columns.phase_count() * columns.phase_stride;
   // Four blocks of windows are summed at a time. Blocks whose distance is less than the size of a window have elements
   // in common, which are loaded once. This isn't done for dilated windows and for sums in pairs.
-  const int64_t row_step = sum_plan_.is_vertical ? rows.step : 0,
-                column_step = sum_plan_.is_vertical ? 0 : pool_block * columns.step;
+  const int64_t row_step = sum_plan_.are_blocks_vertical ? rows.step : 0,
+                column_step = sum_plan_.are_blocks_vertical ? 0 : pool_block * columns.step;
   const bool shares_taps = row_step < rows.window && column_step < columns.window &&
                            rows.dilation * columns.dilation == 1 && !sum_plan_.adds_pairs;
-  if (!shares_taps) sum_plan_.block_stride = sum_plan_.is_vertical ? rows.stride : pool_block;
-  const int64_t further_blocks = shares_taps ? 3 : 0, height = rows.window + further_blocks * row_step,
-                width = columns.window + further_blocks * column_step;
+  if (!shares_taps) sum_plan_.block_stride = sum_plan_.are_blocks_vertical ? rows.stride : pool_block;
+  const int64_t extra_blocks = shares_taps ? 3 : 0, tap_row_count = rows.window + extra_blocks * row_step,
+                tap_column_count = columns.window + extra_blocks * column_step;
   // Reserves memory first: growing the vectors would take as long as a small pool.
-  sum_plan_.offsets.reserve(static_cast<size_t>(height * width * depth.window));
+  sum_plan_.tap_offsets.reserve(static_cast<size_t>(tap_row_count * tap_column_count * depth.window));
   if (shares_taps) sum_plan_.tap_ranges.reserve(8);
   const auto append_taps = [&](int64_t y, int64_t x) {
-    const int64_t position = row_step ? y : x, window = (row_step ? rows : columns).window,
+    const int64_t tap_position = row_step ? y : x, window_size = (row_step ? rows : columns).window,
                   block_step = row_step + column_step;
-    const auto first_block = static_cast<uint8_t>(position >= window ? (position - window) / block_step + 1 : 0),
-               end_block = static_cast<uint8_t>(std::min<int64_t>(4, position / block_step + 1));
+    const auto first_block = static_cast<uint8_t>(
+                   tap_position >= window_size ? (tap_position - window_size) / block_step + 1 : 0),
+               end_block = static_cast<uint8_t>(std::min<int64_t>(4, tap_position / block_step + 1));
     if (shares_taps && (sum_plan_.tap_ranges.empty() || sum_plan_.tap_ranges.back().first_block != first_block ||
                         sum_plan_.tap_ranges.back().end_block != end_block))
       sum_plan_.tap_ranges.push_back({0, first_block, end_block});
     if (shares_taps) sum_plan_.tap_ranges.back().count += static_cast<int32_t>(depth.window);
     for (int64_t z = 0; z < depth.window; ++z)
-      sum_plan_.offsets.push_back(static_cast<int32_t>(
-          depth.offset(z * depth.dilation) + rows.offset(y * rows.dilation) + columns.offset(x * columns.dilation)));
+      sum_plan_.tap_offsets.push_back(static_cast<int32_t>(depth.position_offset(z * depth.dilation) +
+                                                           rows.position_offset(y * rows.dilation) +
+                                                           columns.position_offset(x * columns.dilation)));
   };
   if (pool_.order == pool_order::rows)
-    for (int64_t y = 0; y < height; ++y)
-      for (int64_t x = 0; x < width; ++x) append_taps(y, x);
+    for (int64_t y = 0; y < tap_row_count; ++y)
+      for (int64_t x = 0; x < tap_column_count; ++x) append_taps(y, x);
   else
-    for (int64_t x = 0; x < width; ++x)
-      for (int64_t y = 0; y < height; ++y) append_taps(y, x);
+    for (int64_t x = 0; x < tap_column_count; ++x)
+      for (int64_t y = 0; y < tap_row_count; ++y) append_taps(y, x);
 }
 
 void pooling_plan::run_packed(const row_chunk& chunk) const {
   const auto image_count = static_cast<int64_t>(chunk.image_count);
-  // Processes the 2D images like the planes of one volume.
+  // A batch of 2D images is processed like the planes of one volume
   if (is_2d_) return run_packed_tiles(chunk, {.in = image_count, .out = image_count});
   for_each_image(chunk, [&](const row_chunk& image) { run_packed_tiles(image, pool_.depth); });
 }
 
-void pooling_plan::run_packed_tiles(const row_chunk& image, const window_axis& all_depth) const {
+void pooling_plan::run_packed_tiles(const row_chunk& image, const window_axis& depth_axis) const {
   packed_windows packed = packed_;
   packed.data = thread_scratch<pool_scratch>().data;
-  for_each_output_tile(all_depth, tile_.depth, [&](int64_t z, const window_axis& depth) {
-    for_each_output_tile(image.rows, tile_.rows, [&](int64_t y, const window_axis& rows) {
-      for_each_output_tile(pool_.columns, tile_.columns, [&](int64_t x, const window_axis& columns) {
+  for_each_output_tile(depth_axis, tile_axes_.depth, [&](int64_t z, const window_axis& depth) {
+    for_each_output_tile(image.rows, tile_axes_.rows, [&](int64_t y, const window_axis& rows) {
+      for_each_output_tile(pool_.columns, tile_axes_.columns, [&](int64_t x, const window_axis& columns) {
         const pool_output output = describe_output(image.out, {depth, rows, columns}, z, image.first_row + y, x);
         set_packed_axes(packed, output.axes);
-        // kernels also process the floats between rows
+        // Maxima are also computed of the unused floats between rows, so the strides are those of this tile.
         if (!pool_.reduction.is_sum) set_packed_strides(packed);
         type_kernels_.pack_windows(packed, image.in, in_strides_, pool_.reduction);
         if (pool_.reduction.is_sum) kernels_.reduce_sums(packed, sum_plan_, output.scale);

@@ -1,6 +1,6 @@
 // Pooling: maxima, sums, averages and L2 norms of the windows that slide over an image or volume.
 //
-//   const window_axis axis{.in = 6, .out = 3, .window = 3, .step = 2, .before = 1};
+//   const window_axis axis{.in = 6, .out = 3, .window = 3, .step = 2, .padding_before = 1};
 //   const pooling_plan plan({.rows = axis, .columns = axis}, VELTDataTypeFloat32, VELTDataTypeFloat32,
 //                           {.row = 6, .image = 36}, {.row = 3, .image = 9});
 //   plan.run(images, maxima, 64);
@@ -21,7 +21,7 @@
 //   packed         All other windows. Packs the elements of some windows into a buffer that stays in the cache. Sums
 //                  are added element by element there. Maxima are computed of 2 adjacent elements, then of 4, and so
 //                  on.
-//   direct         A few long sums, and windows that are too large for the buffer. Computes several windows at a time,
+//   in place       A few long sums, and windows that are too large for the buffer. Computes several windows at a time,
 //                  one in each lane.
 //
 // The algorithms for whole planes and small windows add in other orders than the rest, which changes the last bits of
@@ -71,9 +71,9 @@ class pooling_plan {
   void run(const void* in, void* out, size_t image_count = 1) const { run(in, out, image_count, {0, rows()}); }
   void run(const void* in, void* out, size_t image_count, range rows) const;
   size_t rows() const { return static_cast<size_t>(pool_.rows.out); }
-  size_t chosen_algorithm() const { return algorithm_; }
+  size_t chosen_algorithm() const { return algorithm_index_; }
   // Whether the chosen algorithm reads all elements of a window again for each output, which is slow.
-  bool is_slow() const { return algorithms[algorithm_].is_slow; }
+  bool is_slow() const { return algorithms[algorithm_index_].is_slow; }
 
  private:
   struct row_chunk {                                     // the input, and some rows of the outputs of several images
@@ -101,7 +101,7 @@ class pooling_plan {
   void run_packed(const row_chunk& chunk) const;
 
   bool stores_fp16() const { return out_type_ == VELTDataTypeFloat16; }
-  template <class F> void for_each_image(row_chunk chunk, F&& f) const;
+  template <class F> void for_each_image(row_chunk chunk, F&& process_image) const;
   pool_output describe_output(std::byte* image, const pool_axes& axes, int64_t depth, int64_t row,
                               int64_t column) const;
   void reduce_separably(const std::byte* in, const pool_output& output) const;
@@ -117,12 +117,12 @@ class pooling_plan {
   const pool_type_kernels& type_kernels_;
   const bool is_2d_;                                     // images without depth
   const bool is_contiguous_2d_;                          // 2D, with contiguous rows, and windows without dilation
-  size_t algorithm_;
-  // Sums are multiplied by `factor_`, and then divided by the scales of their depth, row and column. The algorithm for
-  // small windows has reciprocals as scales, and multiplies by them.
-  float factor_ = 1;
+  size_t algorithm_index_;
+  // Sums are multiplied by `sum_factor_`, and then divided by the scales of their depth, row and column. The algorithm
+  // for small windows has reciprocals as scales, and multiplies by them.
+  float sum_factor_ = 1;
   std::vector<float> depth_scales_, row_scales_, column_scales_;
-  pool_axes tile_;                                       // outputs whose windows are packed at a time
+  pool_axes tile_axes_;                                  // outputs whose windows are packed at a time
   packed_windows packed_;
   pool_sum_plan sum_plan_;
 };

@@ -38,7 +38,7 @@ struct max_pool {
   template <class V> static V combine(V accumulated, V x) { return max(accumulated, x); }
   static block transform_element(block x) { return x; }
   static block finish_window(block x, block) { return x; }
-  static block row_below_image(block last_row) { return last_row; }  // repeats the last row
+  static block row_below_image(block last_row) { return last_row; }  // the last row again: the maximum stays the same
 };
 struct max_pool_without_nans : max_pool {                // returns NaN only if all elements are NaN
   template <class V> static V combine(V accumulated, V x) { return select(x == x, max(accumulated, x), accumulated); }
@@ -60,18 +60,19 @@ struct l2_pool : sum_pool {
   static block transform_element(block x) { return x * x; }
   static block finish_window(block x, block) { return sqrt(x); }
 };
-struct sequential_sum_pool : sum_pool {                  // adds elements one by one, and scales only the total
+struct sequential_sum_pool : sum_pool {                  // adds elements one by one, and then scales the sum
   static constexpr bool is_sequential = true;
   static block row_below_image(block accumulated) { return accumulated; }
 };
 
-// Reduces K values in order. Sums of four values are (0 + 1) + (2 + 3). If `is_inside` isn't null, maxima ignore the
-// lanes of x[k] that aren't set in is_inside[k].
-template <class Pool, int K, class V> V combine_values(const V (&x)[K], const V* is_inside = nullptr) {
-  if constexpr (Pool::is_sum && K == 4) return (x[0] + x[1]) + (x[2] + x[3]);
-  V result = x[0];
-  for (int k = 1; k < K; ++k) {
-    const V combined = Pool::combine(result, x[k]);
+// Reduces value_count values in order, except that sums of four values are (0 + 1) + (2 + 3). If `is_inside` isn't
+// null, maxima ignore the lanes of values[k] that aren't set in is_inside[k].
+template <class Pool, int value_count, class V>
+V combine_values(const V (&values)[value_count], const V* is_inside = nullptr) {
+  if constexpr (Pool::is_sum && value_count == 4) return (values[0] + values[1]) + (values[2] + values[3]);
+  V result = values[0];
+  for (int k = 1; k < value_count; ++k) {
+    const V combined = Pool::combine(result, values[k]);
     result = !Pool::is_sum && is_inside ? select(is_inside[k], combined, result) : combined;
   }
   return result;
@@ -94,164 +95,179 @@ template <int n, class E> lane_pair load_first_lanes(const bounded_row<E>& row, 
 }
 
 // Number of elements of a row that `load_taps` reads for a block of windows with K elements and step S.
-template <int K, int S> constexpr int64_t taps_span = S * pool_block + K - S;
+template <int window_size, int window_step>
+constexpr int64_t loaded_elements = window_step * pool_block + window_size - window_step;
 
-// Loads a block of adjacent windows, of which the first begins at the start of the row: x[k] gets element k of each
-// window. Loads that straddle cache lines cost more than shifting lanes. Therefore, x[2] and x[3] are shifted copies of
-// the first vectors, with the next elements of the row added.
-template <int K, int S, class Row> void load_taps(const Row& row, block (&x)[K]) {
-  constexpr int64_t n = pool_block;
+// Loads a block of adjacent windows, of which the first begins at the start of the row: taps[k] gets element k of each
+// window. Loads that straddle cache lines cost more than shifting lanes. Therefore, taps[2] and taps[3] are shifted
+// copies of the first vectors, with the next elements of the row added.
+template <int window_size, int window_step, class Row> void load_taps(const Row& row, block (&taps)[window_size]) {
+  constexpr int64_t block_size = pool_block;
   const auto load_block = [&](int64_t position) { return value_barrier(row.template load<block>(position)); };
-  if constexpr (S == 1) {
-    const block next_elements = load_first_lanes<K - S>(row, n);
-    x[0] = load_block(0);
-    x[1] = shift_lanes<1>(x[0], next_elements);
-    if constexpr (K > 2) x[2] = shift_lanes<2>(x[0], next_elements);
-    if constexpr (K > 3) x[3] = shift_lanes<3>(x[0], next_elements);
-  } else if (K == 3 && reinterpret_cast<uintptr_t>(row.data) & sizeof(*row.data)) {
+  if constexpr (window_step == 1) {
+    const block next_elements = load_first_lanes<window_size - window_step>(row, block_size);
+    taps[0] = load_block(0);
+    taps[1] = shift_lanes<1>(taps[0], next_elements);
+    if constexpr (window_size > 2) taps[2] = shift_lanes<2>(taps[0], next_elements);
+    if constexpr (window_size > 3) taps[3] = shift_lanes<3>(taps[0], next_elements);
+  } else if (window_size == 3 && reinterpret_cast<uintptr_t>(row.data) & sizeof(*row.data)) {
     // With one element of padding, windows begin at odd offsets. Loading from an even offset keeps vectors aligned.
-    deinterleave(load_block(1), load_block(1 + n), x[1], x[K - 1]);
-    x[0] = shift_lanes<n - 1>(_mm512_broadcastss_ps(_mm512_castps512_ps128(load_first_lanes<1>(row, 0).v)), x[K - 1]);
+    deinterleave(load_block(1), load_block(1 + block_size), taps[1], taps[window_size - 1]);
+    taps[0] = shift_lanes<block_size - 1>(_mm512_broadcastss_ps(_mm512_castps512_ps128(load_first_lanes<1>(row, 0).v)),
+                                          taps[window_size - 1]);
   } else {
-    deinterleave(load_block(0), load_block(n), x[0], x[1]);
-    if constexpr (K == 3) x[2] = shift_lanes<1>(x[0], load_first_lanes<1>(row, 2 * n));
-    if constexpr (K == 4) {
+    deinterleave(load_block(0), load_block(block_size), taps[0], taps[1]);
+    if constexpr (window_size == 3) taps[2] = shift_lanes<1>(taps[0], load_first_lanes<1>(row, 2 * block_size));
+    if constexpr (window_size == 4) {
       block even, odd;
-      deinterleave(load_first_lanes<2>(row, 2 * n), block(0.0f), even, odd);
-      x[2] = shift_lanes<1>(x[0], even), x[3] = shift_lanes<1>(x[1], odd);
+      deinterleave(load_first_lanes<2>(row, 2 * block_size), block(0.0f), even, odd);
+      taps[2] = shift_lanes<1>(taps[0], even), taps[3] = shift_lanes<1>(taps[1], odd);
     }
   }
 }
 #else
-template <int K, int S> constexpr int64_t taps_span = S * pool_block + (K == 3 ? 2 : K - S);
-// Loads a block of adjacent windows, of which the first begins at the start of the row: x[k] gets element k of each
+template <int window_size, int window_step>
+constexpr int64_t loaded_elements = window_step * pool_block + (window_size == 3 ? 2 : window_size - window_step);
+// Loads a block of adjacent windows, of which the first begins at the start of the row: taps[k] gets element k of each
 // window.
-template <int K, int S, class Row> void load_taps(const Row& row, block (&x)[K]) {
+template <int window_size, int window_step, class Row> void load_taps(const Row& row, block (&taps)[window_size]) {
   const auto load_block = [&](int64_t position) { return row.template load<block>(position); };
-  if constexpr (S == 1)
-    for (int k = 0; k < K; ++k) x[k] = load_block(k);
+  if constexpr (window_step == 1)
+    for (int k = 0; k < window_size; ++k) taps[k] = load_block(k);
   else
-    for (int k = 0; k < K; k += 2) {
+    for (int k = 0; k < window_size; k += 2) {
       block odd;
-      deinterleave(load_block(k), load_block(k + pool_block), x[k], odd);
-      if (k + 1 < K) x[k + 1] = odd;
+      deinterleave(load_block(k), load_block(k + pool_block), taps[k], odd);
+      if (k + 1 < window_size) taps[k + 1] = odd;
     }
 }
 #endif
 
-// In bytes. The hardware prefetcher doesn't detect the access pattern in time, although rows are read almost in the
-// order of memory.
+// Distance in bytes from the element that is read to the one that is prefetched. The hardware prefetcher doesn't detect
+// the access pattern in time, although rows are read almost in the order of memory.
 constexpr int64_t prefetch_distance = 8192;
 template <size_t bytes> void prefetch_ahead(const void* p) {
   for (size_t i = 0; i < bytes; i += 64) __builtin_prefetch(static_cast<const char*>(p) + prefetch_distance + i);
 }
 
 // The outputs that a kernel computes in one call: blocks of adjacent outputs in some rows of some planes. No block
-// begins more than `max_offset` outputs after the first one, so the last block may overlap the previous one.
-struct output_block_range { int64_t first_column, block_count, max_offset; range planes, rows; };
+// begins more than `max_column_offset` outputs after the first one, so the last block may overlap the previous one.
+struct output_block_range { int64_t first_column, block_count, max_column_offset; range planes, rows; };
 
 // Reduces the elements that a block of windows has in one row. Sequential sums continue from `accumulated`.
-template <class Pool, int K, int S, class Row>
+template <class Pool, int window_size, int window_step, class Row>
 block reduce_row(const Row& row, const block& accumulated, const block* is_inside) {
-  prefetch_ahead<S * pool_block * sizeof(*row.data)>(row.data);
-  block x[K];
-  load_taps<K, S>(row, x);
-  for (block& element : x) element = Pool::transform_element(element);
-  if (!Pool::is_sequential) return combine_values<Pool>(x, is_inside);
+  prefetch_ahead<window_step * pool_block * sizeof(*row.data)>(row.data);
+  block elements[window_size];
+  load_taps<window_size, window_step>(row, elements);
+  for (block& element : elements) element = Pool::transform_element(element);
+  if (!Pool::is_sequential) return combine_values<Pool>(elements, is_inside);
   block sum = accumulated;
-  for (const block& element : x) sum = sum + element;
+  for (const block& element : elements) sum = sum + element;
   return sum;
 }
 
-// The results of the last rows of a block of windows, which the windows of the next output row also contain.
+// The reduced input rows that a block of windows has in common with the block of windows below.
 struct shared_row_results {
   block rows[4];
 };
 
-// Computes blocks of outputs for windows of K x K elements and step S. Each window shares its last K - S rows with the
-// window below, except for sequential sums. `reduced` has the results of these rows. If a plane is computed in several
-// calls, they are passed to the next call. With `is_at_edge`, the image may begin or end within the only block.
-template <class Pool, int K, int S, class In, bool is_at_edge>
+// Computes blocks of outputs for square windows. Each window has its last window_size - window_step rows in common with
+// the window below. `shared_results` has these rows after their reduction, so that a plane can be computed in several
+// calls. Sequential sums don't use it. With `is_at_edge`, there is one block, and it may contain windows that begin or
+// end outside of the image.
+template <class Pool, int window_size, int window_step, class In, bool is_at_edge>
 [[gnu::flatten]] void pool_blocks(const pool_arguments& arguments, const output_block_range& outputs,
-                                  shared_row_results* reduced) {
-  constexpr int shared_rows = Pool::is_sequential ? 0 : K - S;
-  constexpr bool has_single_block = is_at_edge || S == 1, scales_rows = Pool::has_scales && !Pool::is_sequential;
+                                  shared_row_results* shared_results) {
+  constexpr int shared_row_count = Pool::is_sequential ? 0 : window_size - window_step;
+  constexpr bool has_single_block = is_at_edge || window_step == 1,
+                 scales_rows = Pool::has_scales && !Pool::is_sequential;
   const pool_strides in_strides = arguments.in_strides;   // copies: stores could alias the arguments
   const auto [out, out_strides, axes, scale, is_fp16] = arguments.output;
   const auto& [depth, rows, columns] = axes;
-  const int64_t begin = outputs.first_column * S - columns.padding_before,
-                block_count = has_single_block ? 1 : outputs.block_count, max_offset = outputs.max_offset,
+  const int64_t first_input_column = outputs.first_column * window_step - columns.padding_before,
+                block_count = has_single_block ? 1 : outputs.block_count, max_offset = outputs.max_column_offset,
                 stored_count = is_at_edge ? columns.out - outputs.first_column : pool_block, height = rows.in;
   auto row = [&] {
-    if constexpr (is_at_edge) return bounded_row<In>{nullptr, -begin, columns.in - begin, Pool::initial_value};
+    if constexpr (is_at_edge)
+      return bounded_row<In>{nullptr, -first_input_column, columns.in - first_input_column, Pool::initial_value};
     else return unbounded_row<In>{};
   }();
-  block is_inside[K];
-  for (int k = 1; k < K && is_at_edge && !Pool::is_sum; ++k)
-    is_inside[k] = block::load(lane_numbers) < block(static_cast<float>((columns.in - begin - k + S - 1) / S));
-  const float* const factors = scales_rows ? scale.column_scales + outputs.first_column : nullptr;
-  const block block_factors = scales_rows ? block::load(factors) : block(1.0f);
-  shared_row_results local_results = reduced[0];         // a copy that the compiler can keep in registers
-  shared_row_results* const rows_above = has_single_block ? &local_results : reduced;
+  block is_inside[window_size];
+  for (int k = 1; k < window_size && is_at_edge && !Pool::is_sum; ++k)
+    is_inside[k] = block::load(lane_numbers) <
+                   block(static_cast<float>((columns.in - first_input_column - k + window_step - 1) / window_step));
+  const float* const column_scales = scales_rows ? scale.column_scales + outputs.first_column : nullptr;
+  const block block_scales = scales_rows ? block::load(column_scales) : block(1.0f);
+  shared_row_results local_results = shared_results[0];  // a copy that the compiler can keep in registers
+  shared_row_results* const results_above = has_single_block ? &local_results : shared_results;
 
   const auto column_offset = [&](int64_t i) { return has_single_block ? 0 : std::min(i * pool_block, max_offset); };
-  // Reduces rows `first` to `end` - 1 of a block of windows. `in` is row 0 of the windows, and `first_row` the index of
-  // this row in the image.
-  const auto reduce_rows = [&]<int first, int end>(const auto* in, int64_t first_row, int64_t column, block (&x)[K]) {
+  // Reduces input rows `first` to `end` - 1 of a block of windows. `in` is row 0 of the windows, and `first_row` the
+  // index of this row in the image.
+  const auto reduce_rows = [&]<int first, int end>(const auto* in, int64_t first_row, int64_t column,
+                                                   block(&row_results)[window_size]) {
 #pragma GCC unroll 4
     for (int k = first; k < end; ++k) {
-      const block previous = x[std::max(0, k - 1)];
-      x[k] = first_row + k < 0 ? block(Pool::initial_value) : Pool::row_below_image(previous);
+      const block previous = row_results[std::max(0, k - 1)];
+      row_results[k] = first_row + k < 0 ? block(Pool::initial_value) : Pool::row_below_image(previous);
       if (first_row + k < 0 || first_row + k >= height) continue;
-      row.data = in + k * in_strides.row + column * S;
-      x[k] = reduce_row<Pool, K, S>(row, previous, is_at_edge ? is_inside : nullptr);
-      if (scales_rows) x[k] = x[k] * (has_single_block ? block_factors : block::load(factors + column));
+      row.data = in + k * in_strides.row + column * window_step;
+      row_results[k] = reduce_row<Pool, window_size, window_step>(row, previous, is_at_edge ? is_inside : nullptr);
+      if (scales_rows)
+        row_results[k] = row_results[k] * (has_single_block ? block_scales : block::load(column_scales + column));
     }
   };
 
-  const auto first = static_cast<int64_t>(outputs.rows.begin), end = static_cast<int64_t>(outputs.rows.end);
+  const auto first_output_row = static_cast<int64_t>(outputs.rows.begin),
+             end_output_row = static_cast<int64_t>(outputs.rows.end);
   for (size_t plane = outputs.planes.begin; plane < outputs.planes.end; ++plane) {
-    int64_t in_row = first * S - rows.padding_before;
+    int64_t first_input_row = first_output_row * window_step - rows.padding_before;
     const auto* in = static_cast<const typename In::type*>(arguments.in) +
-                     static_cast<ptrdiff_t>(plane) * in_strides.image + in_row * in_strides.row + begin;
+                     static_cast<ptrdiff_t>(plane) * in_strides.image + first_input_row * in_strides.row +
+                     first_input_column;
     ptrdiff_t out_offset =
-        static_cast<ptrdiff_t>(plane) * out_strides.image + first * out_strides.row + outputs.first_column;
-    for (int64_t i = 0; i < block_count && shared_rows > 0 && first == 0; ++i) {
-      block x[K] = {};
-      reduce_rows.template operator()<0, shared_rows>(in, in_row, column_offset(i), x);
+        static_cast<ptrdiff_t>(plane) * out_strides.image + first_output_row * out_strides.row + outputs.first_column;
+    for (int64_t block_index = 0; block_index < block_count && shared_row_count > 0 && first_output_row == 0;
+         ++block_index) {
+      block row_results[window_size] = {};
+      reduce_rows.template operator()<0, shared_row_count>(in, first_input_row, column_offset(block_index),
+                                                           row_results);
 #pragma GCC unroll 4
-      for (int k = 0; k < shared_rows; ++k) rows_above[i].rows[k] = x[k];
+      for (int k = 0; k < shared_row_count; ++k) results_above[block_index].rows[k] = row_results[k];
     }
-    for (int64_t output_row = first; output_row < end;
-         ++output_row, in_row += S, in += S * in_strides.row, out_offset += out_strides.row) {
-      const block factor(scales_rows ? scale.row_scales[output_row] : scale.factor);
-      for (int64_t i = 0; i < block_count; ++i) {
-        const int64_t column = column_offset(i);
-        block x[K] = {};
+    for (int64_t output_row = first_output_row; output_row < end_output_row; ++output_row,
+                 first_input_row += window_step, in += window_step * in_strides.row, out_offset += out_strides.row) {
+      const block row_scale(scales_rows ? scale.row_scales[output_row] : scale.factor);
+      for (int64_t block_index = 0; block_index < block_count; ++block_index) {
+        const int64_t column = column_offset(block_index);
+        block row_results[window_size] = {};
 #pragma GCC unroll 4
-        for (int k = 0; k < shared_rows; ++k) x[k] = rows_above[i].rows[k];
-        reduce_rows.template operator()<shared_rows, K>(in, in_row, column, x);
+        for (int k = 0; k < shared_row_count; ++k) row_results[k] = results_above[block_index].rows[k];
+        reduce_rows.template operator()<shared_row_count, window_size>(in, first_input_row, column, row_results);
 #pragma GCC unroll 4
-        for (int k = 0; k < shared_rows; ++k) rows_above[i].rows[k] = x[S + k];
-        const block result = Pool::finish_window(Pool::is_sequential ? x[K - 1] : combine_values<Pool>(x), factor);
+        for (int k = 0; k < shared_row_count; ++k) results_above[block_index].rows[k] = row_results[window_step + k];
+        const block result = Pool::finish_window(
+            Pool::is_sequential ? row_results[window_size - 1] : combine_values<Pool>(row_results), row_scale);
         if (std::is_same_v<In, f16> && is_fp16)
           store_first_lanes<f16>(static_cast<half*>(out) + out_offset + column, result, stored_count);
         else store_first_lanes<f32>(static_cast<float*>(out) + out_offset + column, result, stored_count);
       }
     }
   }
-  if (has_single_block) reduced[0] = local_results;
+  if (has_single_block) shared_results[0] = local_results;
 }
 
 // The kernels for one window size and step: away from the edges of the image, and at the edges.
 struct small_window_kernels {
-  int64_t span = 0;                                      // elements of a row that a block of windows reads
+  int64_t input_span = 0;                                // elements of a row that a block of windows reads
   void (*pool_inside)(const pool_arguments&, const output_block_range&, shared_row_results*) = nullptr;
   void (*pool_at_edges)(const pool_arguments&, const output_block_range&, shared_row_results*) = nullptr;
 };
-template <class Pool, int K, int S, class In>
-constexpr small_window_kernels small_window_kernels_of = {taps_span<K, S>, pool_blocks<Pool, K, S, In, false>,
-                                                          pool_blocks<Pool, K, S, In, true>};
+template <class Pool, int window_size, int window_step, class In>
+constexpr small_window_kernels small_window_kernels_of = {
+    loaded_elements<window_size, window_step>, pool_blocks<Pool, window_size, window_step, In, false>,
+    pool_blocks<Pool, window_size, window_step, In, true>};
 template <class Pool, class In>
 constexpr small_window_kernels small_window_table[3][2] = {
     {small_window_kernels_of<Pool, 2, 1, In>, small_window_kernels_of<Pool, 2, 2, In>},
@@ -264,48 +280,50 @@ constexpr small_window_kernels sequential_sum_table[3] = {small_window_kernels_o
 
 template <class In> const small_window_kernels& find_small_window_kernels(const pool_arguments& arguments) {
   const window_axis& columns = arguments.output.axes.columns;
-  const int64_t window = columns.window - 2, step = columns.step - 1;
-  if (arguments.reduction.uses_squares) return small_window_table<l2_pool, In>[window][step];
+  const int64_t window_index = columns.window - 2, step_index = columns.step - 1;
+  if (arguments.reduction.uses_squares) return small_window_table<l2_pool, In>[window_index][step_index];
   if (arguments.reduction.is_sum)
-    return arguments.output.scale.column_scales ? small_window_table<sum_pool, In>[window][step]
-                                                : sequential_sum_table<In>[window];
+    return arguments.output.scale.column_scales ? small_window_table<sum_pool, In>[window_index][step_index]
+                                                : sequential_sum_table<In>[window_index];
   return (arguments.ignores_nans ? small_window_table<max_pool_without_nans, In>
-                                 : small_window_table<max_pool, In>)[window][step];
+                                 : small_window_table<max_pool, In>)[window_index][step_index];
 }
 
 // Computes all outputs in tiles whose input fits into L1. A tile has some rows of a large plane, or several small
 // planes.
 void pool_tiles(const pool_arguments& arguments, const small_window_kernels& kernels, size_t element_bytes) {
-  constexpr int64_t n = pool_block, max_blocks = 16;
+  constexpr int64_t block_size = pool_block, max_blocks = 16;
   const auto& [depth, rows, columns] = arguments.output.axes;
-  const int64_t last_column = columns.out - n, max_blocks_per_call = columns.step == 1 ? 1 : max_blocks;
+  const int64_t last_column = columns.out - block_size, max_blocks_per_call = columns.step == 1 ? 1 : max_blocks;
   const auto is_inside = [&](int64_t column) {
     const int64_t begin = column * columns.step - columns.padding_before;
-    return begin >= 0 && begin + kernels.span <= columns.in;
+    return begin >= 0 && begin + kernels.input_span <= columns.in;
   };
   const auto height = static_cast<size_t>(rows.out),
              row_bytes = static_cast<size_t>(std::max<int64_t>(1, columns.in) * columns.step) * element_bytes,
              tile_rows = std::min(height, std::max<size_t>(4, prefetch_distance / row_bytes)),
              tile_planes = tile_rows < height ? 1 : std::max<size_t>(1, prefetch_distance / (row_bytes * height));
-  shared_row_results reduced[max_blocks] = {};
-  for (int64_t strip = 0; strip < columns.out; strip += max_blocks * n)
+  shared_row_results shared_results[max_blocks] = {};
+  for (int64_t section_begin = 0; section_begin < columns.out; section_begin += max_blocks * block_size)
     for (size_t plane = 0; plane < arguments.image_count; plane += tile_planes)
       for (size_t row = 0; row < height; row += tile_rows) {
         const range planes{plane, std::min(arguments.image_count, plane + tile_planes)},
             rows_of_tile{row, std::min(height, row + tile_rows)};
-        const int64_t end = std::min(columns.out, strip + max_blocks * n);
-        for (int64_t column = strip, blocks = 0; column < end; column += blocks * n) {
+        const int64_t section_end = std::min(columns.out, section_begin + max_blocks * block_size);
+        for (int64_t column = section_begin, block_count = 0; column < section_end;
+             column += block_count * block_size) {
           // Finds adjacent blocks that are inside the image. The last block may overlap the previous one, but must not
           // read elements outside of the row.
-          for (blocks = 0; blocks < max_blocks_per_call && column + blocks * n < end;) {
-            if (!is_inside(std::min(column + blocks * n, last_column))) break;
-            ++blocks;
+          for (block_count = 0; block_count < max_blocks_per_call && column + block_count * block_size < section_end;) {
+            if (!is_inside(std::min(column + block_count * block_size, last_column))) break;
+            ++block_count;
           }
-          const int64_t first_column = blocks ? std::min(column, last_column) : column;
-          const output_block_range outputs{first_column, std::max<int64_t>(1, blocks),
-                                           blocks ? last_column - first_column : 0, planes, rows_of_tile};
-          (blocks ? kernels.pool_inside : kernels.pool_at_edges)(arguments, outputs, reduced + (column - strip) / n);
-          blocks = outputs.block_count;
+          const int64_t first_column = block_count ? std::min(column, last_column) : column;
+          const output_block_range outputs{first_column, std::max<int64_t>(1, block_count),
+                                           block_count ? last_column - first_column : 0, planes, rows_of_tile};
+          (block_count ? kernels.pool_inside : kernels.pool_at_edges)(
+              arguments, outputs, shared_results + (column - section_begin) / block_size);
+          block_count = outputs.block_count;
         }
       }
 }
@@ -323,39 +341,41 @@ template <class T> struct row_packing {
   float* out;
   int64_t out_row_stride, out_plane_stride;
   pool_reduction reduction;
-  float padding;                         // value of elements outside of the image
+  float padding_value;                   // value of elements outside of the image
 };
 
-// Calls f(row, plane, element) for each block of some rows.
+// Calls process_block(row, plane, element) for each block of adjacent elements in some rows. `element` is the index of
+// the block's first element.
 // - The last block of a row overlaps the previous one, so that both end within the row.
 // - If rows have up to two blocks, the outermost loop is that over the blocks of a row, which makes branches on the
 //   position within a row predictable.
-// - If a row is shorter than a block, f may write beyond its end, into the next row, which is written later.
-template <class F> void for_each_row_block(int64_t rows, int64_t planes, int64_t width, F&& f) {
-  const int64_t last = std::max<int64_t>(0, width - pool_block);
+// - If a row is shorter than a block, process_block may write beyond its end, into the next row, which is written
+//   later.
+template <class F> void for_each_row_block(int64_t row_count, int64_t plane_count, int64_t width, F&& process_block) {
+  const int64_t last_block = std::max<int64_t>(0, width - pool_block);
   const auto for_each_row = [&](auto&& visit_row) {
-    for (int64_t row = 0; row < rows; ++row)
-      for (int64_t plane = 0; plane < planes; ++plane) visit_row(row, plane);
+    for (int64_t row = 0; row < row_count; ++row)
+      for (int64_t plane = 0; plane < plane_count; ++plane) visit_row(row, plane);
   };
   if (width > 2 * pool_block)
     return for_each_row([&](int64_t row, int64_t plane) {
-      for (int64_t i = 0; i < width; i += pool_block) f(row, plane, std::min(i, last));
+      for (int64_t i = 0; i < width; i += pool_block) process_block(row, plane, std::min(i, last_block));
     });
-  if (last > 0) for_each_row([&](int64_t row, int64_t plane) { f(row, plane, last); });
-  for_each_row([&](int64_t row, int64_t plane) { f(row, plane, 0); });
+  if (last_block > 0) for_each_row([&](int64_t row, int64_t plane) { process_block(row, plane, last_block); });
+  for_each_row([&](int64_t row, int64_t plane) { process_block(row, plane, 0); });
 }
 
-// Deinterleaves n blocks in place: x[k] gets the floats k, k + n, k + 2 * n, ...
-template <size_t n> void deinterleave(block (&x)[n]) {
+// Deinterleaves n blocks in place: blocks[k] gets the floats k, k + n, k + 2 * n, ...
+template <size_t n> void deinterleave(block (&blocks)[n]) {
   if constexpr (n % 2 == 0) {
     block even[n / 2], odd[n / 2];
-    for (size_t k = 0; k < n / 2; ++k) deinterleave(x[2 * k], x[2 * k + 1], even[k], odd[k]);
+    for (size_t k = 0; k < n / 2; ++k) deinterleave(blocks[2 * k], blocks[2 * k + 1], even[k], odd[k]);
     deinterleave(even), deinterleave(odd);
-    for (size_t k = 0; k < n / 2; ++k) x[2 * k] = even[k], x[2 * k + 1] = odd[k];
+    for (size_t k = 0; k < n / 2; ++k) blocks[2 * k] = even[k], blocks[2 * k + 1] = odd[k];
   } else if constexpr (n > 1) {
     float elements[n * pool_block];
-    for (size_t k = 0; k < n; ++k) x[k].store(elements + k * pool_block);
-    transpose_rows(x, elements);
+    for (size_t k = 0; k < n; ++k) blocks[k].store(elements + k * pool_block);
+    transpose_rows(blocks, elements);
   }
 }
 
@@ -363,26 +383,29 @@ template <size_t n> void deinterleave(block (&x)[n]) {
 template <class In, size_t step>
 [[gnu::flatten]] void pack_row_blocks(const packed_windows::axis& columns,
                                       const row_packing<typename In::type>& packing) {
-  constexpr auto n = static_cast<int64_t>(step);
+  constexpr auto signed_step = static_cast<int64_t>(step);
   const int64_t phase_count = columns.phase_count(), phase_stride = columns.phase_stride,
-                before = columns.padding_before;
+                padding_before = columns.padding_before;
   const pool_reduction reduction = packing.reduction;
-  bounded_row<In> row{nullptr, before, before + columns.in, packing.padding};
+  bounded_row<In> row{nullptr, padding_before, padding_before + columns.in, packing.padding_value};
   for_each_row_block(packing.row_count, packing.plane_count, columns.phase_length(),
-                     [&](int64_t y, int64_t z, int64_t i) {
-    row.data = packing.in + y * packing.in_row_stride + z * packing.in_plane_stride - before;
-    block x[step];
+                     [&](int64_t row_index, int64_t plane_index, int64_t phase_position) {
+    row.data = packing.in + row_index * packing.in_row_stride + plane_index * packing.in_plane_stride - padding_before;
+    block blocks[step];
     const auto load_blocks_from = [&](const auto& source) {
-      for (int64_t k = 0; k < n; ++k) x[k] = source.template load<block>(i * n + k * pool_block);
+      for (int64_t k = 0; k < signed_step; ++k)
+        blocks[k] = source.template load<block>(phase_position * signed_step + k * pool_block);
     };
-    if (i * n >= row.first && (i + pool_block) * n <= row.end) load_blocks_from(unbounded_row<In>{row.data});
+    if (phase_position * signed_step >= row.first && (phase_position + pool_block) * signed_step <= row.end)
+      load_blocks_from(unbounded_row<In>{row.data});
     else load_blocks_from(row);
     if (!reduction.is_sum || reduction.uses_squares)
-      for (block& element : x) element = prepare_element(reduction, element);
-    deinterleave(x);
-    float* const out = packing.out + y * packing.out_row_stride + z * packing.out_plane_stride + i;
-    for (int64_t phase = 0; phase < n; ++phase)
-      if (phase < phase_count) x[phase].store(out + phase * phase_stride);
+      for (block& element : blocks) element = prepare_element(reduction, element);
+    deinterleave(blocks);
+    float* const out =
+        packing.out + row_index * packing.out_row_stride + plane_index * packing.out_plane_stride + phase_position;
+    for (int64_t phase = 0; phase < signed_step; ++phase)
+      if (phase < phase_count) blocks[phase].store(out + phase * phase_stride);
   });
 }
 
@@ -403,22 +426,22 @@ void pack_rows(const packed_windows::axis& columns, ptrdiff_t stride, const row_
                   ? prepare_element(
                         packing.reduction,
                         to_float(packing.in[y * packing.in_row_stride + z * packing.in_plane_stride + x * stride]))
-                  : packing.padding;
+                  : packing.padding_value;
         }
 }
 
 template <class In>
 void pack_windows(const packed_windows& packed, const void* in, const pool_strides& strides, pool_reduction reduction) {
   const auto& [depth, rows, columns, data] = packed;
-  const float padding = reduction.is_sum ? 0 : -infinity;
+  const float padding_value = reduction.is_sum ? 0 : -infinity;
   // The range of positions in a phase that are inside the image.
   struct position_range { int64_t begin, end; };
   const auto find_positions_inside = [](const packed_windows::axis& axis, int64_t phase) {
     const int64_t first = phase - axis.padding_before, phase_length = axis.phase_length();
-    const auto count_before = [&](int64_t i) {
-      return i <= first ? 0 : std::min(phase_length, (i - first - 1) / axis.step + 1);
+    const auto count_positions_before = [&](int64_t input_position) {
+      return input_position <= first ? 0 : std::min(phase_length, (input_position - first - 1) / axis.step + 1);
     };
-    return position_range{count_before(0), count_before(axis.in)};
+    return position_range{count_positions_before(0), count_positions_before(axis.in)};
   };
   for (int64_t depth_phase = 0; depth_phase < depth.phase_count(); ++depth_phase)
     for (int64_t row_phase = 0; row_phase < rows.phase_count(); ++row_phase) {
@@ -433,11 +456,11 @@ void pack_windows(const packed_windows& packed, const void* in, const pool_strid
                (plane_positions.begin * depth.step + depth_phase - depth.padding_before) * strides.depth,
            rows.step * strides.row, depth.step * strides.depth,
            out + row_positions.begin * rows.stride + plane_positions.begin * depth.stride, rows.stride, depth.stride,
-           reduction, padding});
+           reduction, padding_value});
       const auto fill_padding = [&](int64_t row, int64_t begin, int64_t end) {
         for (int64_t k = 0; k < columns.phase_count() && begin < end; ++k)
           std::fill_n(out + row * rows.stride + begin * depth.stride + k * columns.phase_stride,
-                      (end - begin) * depth.stride, padding);
+                      (end - begin) * depth.stride, padding_value);
       };
       for (int64_t row = 0; row < rows.phase_length(); ++row) {
         const bool is_inside = row >= row_positions.begin && row < row_positions.end;
@@ -449,8 +472,8 @@ void pack_windows(const packed_windows& packed, const void* in, const pool_strid
 
 // Returns the number of packed floats from the first result to the last one, including the unused ones between rows and
 // planes.
-int64_t count_packed_floats(const packed_windows& packed, int64_t rows, int64_t columns) {
-  return (rows - 1) * packed.rows.stride + (packed.depth.out - 1) * packed.depth.stride + columns;
+int64_t count_packed_floats(const packed_windows& packed, int64_t row_count, int64_t column_count) {
+  return (row_count - 1) * packed.rows.stride + (packed.depth.out - 1) * packed.depth.stride + column_count;
 }
 
 template <int first, int end>
@@ -464,7 +487,7 @@ const int32_t* add_taps_to_blocks(const float* in, const int32_t* offsets, int32
 }
 
 void sum_four_blocks(const float* in, const pool_sum_plan& plan, block (&results)[4]) {
-  const int32_t* offsets = plan.offsets.data();
+  const int32_t* offsets = plan.tap_offsets.data();
   if (plan.adds_pairs) {
     const auto load_tap = [&](int i) { return block::load(in + offsets[i]); };
     for (int i = 0; i < 4; ++i, in += plan.block_stride)
@@ -473,7 +496,7 @@ void sum_four_blocks(const float* in, const pool_sum_plan& plan, block (&results
   }
   block sums[4] = {block(0.0f), block(0.0f), block(0.0f), block(0.0f)};
   if (plan.block_stride)
-    for (const int32_t offset : plan.offsets)
+    for (const int32_t offset : plan.tap_offsets)
       for (int i = 0; i < 4; ++i) sums[i] = sums[i] + block::load(in + offset + i * plan.block_stride);
   for (const pool_sum_plan::tap_range& range : plan.tap_ranges) {
     switch (range.first_block * 4 + range.end_block) {
@@ -499,14 +522,15 @@ void reduce_sums(const packed_windows& packed, const pool_sum_plan& plan, const 
     for (int64_t z = 0; z < depth.out; ++z)
       for (int64_t x = 0; x < columns.out; ++x)
         divisors[z * depth.stride + x] = (scale.depth_scales ? scale.depth_scales[z] : 1) * scale.column_scales[x];
-  const int64_t n = count_packed_floats(packed, 1, columns.out), row_step = plan.is_vertical ? 1 : 0,
-                column_step = pool_block * (1 - row_step);
-  for (int64_t row = 0; row < rows.out; row += 1 + 3 * row_step)
-    for (int64_t i = 0; i < n; i += pool_block + 3 * column_step) {
+  const int64_t packed_count = count_packed_floats(packed, 1, columns.out),
+                block_row_step = plan.are_blocks_vertical ? 1 : 0,
+                block_column_step = pool_block * (1 - block_row_step);
+  for (int64_t row = 0; row < rows.out; row += 1 + 3 * block_row_step)
+    for (int64_t i = 0; i < packed_count; i += pool_block + 3 * block_column_step) {
       block sums[4];
       sum_four_blocks(data + row * rows.stride + i, plan, sums);
-      for (int64_t k = 0, y = row, position = i; k < 4 && y < rows.out && position < n;
-           ++k, y += row_step, position += column_step) {
+      for (int64_t k = 0, y = row, position = i; k < 4 && y < rows.out && position < packed_count;
+           ++k, y += block_row_step, position += block_column_step) {
         block result = sums[k] * block(scale.factor);
         if (scale.column_scales) result = result / (block::load(divisors + position) * block(scale.row_scales[y]));
         if (scale.takes_roots) result = sqrt(result);
@@ -515,26 +539,27 @@ void reduce_sums(const packed_windows& packed, const pool_sum_plan& plan, const 
     }
 }
 
-// Computes n maxima along an axis in place: x[i] gets the maximum of the window that begins at x[i].
-void max_along_axis(const packed_windows::axis& axis, float* x, int64_t n) {
+// Computes the maxima of all windows along an axis in place: values[i] gets the maximum of the window that begins at
+// values[i].
+void max_along_axis(const packed_windows::axis& axis, float* values, int64_t value_count) {
   if (axis.step > 1) {
-    for (int64_t i = 0; i < n; i += pool_block) {
+    for (int64_t i = 0; i < value_count; i += pool_block) {
       block maximum(-infinity);
-      const float* in = x + i;
+      const float* in = values + i;
       for (int64_t remaining_taps = axis.window; remaining_taps > 0; remaining_taps -= axis.step, in += axis.stride)
         for (int64_t phase = 0; phase < std::min(axis.step, remaining_taps); ++phase)
           maximum = max(block::load(in + phase * axis.phase_stride), maximum);
-      maximum.store(x + i);
+      maximum.store(values + i);
     }
     return;
   }
   // Computes maxima of 2 adjacent elements, then of 4, and so on.
   for (int64_t covered_taps = 1, added_taps = 1; covered_taps < axis.window; covered_taps += added_taps) {
     added_taps = std::min(covered_taps, axis.window - covered_taps);
-    const int64_t tap_stride = axis.dilation * axis.stride, offset = added_taps * tap_stride,
-                  maximum_count = n + (axis.window - covered_taps - added_taps) * tap_stride;
+    const int64_t tap_stride = axis.dilation * axis.stride, added_offset = added_taps * tap_stride,
+                  maximum_count = value_count + (axis.window - covered_taps - added_taps) * tap_stride;
     for (int64_t i = 0; i < maximum_count; i += pool_block)
-      max(block::load(x + i + offset), block::load(x + i)).store(x + i);
+      max(block::load(values + i + added_offset), block::load(values + i)).store(values + i);
   }
 }
 
@@ -543,10 +568,10 @@ void max_along_axis(const packed_windows::axis& axis, float* x, int64_t n) {
 void reduce_maxima(const packed_windows& packed, pool_order order) {
   const auto& [depth, rows, columns, data] = packed;
   const auto reduce_axis = [&](const packed_windows::axis& axis, int64_t row_phase_count, int64_t column_phase_count,
-                               int64_t n) {
+                               int64_t value_count) {
     for (int64_t y = 0; y < row_phase_count; ++y)
       for (int64_t x = 0; x < column_phase_count; ++x)
-        max_along_axis(axis, data + y * rows.phase_stride + x * columns.phase_stride, n);
+        max_along_axis(axis, data + y * rows.phase_stride + x * columns.phase_stride, value_count);
   };
   reduce_axis(depth, rows.phase_count(), columns.phase_count(),
               count_packed_floats(packed, rows.phase_length(), columns.phase_length()));
@@ -557,7 +582,7 @@ void reduce_maxima(const packed_windows& packed, pool_order order) {
 }
 
 template <class In>
-void elementwise_max(const void* rows, int64_t row_count, ptrdiff_t row_stride, float* out, int64_t n) {
+void elementwise_max(const void* rows, int64_t row_count, ptrdiff_t row_stride, float* out, int64_t row_length) {
   const auto* const in = static_cast<const typename In::type*>(rows);
   const auto max_of_block = [&](int64_t i, auto row) {
     block maximum(-infinity);
@@ -567,31 +592,32 @@ void elementwise_max(const void* rows, int64_t row_count, ptrdiff_t row_stride, 
     }
     return maximum;
   };
-  if (n < pool_block) return store_first_lanes<f32>(out, max_of_block(0, bounded_row<In>{nullptr, 0, n, -infinity}), n);
-  for (int64_t i = 0; i < n; i += pool_block) {
-    const int64_t position = std::min(i, n - pool_block);
+  if (row_length < pool_block)
+    return store_first_lanes<f32>(out, max_of_block(0, bounded_row<In>{nullptr, 0, row_length, -infinity}), row_length);
+  for (int64_t i = 0; i < row_length; i += pool_block) {
+    const int64_t position = std::min(i, row_length - pool_block);
     max_of_block(position, unbounded_row<In>{}).store(out + position);
   }
 }
 
-void max_over_columns(const window_axis& columns, float* x, int64_t n) {
-  if (columns.step == 1) return max_along_axis({columns}, x, n);
-  for (int64_t i = 0; i < n && columns.step > int64_t{max_short_row_length}; ++i) {
+void max_over_columns(const window_axis& columns, float* values, int64_t maximum_count) {
+  if (columns.step == 1) return max_along_axis({columns}, values, maximum_count);
+  for (int64_t i = 0; i < maximum_count && columns.step > int64_t{max_short_row_length}; ++i) {
     float maximum = -infinity;
-    for (int64_t k = 0; k < columns.window; ++k) maximum = max(x[i * columns.step + k], maximum);
-    x[i] = maximum;
+    for (int64_t k = 0; k < columns.window; ++k) maximum = max(values[i * columns.step + k], maximum);
+    values[i] = maximum;
   }
   with_static_length(static_cast<size_t>(columns.step), [&](auto length) {
     constexpr int64_t step = length;
-    for (int64_t i = 0; i < n; i += pool_block) {
+    for (int64_t i = 0; i < maximum_count; i += pool_block) {
       block maximum(-infinity);
       for (int64_t k = 0; k < columns.window; k += step) {
         block elements[length];
-        for (int64_t j = 0; j < step; ++j) elements[j] = block::load(x + i * step + k + j * pool_block);
+        for (int64_t j = 0; j < step; ++j) elements[j] = block::load(values + i * step + k + j * pool_block);
         deinterleave(elements);
         for (int64_t j = 0; j < step && k + j < columns.window; ++j) maximum = max(elements[j], maximum);
       }
-      maximum.store(x + i);
+      maximum.store(values + i);
     }
   });
 }
@@ -639,9 +665,9 @@ template <class In> class window_batch {
   };
 
   explicit window_batch(const pool_arguments& arguments) : arguments_(arguments) {}
-  void add(const window& next, const tap_counts& counts) {
-    if (count_ == max_windows || counts != counts_) reduce_and_store();
-    windows_[count_++] = next, counts_ = counts;
+  void add(const window& new_window, const tap_counts& new_counts) {
+    if (count_ == max_windows || new_counts != counts_) reduce_and_store();
+    windows_[count_++] = new_window, counts_ = new_counts;
   }
   void reduce_and_store() {
     const auto& [out, strides, axes, scale, is_fp16] = arguments_.output;
@@ -695,10 +721,10 @@ template <class In> class window_batch {
       return result;
     }
     V total(0.0f);
-    int64_t count = 0;
+    int64_t term_count = 0;
     for_each_element([&](V element) {
       result = element + result;
-      if (++count % max_terms == 0) total = total + std::exchange(result, V(0.0f));
+      if (++term_count % max_terms == 0) total = total + std::exchange(result, V(0.0f));
     });
     return total + result;
   }
@@ -711,7 +737,7 @@ template <class In> class window_batch {
 
 // Windows at the same position in different images have the same number of elements inside the image. Therefore, the
 // innermost loop is that over images, and a batch has one window of each.
-template <class In> void pool_directly(const pool_arguments& arguments) {
+template <class In> void pool_in_place(const pool_arguments& arguments) {
   const pool_strides &in = arguments.in_strides, &out = arguments.output.strides;
   const pool_scale& scale = arguments.output.scale;
   const auto& [depth, rows, columns] = arguments.output.axes;
@@ -731,8 +757,9 @@ template <class In> void pool_directly(const pool_arguments& arguments) {
               scale.column_scales
                   ? scale.column_scales[x] * ((scale.depth_scales ? scale.depth_scales[z] : 1) * scale.row_scales[y])
                   : 1;
-          for (size_t k = first_image; k < std::min(arguments.image_count, first_image + images_per_batch); ++k) {
-            const auto image = static_cast<ptrdiff_t>(k);
+          for (size_t image_index = first_image;
+               image_index < std::min(arguments.image_count, first_image + images_per_batch); ++image_index) {
+            const auto image = static_cast<ptrdiff_t>(image_index);
             windows.add({first_element + image * in.image, out_offset + image * out.image, divisor},
                         {depth_taps.count, row_taps.count, column_taps.count});
           }
@@ -764,7 +791,7 @@ template <class In> float find_maximum(const void* elements, size_t n) {
 }
 
 template <class In>
-constexpr pool_type_kernels type_kernels = {pool_small_windows<In>, pool_directly<In>, pack_windows<In>,
+constexpr pool_type_kernels type_kernels = {pool_small_windows<In>, pool_in_place<In>, pack_windows<In>,
                                             elementwise_max<In>, sum_elements<In>, find_maximum<In>};
 
 }  // namespace

@@ -42,7 +42,7 @@ struct packed_windows {
     constexpr int64_t phase_length() const {
       return step == 1 ? out + window_span(*this) - 1 : out + (window_span(*this) - 1) / step;
     }
-    constexpr int64_t offset(int64_t i) const {
+    constexpr int64_t position_offset(int64_t i) const {
       return step == 1 ? i * stride : i % step * phase_stride + i / step * stride;
     }
   };
@@ -61,15 +61,15 @@ struct pool_scale {
 };
 
 // How sums of packed windows are computed, four blocks of windows at a time. These blocks are below each other
-// (`is_vertical`) or in one row. If blocks have elements in common, each element is loaded once, and added to all
-// blocks that contain it.
+// (`are_blocks_vertical`) or in one row. If blocks have elements in common, each element is loaded once, and added to
+// all blocks that contain it.
 struct pool_sum_plan {
   // adds the next `count` elements to blocks first_block to end_block - 1
   struct tap_range { int32_t count; uint8_t first_block, end_block; };
   std::vector<tap_range> tap_ranges;
-  std::vector<int32_t> offsets;
-  int64_t block_stride = 0;              // distance between blocks without common elements; 0 if tap_ranges is used
-  bool is_vertical = false;
+  std::vector<int32_t> tap_offsets;
+  int64_t block_stride = 0;              // between blocks without common elements, otherwise 0
+  bool are_blocks_vertical = false;
   bool adds_pairs = false;               // sums of four elements are (0 + 1) + (2 + 3)
   int64_t divisors_offset = 0;           // offset in packed_windows::data of memory for the divisors of a row
 };
@@ -94,7 +94,7 @@ struct pool_arguments {
   pool_output output;                    // output of the first image
 };
 
-// The arguments of `find_argmax`, which finds the maximum of each window and its position, for one row of outputs.
+// The arguments of `find_argmax`, which finds the maximum of each window and its offset, for one row of outputs.
 struct pool_argmax {
   const void* in;                        // the first element of a plane
   ptrdiff_t in_row_stride, in_column_stride;
@@ -108,14 +108,14 @@ struct pool_argmax {
 };
 
 // Which window contains each element of a block, for windows that don't overlap. Element k belongs to window
-// first_window + window_offset[k] if bit k of `covered` is set, and else to no window.
-struct alignas(64) block_windows { int32_t window_offset[pool_block], first_window; uint32_t covered; };
+// first_window + window_offsets[k] if bit k of `covered_mask` is set, and else to no window.
+struct alignas(64) block_windows { int32_t window_offsets[pool_block], first_window; uint32_t covered_mask; };
 
 // The arguments for writing the value of each window to all elements of the window. Windows don't overlap. Elements
 // that are in no window get 0.
 struct pool_window_broadcast {
   const float* window_values;            // row-major; kernels read up to `pool_block` more values
-  float* plane;
+  float* out_plane;
   ptrdiff_t row_stride;
   const window_axis &rows, &columns;
   const block_windows* blocks;           // one for each block of a row
@@ -125,11 +125,11 @@ struct pool_window_broadcast {
 
 // Pooling kernels for one element type of the input.
 struct pool_type_kernels {
-  // Pools windows of 2 to 4 elements in each dimension. Rows are contiguous. The scales are factors: for the sums of
-  // each row, and for the sums of rows. Without scales, sums are added element by element and multiplied by `factor`,
-  // and the step is 2.
+  // Pools windows of 2 to 4 elements in each dimension. Rows are contiguous. Column scales multiply the sum of each row
+  // of a window, and row scales the sum of the whole window. Without scales, the step is 2, and sums are added element
+  // by element and multiplied by `factor`.
   void (*pool_small_windows)(const pool_arguments&);
-  void (*pool_directly)(const pool_arguments&);
+  void (*pool_in_place)(const pool_arguments&);
   void (*pack_windows)(const packed_windows&, const void* in, const pool_strides&, pool_reduction);
   // Computes out[i] = the maximum of element i of all rows.
   void (*elementwise_max)(const void* rows, int64_t row_count, ptrdiff_t row_stride, float* out, int64_t n);
@@ -141,14 +141,15 @@ struct pool_kernels {
   pool_type_kernels for_type[pool_types::size];
   void (*store_output)(const packed_windows&, const pool_output&);
   void (*reduce_maxima)(const packed_windows&, pool_order);
-  // Computes x[i] = the maximum of the window that begins at x[i * step], for n windows. Reads and writes whole blocks.
-  void (*max_over_columns)(const window_axis&, float* x, int64_t n);
+  // Computes values[i] = the maximum of the window that begins at values[i * step], for maximum_count windows. Reads
+  // and writes whole blocks.
+  void (*max_over_columns)(const window_axis&, float* values, int64_t maximum_count);
   void (*reduce_sums)(const packed_windows&, const pool_sum_plan&, const pool_scale&);
 };
 struct pool_gradient_kernels {
   void (*find_argmax[pool_types::size])(const pool_argmax&);
-  // Adds values[i] to values[i + taps - 1] to element i of the row, one by one.
-  void (*add_window_sums)(float* row, const float* values, size_t n, int64_t taps);
+  // Adds window_values[i] to window_values[i + windows_per_element - 1] to element i of the row, one by one.
+  void (*add_window_sums)(float* row, const float* window_values, size_t n, int64_t windows_per_element);
   void (*broadcast_window_values)(const pool_window_broadcast&);
 };
 

@@ -24,17 +24,17 @@ std::vector<block_windows> find_block_windows(const window_axis& columns) {
   const int64_t period = columns.step / std::gcd(columns.step, int64_t{pool_block});
   for (int64_t i = 0; i < std::ssize(blocks); ++i) {
     block_windows& block = blocks[static_cast<size_t>(i)];
-    const int64_t begin = i * pool_block + columns.padding_before;
-    if (i >= period && begin + pool_block <= columns.out * columns.step) {
+    const int64_t first_position = i * pool_block + columns.padding_before;
+    if (i >= period && first_position + pool_block <= columns.out * columns.step) {
       block = blocks[static_cast<size_t>(i - period)];
       block.first_window += static_cast<int32_t>(period * pool_block / columns.step);
       continue;
     }
     for (int64_t k = 0; k < pool_block; ++k) {
-      const int64_t window = std::min((begin + k) / columns.step, columns.out - 1);
-      if (k == 0) block.first_window = static_cast<int32_t>(window);
-      block.window_offset[k] = static_cast<int32_t>(window) - block.first_window;
-      block.covered |= uint32_t{begin + k - window * columns.step < columns.window} << k;
+      const int64_t window_index = std::min((first_position + k) / columns.step, columns.out - 1);
+      if (k == 0) block.first_window = static_cast<int32_t>(window_index);
+      block.window_offsets[k] = static_cast<int32_t>(window_index) - block.first_window;
+      block.covered_mask |= uint32_t{first_position + k - window_index * columns.step < columns.window} << k;
     }
   }
   return blocks;
@@ -48,12 +48,12 @@ sum_gradient::sum_gradient(const window_axis& rows, const window_axis& columns, 
 }
 
 void sum_gradient::add_windows_to_row(float* row, const float* spaced_values, bool rounds_to_bf16) const {
-  const auto add = for_this_processor(pool_gradient_table).add_window_sums;
-  const auto n = static_cast<size_t>(columns_.in);
-  if (!rounds_to_bf16) return add(row, spaced_values, n, columns_.window);
+  const auto add_window_sums = for_this_processor(pool_gradient_table).add_window_sums;
+  const auto row_length = static_cast<size_t>(columns_.in);
+  if (!rounds_to_bf16) return add_window_sums(row, spaced_values, row_length, columns_.window);
   for (int64_t k = 0; k < columns_.window; ++k) {
-    add(row, spaced_values + k, n, 1);
-    for (size_t x = 0; x < n; ++x) row[x] = to_float(to_bf16(row[x]));
+    add_window_sums(row, spaced_values + k, row_length, 1);
+    for (size_t x = 0; x < row_length; ++x) row[x] = to_float(to_bf16(row[x]));
   }
 }
 
@@ -64,12 +64,13 @@ void sum_gradient::distribute_window_values(const float* window_values, float fa
         .broadcast_window_values(
             {window_values, plane, row_stride, rows_, columns_, blocks_.data(), accumulates, factor});
   for (int64_t y = 0; y < rows_.in && !accumulates; ++y) std::fill_n(plane + y * row_stride, columns_.in, 0.0f);
-  // Each window's value is stored at the position where the window begins. An element at position x is in the windows
-  // that begin at most one window size before x, so the values to add are contiguous.
+  // Stores the value of each window at the position where the window begins, so that the values that are added to one
+  // element are adjacent: the windows that contain the element begin at most one window size before it.
   const int64_t first_window_offset = columns_.window - 1, output_count = columns_.out, step = columns_.step,
-                length = first_window_offset + std::max(columns_.in + columns_.padding_before, output_count * step);
-  auto* const spaced_values = static_cast<float*>(thread_scratch(static_cast<size_t>(length) * sizeof(float)));
-  std::fill_n(spaced_values, length, gap_value_);
+                spaced_length =
+                    first_window_offset + std::max(columns_.in + columns_.padding_before, output_count * step);
+  auto* const spaced_values = static_cast<float*>(thread_scratch(static_cast<size_t>(spaced_length) * sizeof(float)));
+  std::fill_n(spaced_values, spaced_length, gap_value_);
   for (int64_t y = 0; y < rows_.out; ++y, window_values += output_count) {
     for (int64_t i = 0; i < output_count; ++i)
       spaced_values[first_window_offset + i * step] = window_values[i] * factor;

@@ -13,9 +13,9 @@ namespace velt {
 
 class sum_gradient {
  public:
-  // Windows must not be dilated. If windows overlap, an element gets one addition for each position in a row where a
-  // window could begin that contains the element. At positions where no window begins because of the step, it adds
-  // `gap_value`.
+  // Windows must not be dilated. If windows overlap, one value is added to an element for each position in a row at
+  // which a window that contains the element could begin. If the step skips this position, so that no window begins
+  // there, the value is `gap_value`.
   sum_gradient(const window_axis& rows, const window_axis& columns, float gap_value = 0);
 
   // Adds the value of each window, multiplied by `factor`, to all elements of the window, in the order of the windows.

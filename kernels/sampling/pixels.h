@@ -9,16 +9,16 @@
 
 namespace velt {
 
-// One image, as a pointer and strides. The view has the dimensions channels, rows and columns in this order.
+// One image of a batch, as a pointer and strides.
 struct sampled_image {
   std::byte* data;
   VELTDataType type;
   size_t channels;
   int64_t height, width;
-  ptrdiff_t channel_stride, row_stride, column_stride;  // in elements of `type`
+  ptrdiff_t channel_stride, row_stride, column_stride;  // strides are in elements
 
-  // The view's dimensions are channels, rows and columns from `channel_dimension` on. `offset` is that of the image's
-  // first element.
+  // `image` has the dimensions channels, rows and columns, beginning with `channel_dimension`. `offset` is that of the
+  // image's first element.
   sampled_image(const view& image, size_t channel_dimension, ptrdiff_t offset)
       : data(element_ptr(image, offset)), type(image.data_type), channels(image.size[channel_dimension]),
         height(static_cast<int64_t>(image.size[channel_dimension + 1])),
@@ -45,14 +45,15 @@ class pixel_positions {
   std::vector<pixel_block> blocks_;
 };
 
-// sample_pixels computes `count` adjacent pixels of a row of `out` in every channel. `offset` is that of the first one
-// in its plane. Both images must have the same type: fp32, fp16 or bf16.
+// sample_pixels computes `count` adjacent pixels in a row of `out`, in every channel, from the pixels at the positions
+// `pixels` of `in`. `offset` is the offset of the first output pixel in its plane. Both images must have the same type:
+// fp32, fp16 or bf16.
 struct pixel_interpolation { pixel_blend blend; bool is_nearest; float padding_value; };
 inline void sample_pixels(const sampled_image& out, ptrdiff_t offset, size_t count, const sampled_image& in,
                           const pixel_block* pixels, const pixel_interpolation& interpolation) {
   const sampling_type_kernels& kernels = get_sampling_kernels(in.type);
   const auto sample_plane =
-      interpolation.is_nearest ? kernels.copy : kernels.blend[static_cast<size_t>(interpolation.blend)];
+      interpolation.is_nearest ? kernels.copy_nearest : kernels.blend[static_cast<size_t>(interpolation.blend)];
   const auto bytes = static_cast<ptrdiff_t>(element_bytes(in.type));
   for (size_t c = 0; c < out.channels; ++c) {
     const auto channel = static_cast<ptrdiff_t>(c);
@@ -62,13 +63,13 @@ inline void sample_pixels(const sampled_image& out, ptrdiff_t offset, size_t cou
   }
 }
 
-// Arranges tap pairs in blocks of sixteen columns, as `sampled_grid` needs them.
+// Returns the tap pairs in blocks of sixteen columns, as `sampled_grid` needs them.
 inline std::vector<grid_columns> make_column_blocks(const std::vector<tap_pair>& columns) {
   std::vector<grid_columns> blocks((columns.size() + 15) / 16);
   for (size_t i = 0; i < 16 * blocks.size(); ++i) {
     const tap_pair& taps = columns[std::min(i, columns.size() - 1)];
     grid_columns& block = blocks[i / 16];
-    block.left[i % 16] = taps.first, block.right[i % 16] = taps.second;
+    block.left[i % 16] = taps.first_offset, block.right[i % 16] = taps.second_offset;
     block.left_weight[i % 16] = taps.first_weight, block.right_weight[i % 16] = taps.second_weight;
   }
   return blocks;

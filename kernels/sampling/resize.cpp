@@ -22,8 +22,8 @@ template <class MakeTaps> axis_taps make_taps_in_precision(int64_t in, int64_t o
   return std::max(in, out) > max_fp32_size ? make_taps(double{}) : make_taps(float{});
 }
 
-template <class Real> Real divide_in_double(int64_t a, int64_t b) {
-  return static_cast<Real>(static_cast<double>(a) / static_cast<double>(b));
+template <class Real> Real divide_in_double(int64_t dividend, int64_t divisor) {
+  return static_cast<Real>(static_cast<double>(dividend) / static_cast<double>(divisor));
 }
 
 template <class Real, class Position>
@@ -54,10 +54,10 @@ axis_taps make_taps_from_ratio(int64_t in, int64_t out, Real ratio, bool aligns_
 enum class tap_kind { nearest, linear, linear_with_offset };
 template <class Real> axis_taps make_aligned_taps(resize_alignment mode, int64_t in, int64_t out, tap_kind kind) {
   constexpr Real half = 0.5f;
-  const Real ratio = divide_in_double<Real>(in, out), last = static_cast<Real>(in - 1);
+  const Real ratio = divide_in_double<Real>(in, out), last_position = static_cast<Real>(in - 1);
   const Real aligned_ratio = out > 1 ? divide_in_double<Real>(in - 1, out - 1) : 1,
              offset_ratio = divide_in_double<Real>(std::max<int64_t>(in - 1, 1), out);
-  const auto clamp_to_input = [=](Real x) { return std::min(std::max<Real>(x, 0), last); };
+  const auto clamp_to_input = [=](Real x) { return std::min(std::max<Real>(x, 0), last_position); };
   const bool is_nearest = kind == tap_kind::nearest;
   const auto make_taps = [&](auto&& position_of) { return make_axis_taps<Real>(in, out, !is_nearest, position_of); };
   switch (is_nearest && mode != resize_alignment::unaligned ? resize_alignment::standard : mode) {
@@ -85,59 +85,61 @@ axis_taps make_ratio_taps(int64_t in, int64_t out, double ratio, bool aligns_cen
   });
 }
 
-axis_taps make_linear_taps(resize_alignment mode, int64_t in, int64_t out, bool adds_offset) {
+axis_taps make_linear_taps(resize_alignment alignment, int64_t in, int64_t out, bool adds_offset) {
   return make_taps_in_precision(in, out, [&]<class Real>(Real) {
-    return make_aligned_taps<Real>(mode, in, out, adds_offset ? tap_kind::linear_with_offset : tap_kind::linear);
+    return make_aligned_taps<Real>(alignment, in, out, adds_offset ? tap_kind::linear_with_offset : tap_kind::linear);
   });
 }
 
-axis_taps make_nearest_taps(resize_alignment mode, int64_t in, int64_t out) {
+axis_taps make_nearest_taps(resize_alignment alignment, int64_t in, int64_t out) {
   return make_taps_in_precision(
-      in, out, [&]<class Real>(Real) { return make_aligned_taps<Real>(mode, in, out, tap_kind::nearest); });
+      in, out, [&]<class Real>(Real) { return make_aligned_taps<Real>(alignment, in, out, tap_kind::nearest); });
 }
 
 image_resize::image_resize(axis_taps rows, axis_taps columns, VELTDataType type)
     : rows_(std::move(rows)), columns_(std::move(columns)), type_(type) {
   const auto is_zero = [](float x) { return x == 0; };
-  is_copy_ = std::ranges::all_of(rows_.weights, is_zero) && std::ranges::all_of(columns_.weights, is_zero);
-  if (!is_copy_) blocks_.resize((columns_.out - 1) / 16 + 1);
-  for (size_t i = 0; i < 16 * blocks_.size(); ++i)
-    blocks_[i / 16].positions[i % 16] = columns_.positions[i], blocks_[i / 16].weights[i % 16] = columns_.weights[i];
+  copies_elements_ = std::ranges::all_of(rows_.weights, is_zero) && std::ranges::all_of(columns_.weights, is_zero);
+  if (!copies_elements_) column_blocks_.resize((columns_.out - 1) / 16 + 1);
+  for (size_t i = 0; i < 16 * column_blocks_.size(); ++i)
+    column_blocks_[i / 16].positions[i % 16] = columns_.positions[i],
+    column_blocks_[i / 16].weights[i % 16] = columns_.weights[i];
 }
 
-// Returns the number of slots in the ring buffer of rows. It is a power of two, and limited so that the rows fit into
-// L1 if possible.
+// Returns how many resized rows the ring buffer holds. The number is a power of two, and limited so that the rows fit
+// into L1 if possible.
 size_t image_resize::ring_slot_count() const {
   const size_t floats_per_row = padded_row_size(columns_.out) + static_cast<size_t>(columns_.in);
   return std::bit_floor(std::clamp<size_t>(8192 / floats_per_row, 4, max_ring_size));
 }
 
 size_t image_resize::scratch_size() const {
-  if (is_copy_) return 0;
+  if (copies_elements_) return 0;
   return ring_slot_count() * (static_cast<size_t>(columns_.in) + padded_row_size(columns_.out)) +
          padded_row_size(columns_.out) + cache_line / sizeof(float);
 }
 
 void image_resize::copy_rows(const std::byte* in, plane_strides in_strides, std::byte* out, plane_strides out_strides,
                              range rows) const {
-  const auto bytes = static_cast<ptrdiff_t>(element_bytes(type_));
-  for (size_t i = rows.begin; i < rows.end; ++i, out += out_strides.row * bytes) {
+  const auto element_size = static_cast<ptrdiff_t>(element_bytes(type_));
+  for (size_t i = rows.begin; i < rows.end; ++i, out += out_strides.row * element_size) {
     if (i > rows.begin && rows_.positions[i] == rows_.positions[i - 1] && out_strides.column == 1) {
-      // memmove, because rows may overlap with the caller's strides
-      std::memmove(out, out - out_strides.row * bytes, columns_.out * static_cast<size_t>(bytes));
+      // memmove, because rows overlap if the caller's row stride is small
+      std::memmove(out, out - out_strides.row * element_size, columns_.out * static_cast<size_t>(element_size));
       continue;
     }
-    const std::byte* const row = in + rows_.positions[i] * in_strides.row * bytes;
+    const std::byte* const row = in + rows_.positions[i] * in_strides.row * element_size;
     if (in_strides.column == 1 && out_strides.column == 1) {
       for_this_processor(sampling_table)
-          .gather[bytes == 4](row, static_cast<size_t>(columns_.in), columns_.positions.data(), columns_.out, out);
+          .gather[element_size == 4](row, static_cast<size_t>(columns_.in), columns_.positions.data(), columns_.out,
+                                     out);
       continue;
     }
     const auto copy_elements = [&]<class T>(T* element) {
       for (size_t k = 0; k < columns_.out; ++k, element += out_strides.column)
         *element = reinterpret_cast<const T*>(row)[columns_.positions[k] * in_strides.column];
     };
-    if (bytes == 4) copy_elements(reinterpret_cast<uint32_t*>(out));
+    if (element_size == 4) copy_elements(reinterpret_cast<uint32_t*>(out));
     else copy_elements(reinterpret_cast<uint16_t*>(out));
   }
 }
@@ -145,12 +147,12 @@ void image_resize::copy_rows(const std::byte* in, plane_strides in_strides, std:
 // Returns an input row as contiguous fp32 values: in place if possible, and else converted to `fp32_row`.
 const float* image_resize::read_row_as_fp32(const std::byte* plane, plane_strides in_strides, int64_t row,
                                             float* fp32_row) const {
-  const auto n = static_cast<size_t>(columns_.in), bytes = element_bytes(type_);
-  const std::byte* const in = plane + row * in_strides.row * static_cast<ptrdiff_t>(bytes);
+  const auto row_length = static_cast<size_t>(columns_.in), element_size = element_bytes(type_);
+  const std::byte* const in = plane + row * in_strides.row * static_cast<ptrdiff_t>(element_size);
   if (in_strides.column == 1 && type_ == VELTDataTypeFloat32) return reinterpret_cast<const float*>(in);
   const element_conversion to_fp32(type_, VELTDataTypeFloat32);
-  if (in_strides.column == 1) to_fp32.convert(n, in, fp32_row);
-  else to_fp32.convert_transposed(1, n, in, static_cast<size_t>(in_strides.column), fp32_row, n);
+  if (in_strides.column == 1) to_fp32.convert(row_length, in, fp32_row);
+  else to_fp32.convert_transposed(1, row_length, in, static_cast<size_t>(in_strides.column), fp32_row, row_length);
   return fp32_row;
 }
 
@@ -165,33 +167,33 @@ class image_resize::resized_row_ring {
     std::fill_n(slot_rows_, slot_count_, -1);
   }
 
-  // Resizes the input rows that the outputs from `output` on need, until the ring is full. Returns the first output
+  // Resizes the input rows that the outputs from `output_row` on need, until the ring is full. Returns the first output
   // that needs more rows.
-  size_t resize_next_rows(size_t output, size_t end_output) {
+  size_t resize_next_rows(size_t output_row, size_t end_output_row) {
     const float* rows[max_ring_size];
     float* results[max_ring_size];
-    size_t count = 0;
+    size_t row_count = 0;
     const auto add_row = [&](int64_t row) {
       if (row <= last_row_) return;
-      rows[count] = resize_.read_row_as_fp32(plane_, in_strides_, row,
-                                             fp32_rows_ + count * static_cast<size_t>(resize_.columns_.in));
-      results[count++] = ring_ + next_slot_ * slot_stride_;
+      rows[row_count] = resize_.read_row_as_fp32(plane_, in_strides_, row,
+                                                 fp32_rows_ + row_count * static_cast<size_t>(resize_.columns_.in));
+      results[row_count++] = ring_ + next_slot_ * slot_stride_;
       slot_rows_[next_slot_] = last_row_ = row;
       next_slot_ = next_slot(next_slot_);
     };
-    for (; output < end_output && count + 4 <= slot_count_; ++output) {
-      add_row(resize_.rows_.positions[output]);
-      if (resize_.needs_next_row(output)) add_row(resize_.rows_.positions[output] + 1);
+    for (; output_row < end_output_row && row_count + 4 <= slot_count_; ++output_row) {
+      add_row(resize_.rows_.positions[output_row]);
+      if (resize_.needs_next_row(output_row)) add_row(resize_.rows_.positions[output_row] + 1);
     }
     for_this_processor(sampling_table)
-        .resize_rows(rows, count, static_cast<size_t>(resize_.columns_.in), resize_.blocks_.data(),
+        .resize_rows(rows, row_count, static_cast<size_t>(resize_.columns_.in), resize_.column_blocks_.data(),
                      resize_.columns_.out, results);
-    return output;
+    return output_row;
   }
 
   // Returns the two resized input rows between which an output row is interpolated.
-  std::pair<const float*, const float*> find_upper_and_lower_row(size_t output) {
-    while (slot_rows_[upper_slot_] != resize_.rows_.positions[output]) upper_slot_ = next_slot(upper_slot_);
+  std::pair<const float*, const float*> find_upper_and_lower_row(size_t output_row) {
+    while (slot_rows_[upper_slot_] != resize_.rows_.positions[output_row]) upper_slot_ = next_slot(upper_slot_);
     return {ring_ + upper_slot_ * slot_stride_, ring_ + next_slot(upper_slot_) * slot_stride_};
   }
 
@@ -209,17 +211,17 @@ class image_resize::resized_row_ring {
 
 void image_resize::run(const void* in, plane_strides in_strides, void* out, plane_strides out_strides, float* scratch,
                        range rows) const {
-  const auto bytes = static_cast<ptrdiff_t>(element_bytes(type_));
+  const auto element_size = static_cast<ptrdiff_t>(element_bytes(type_));
   const auto* const source = static_cast<const std::byte*>(in);
-  auto* out_row = static_cast<std::byte*>(out) + static_cast<ptrdiff_t>(rows.begin) * out_strides.row * bytes;
-  if (is_copy_) return copy_rows(source, in_strides, out_row, out_strides, rows);
-  // Aligns rows to cache lines, because unaligned rows take longer to read.
+  auto* out_row = static_cast<std::byte*>(out) + static_cast<ptrdiff_t>(rows.begin) * out_strides.row * element_size;
+  if (copies_elements_) return copy_rows(source, in_strides, out_row, out_strides, rows);
+  // Aligns the scratch memory to cache lines, because unaligned rows take longer to read.
   scratch = reinterpret_cast<float*>(align_up(reinterpret_cast<uintptr_t>(scratch), uintptr_t{cache_line}));
   float *const packed_row = scratch + ring_slot_count() * padded_row_size(columns_.out),
                *const fp32_rows = packed_row + padded_row_size(columns_.out);
   resized_row_ring ring(*this, source, in_strides, scratch, fp32_rows);
   const auto blend_rows = get_sampling_kernels(type_).blend_rows;
-  for (size_t i = rows.begin, resized_end = i; i < rows.end; ++i, out_row += out_strides.row * bytes) {
+  for (size_t i = rows.begin, resized_end = i; i < rows.end; ++i, out_row += out_strides.row * element_size) {
     if (i == resized_end) resized_end = ring.resize_next_rows(i, rows.end);
     const auto [upper, lower] = ring.find_upper_and_lower_row(i);
     const float weight = needs_next_row(i) ? rows_.weights[i] : 0;
@@ -232,7 +234,7 @@ void image_resize::run(const void* in, plane_strides in_strides, void* out, plan
       for (size_t k = 0; k < columns_.out; ++k, element += out_strides.column)
         *element = reinterpret_cast<const T*>(packed_row)[k];
     };
-    if (bytes == 4) store_strided(reinterpret_cast<uint32_t*>(out_row));
+    if (element_size == 4) store_strided(reinterpret_cast<uint32_t*>(out_row));
     else store_strided(reinterpret_cast<uint16_t*>(out_row));
   }
 }

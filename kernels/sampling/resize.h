@@ -19,8 +19,8 @@ namespace velt {
 // How output positions are mapped to input positions. Records in serialized graphs contain these values.
 enum class resize_alignment : uint32_t { unaligned, aligned, strictly_aligned, standard, offset, count };
 
-// The input elements that outputs along an axis are interpolated from. Output i is (1 - weights[i]) *
-// input[positions[i]] + weights[i] * input[positions[i] + 1].
+// The input elements between which outputs along an axis are interpolated, and their weights. Output i is (1 -
+// weights[i]) * input[positions[i]] + weights[i] * input[positions[i] + 1].
 struct axis_taps {
   int64_t in = 0;
   std::vector<int32_t> positions;        // ascending; padded with the last value, because kernels read whole blocks
@@ -28,10 +28,10 @@ struct axis_taps {
   size_t out = 0;
 };
 
-// Return the taps for a resize from `in` to `out` elements, both from 1 to 2^31 - 1. With `adds_offset`, positions are
-// computed as i * ratio + offset, which rounds differently.
-axis_taps make_linear_taps(resize_alignment mode, int64_t in, int64_t out, bool adds_offset = false);
-axis_taps make_nearest_taps(resize_alignment mode, int64_t in, int64_t out);
+// Return the taps for resizing an axis from `in` to `out` elements, both from 1 to 2^31 - 1. With `adds_offset`,
+// unaligned positions are computed as i * ratio + offset instead of (i + 0.5) * ratio - 0.5, which rounds differently.
+axis_taps make_linear_taps(resize_alignment alignment, int64_t in, int64_t out, bool adds_offset = false);
+axis_taps make_nearest_taps(resize_alignment alignment, int64_t in, int64_t out);
 // Returns the taps that map output i to i * ratio, or with `aligns_centres` to (i + 0.5) * ratio - 0.5, but not below
 // 0. With `is_nearest`, positions are rounded down.
 axis_taps make_ratio_taps(int64_t in, int64_t out, double ratio, bool aligns_centres, bool is_nearest);
@@ -43,7 +43,7 @@ class image_resize {
   // The element type is fp32, fp16 or bf16. If all weights are 0, elements are copied without conversion.
   image_resize(axis_taps rows, axis_taps columns, VELTDataType type);
   size_t scratch_size() const;           // number of floats that `run` needs as scratch memory
-  // Computes some rows of the output. Computing ranges of rows separately gives the same bits.
+  // Computes some rows of the output. Splitting the output into ranges of rows doesn't change the results.
   void run(const void* in, plane_strides in_strides, void* out, plane_strides out_strides, float* scratch,
            range rows) const;
   void run(const void* in, plane_strides in_strides, void* out, plane_strides out_strides, float* scratch) const {
@@ -55,13 +55,15 @@ class image_resize {
   void copy_rows(const std::byte* in, plane_strides in_strides, std::byte* out, plane_strides out_strides,
                  range rows) const;
   size_t ring_slot_count() const;
-  bool needs_next_row(size_t i) const { return rows_.weights[i] != 0 && rows_.positions[i] + 1 < rows_.in; }
+  bool needs_next_row(size_t output_row) const {
+    return rows_.weights[output_row] != 0 && rows_.positions[output_row] + 1 < rows_.in;
+  }
   const float* read_row_as_fp32(const std::byte* plane, plane_strides in_strides, int64_t row, float* fp32_row) const;
 
   axis_taps rows_, columns_;
-  std::vector<tap_block> blocks_;        // taps of the columns, in blocks for the kernels
+  std::vector<tap_block> column_blocks_;  // taps of the columns, in blocks for the kernels
   VELTDataType type_;
-  bool is_copy_;
+  bool copies_elements_;
 };
 
 }  // namespace velt

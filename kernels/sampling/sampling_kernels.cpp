@@ -23,65 +23,65 @@ template <class Offset>
 }
 
 #ifdef __AVX512F__
-// Returns positions[i] - positions[0] for sixteen positions. If these distances are small, elements are loaded into a
-// few registers and permuted, which is faster than gathering them.
+// Returns positions[i] - positions[0] for sixteen positions: the indices to permute elements with that were loaded from
+// positions[0] on. For small distances, this is faster than gathering the elements.
 __m512i offsets_from_first(const int32_t* positions) {
   return _mm512_sub_epi32(_mm512_loadu_si512(positions), _mm512_set1_epi32(positions[0]));
 }
-template <size_t n> lane_pair permute_lanes(const lane_pair (&x)[n], __m512i indices) {
+template <size_t n> lane_pair permute_lanes(const lane_pair (&registers)[n], __m512i indices) {
   if constexpr (n == 1) {
-    return _mm512_permutexvar_ps(indices, x[0].v);
+    return _mm512_permutexvar_ps(indices, registers[0].v);
   } else if constexpr (n == 2) {
-    return _mm512_permutex2var_ps(x[0].v, indices, x[1].v);
+    return _mm512_permutex2var_ps(registers[0].v, indices, registers[1].v);
   } else {
-    return _mm512_mask_mov_ps(_mm512_permutex2var_ps(x[0].v, indices, x[1].v),
+    return _mm512_mask_mov_ps(_mm512_permutex2var_ps(registers[0].v, indices, registers[1].v),
                               _mm512_test_epi32_mask(indices, _mm512_set1_epi32(32)),
-                              _mm512_permutex2var_ps(x[2].v, indices, x[3].v));
+                              _mm512_permutex2var_ps(registers[2].v, indices, registers[3].v));
   }
 }
 
 // Loads up to 16 * n adjacent elements of a row, and permutes the left and right elements of sixteen pixels from them.
 template <class E, size_t n> struct permuted_pairs {
-  int64_t first, count;
-  __m512i left, right;                   // indices relative to `first`
+  int64_t first_position, available_elements;
+  __m512i left_indices, right_indices;   // indices relative to `first_position`
   void load(const typename E::type* row, lane_pair& left_elements, lane_pair& right_elements) const {
-    const bounded_row<E> elements{row + first, 0, count, 0};
-    lane_pair x[n];
-    for (size_t k = 0; k < n; ++k) x[k] = elements.template load<lane_pair>(static_cast<int64_t>(16 * k));
-    left_elements = permute_lanes(x, left), right_elements = permute_lanes(x, right);
+    const bounded_row<E> elements{row + first_position, 0, available_elements, 0};
+    lane_pair registers[n];
+    for (size_t k = 0; k < n; ++k) registers[k] = elements.template load<lane_pair>(static_cast<int64_t>(16 * k));
+    left_elements = permute_lanes(registers, left_indices), right_elements = permute_lanes(registers, right_indices);
   }
 };
 
 template <size_t n>
 void resize_block_by_permutation(const float* const* rows, size_t row_count, int32_t row_length, const tap_block& taps,
-                                 float* const* out, size_t i) {
-  const int32_t first = taps.positions[0], available = row_length - first;
-  const __m512i left = offsets_from_first(taps.positions),
-                right =
-                    _mm512_min_epi32(_mm512_add_epi32(left, _mm512_set1_epi32(1)), _mm512_set1_epi32(available - 1));
-  const permuted_pairs<f32, n> elements{first, available, left, right};
+                                 float* const* out, size_t out_column) {
+  const int32_t first_position = taps.positions[0], available_elements = row_length - first_position;
+  const __m512i left_indices = offsets_from_first(taps.positions),
+                right_indices = _mm512_min_epi32(_mm512_add_epi32(left_indices, _mm512_set1_epi32(1)),
+                                                 _mm512_set1_epi32(available_elements - 1));
+  const permuted_pairs<f32, n> elements{first_position, available_elements, left_indices, right_indices};
   const lane_pair right_weight = lane_pair::load(taps.weights), left_weight = lane_pair(1.0f) - right_weight;
   for (size_t r = 0; r < row_count; ++r) {
     // prefetches elements further along the row
-    for (size_t k = 0; k < n; ++k) __builtin_prefetch(rows[r] + first + 256 + 16 * k);
+    for (size_t k = 0; k < n; ++k) __builtin_prefetch(rows[r] + first_position + 256 + 16 * k);
     lane_pair left_elements, right_elements;
     elements.load(rows[r], left_elements, right_elements);
-    (left_weight * left_elements + right_weight * right_elements).store(out[r] + i);
+    (left_weight * left_elements + right_weight * right_elements).store(out[r] + out_column);
   }
 }
 #endif
 
-void resize_rows(const float* const* rows, size_t row_count, size_t row_length, const tap_block* taps, size_t n,
-                 float* const* out) {
-  const auto last = static_cast<int32_t>(row_length - 1);
-  for (size_t i = 0; i < n; i += 16, ++taps) {
+void resize_rows(const float* const* rows, size_t row_count, size_t row_length, const tap_block* taps,
+                 size_t output_length, float* const* out) {
+  const auto last_position = static_cast<int32_t>(row_length - 1);
+  for (size_t i = 0; i < output_length; i += 16, ++taps) {
     const auto& [positions, weights] = *taps;
 #ifdef __AVX512F__
     if (const int32_t span = positions[15] - positions[0]; span < 63) {
       const auto resize_block = span < 15   ? resize_block_by_permutation<1>
                                 : span < 31 ? resize_block_by_permutation<2>
                                             : resize_block_by_permutation<4>;
-      resize_block(rows, row_count, last + 1, *taps, out, i);
+      resize_block(rows, row_count, last_position + 1, *taps, out, i);
       continue;
     }
 #endif
@@ -90,10 +90,10 @@ void resize_rows(const float* const* rows, size_t row_count, size_t row_length, 
       const auto store_blend = [&](size_t r, lanes left, lanes right) {
         (left_weight * left + right_weight * right).store(out[r] + i + k);
       };
-      if (positions[k + 7] < last) {
+      if (positions[k + 7] < last_position) {
         for (size_t r = 0; r < row_count; ++r) {
           lanes left, right;
-          if (last >= 1024)                          // for shorter rows, the hardware prefetcher is sufficient
+          if (last_position >= 1024)                 // for shorter rows, the hardware prefetcher is sufficient
             for (size_t j = k; j < k + 8; j += 2) __builtin_prefetch(rows[r] + positions[j] + 256);
           load_adjacent_pairs(rows[r], positions + k, left, right);
           store_blend(r, left, right);
@@ -103,7 +103,7 @@ void resize_rows(const float* const* rows, size_t row_count, size_t row_length, 
       for (size_t r = 0; r < row_count; ++r) {
         float left[8], right[8];
         for (size_t j = 0; j < 8; ++j)
-          left[j] = rows[r][positions[k + j]], right[j] = rows[r][std::min(positions[k + j] + 1, last)];
+          left[j] = rows[r][positions[k + j]], right[j] = rows[r][std::min(positions[k + j] + 1, last_position)];
         store_blend(r, lanes::load(left), lanes::load(right));
       }
     }
@@ -111,16 +111,16 @@ void resize_rows(const float* const* rows, size_t row_count, size_t row_length, 
 }
 
 template <class T>
-void gather_elements(const void* in, [[maybe_unused]] size_t row_length, const int32_t* positions, size_t n,
+void gather_elements(const void* in, [[maybe_unused]] size_t row_length, const int32_t* positions, size_t output_count,
                      void* out) {
   const T* const row = static_cast<const T*>(in);
   T* const out_row = static_cast<T*>(out);
   size_t i = 0;
 #ifdef __AVX512F__
-  for (; i < n && positions[i + 15] - positions[i] < 16; i += 16) {
+  for (; i < output_count && positions[i + 15] - positions[i] < 16; i += 16) {
     const auto load_mask =
                    static_cast<__mmask16>((uint64_t{1} << std::min<size_t>(16, row_length - size_t(positions[i]))) - 1),
-               store_mask = static_cast<__mmask16>((uint64_t{1} << std::min<size_t>(16, n - i)) - 1);
+               store_mask = static_cast<__mmask16>((uint64_t{1} << std::min<size_t>(16, output_count - i)) - 1);
     const __m512i indices = offsets_from_first(positions + i);
     if constexpr (sizeof(T) == 4)
       _mm512_mask_storeu_epi32(
@@ -132,11 +132,11 @@ void gather_elements(const void* in, [[maybe_unused]] size_t row_length, const i
                                                         _mm256_maskz_loadu_epi16(load_mask, row + positions[i])));
   }
 #endif
-  for (; i < n; ++i) out_row[i] = row[positions[i]];
+  for (; i < output_count; ++i) out_row[i] = row[positions[i]];
 }
 
-// Returns weight * out_delta[position] for sixteen taps. For missing taps, which have a negative weight, returns -0,
-// because adding -0 doesn't change any sum.
+// Returns weight * out_delta[position] for sixteen taps. A negative weight means that there is no tap. Returns -0 for
+// it, because adding -0 doesn't change any sum.
 twice<lanes> load_weighted_deltas(const float* out_delta, const tap_block& taps) {
   const auto& [positions, weights] = taps;
   const auto load_four = [&](int i) {
@@ -147,9 +147,9 @@ twice<lanes> load_weighted_deltas(const float* out_delta, const tap_block& taps)
   const lane_pair weight = lane_pair::load(weights);
   lane_pair elements;
   if (positions[15] - positions[0] < 32) {
-    const float* const first = out_delta + positions[0];
-    elements =
-        _mm512_permutex2var_ps(_mm512_loadu_ps(first), offsets_from_first(positions), _mm512_loadu_ps(first + 16));
+    const float* const first_delta = out_delta + positions[0];
+    elements = _mm512_permutex2var_ps(_mm512_loadu_ps(first_delta), offsets_from_first(positions),
+                                      _mm512_loadu_ps(first_delta + 16));
   } else {
     elements = lane_pair(concatenate_halves(load_four(0), load_four(4)), concatenate_halves(load_four(8), load_four(12)));
   }
@@ -166,62 +166,65 @@ twice<lanes> load_weighted_deltas(const float* out_delta, const tap_block& taps)
 
 void add_row_gradient(const row_gradient& args) {
   using block = twice<lanes>;
-  const auto n = static_cast<int64_t>(args.n), blocks = (n - 1) / 16 + 1;
+  const auto row_length = static_cast<int64_t>(args.row_length), block_count = (row_length - 1) / 16 + 1;
   const bool has_lower = args.lower_weight != 0, is_same_row = has_lower && args.upper == args.lower;
-  const auto load = [n](const float* row, int64_t i) {
-    return bounded_row<f32>{row, 0, n, 0}.load<block>(16 * i);
+  const auto load_block = [row_length](const float* row, int64_t i) {
+    return bounded_row<f32>{row, 0, row_length, 0}.load<block>(16 * i);
   };
-  for (int64_t i = 0; i < blocks; ++i) {
-    block upper_sums = load(args.upper, i), lower_sums = has_lower && !is_same_row ? load(args.lower, i) : upper_sums;
+  for (int64_t i = 0; i < block_count; ++i) {
+    block upper_sums = load_block(args.upper, i),
+          lower_sums = has_lower && !is_same_row ? load_block(args.lower, i) : upper_sums;
     for (size_t k = 0; k < args.taps_per_element; ++k) {
-      const block gradient = load_weighted_deltas(args.out_delta, args.taps[static_cast<int64_t>(k) * blocks + i]);
+      const block gradient = load_weighted_deltas(args.out_delta, args.taps[static_cast<int64_t>(k) * block_count + i]);
       upper_sums = upper_sums + block(args.upper_weight) * gradient;
       if (is_same_row) upper_sums = upper_sums + block(args.lower_weight) * gradient;
       else lower_sums = lower_sums + block(args.lower_weight) * gradient;
     }
-    store_first_lanes<f32>(args.upper + 16 * i, upper_sums, n - 16 * i);
-    if (has_lower && !is_same_row) store_first_lanes<f32>(args.lower + 16 * i, lower_sums, n - 16 * i);
+    store_first_lanes<f32>(args.upper + 16 * i, upper_sums, row_length - 16 * i);
+    if (has_lower && !is_same_row) store_first_lanes<f32>(args.lower + 16 * i, lower_sums, row_length - 16 * i);
   }
 }
 
-template <class E> void blend_rows(const float* upper, const float* lower, float weight, size_t n, void* out) {
+template <class E> void blend_rows(const float* upper, const float* lower, float weight, size_t row_length, void* out) {
   auto* const out_row = static_cast<typename E::type*>(out);
-  if (weight == 0) return transform_blocks<E>(out_row, n, [](lanes x) { return x; }, contiguous<f32>{upper});
+  if (weight == 0) return transform_blocks<E>(out_row, row_length, [](lanes x) { return x; }, contiguous<f32>{upper});
   const auto blend = [=]<class V>(V x, V y) { return V(1.0f - weight) * x + V(weight) * y; };
-  const size_t blocks_end = n - n % 16;
+  const size_t blocks_end = row_length - row_length % 16;
   for (size_t i = 0; i < blocks_end; i += 16)
     store_blocks<E>(out_row + i, blend(twice<lanes>::load(upper + i), twice<lanes>::load(lower + i)));
-  transform_blocks<E>(out_row + blocks_end, n - blocks_end, blend, contiguous<f32>{upper + blocks_end},
+  transform_blocks<E>(out_row + blocks_end, row_length - blocks_end, blend, contiguous<f32>{upper + blocks_end},
                       contiguous<f32>{lower + blocks_end});
 }
 
 // --- Pixels --------------------------------------------------------------------------------------------------------
 
-// Returns the index that position i outside an axis of n elements is mirrored to. `symmetric` padding repeats the
+// Returns the index of the element that a position outside the axis is mirrored to. `symmetric` padding repeats the
 // element at the edge, and `reflection` doesn't.
-int64_t mirror_index(pixel_padding padding, int64_t n, int64_t i) {
+int64_t mirror_index(pixel_padding padding, int64_t axis_size, int64_t position) {
   const bool repeats_edge = padding == pixel_padding::symmetric;
-  if (i < 0) i = -i - repeats_edge;
-  const int64_t period = std::max<int64_t>(1, 2 * n - 2 + 2 * repeats_edge);
-  i %= period;
-  return i < n ? i : period - i - repeats_edge;
+  if (position < 0) position = -position - repeats_edge;
+  const int64_t period = std::max<int64_t>(1, 2 * axis_size - 2 + 2 * repeats_edge);
+  position %= period;
+  return position < axis_size ? position : period - position - repeats_edge;
 }
 
 // Replaces positions outside the axis by those that the padding mode uses instead, or by -1 for constant padding.
-int_lanes replace_outside_positions(pixel_padding padding, int64_t n, int_lanes positions) {
-  const int_lanes last(static_cast<int32_t>(std::min<int64_t>(n - 1, (1 << 30) + 1))),
+int_lanes replace_outside_positions(pixel_padding padding, int64_t axis_size, int_lanes positions) {
+  const int_lanes last(static_cast<int32_t>(std::min<int64_t>(axis_size - 1, (1 << 30) + 1))),
       clamped = min(max(positions, int_lanes(0)), last);
-  if (n <= 0 || padding == pixel_padding::border) return clamped;
+  if (axis_size <= 0 || padding == pixel_padding::border) return clamped;
   if (padding == pixel_padding::constant) return select(clamped == positions, positions, int_lanes(-1));
   int32_t elements[8];
   positions.store(elements);
   for (int32_t& position : elements)
-    if (position < 0 || position >= n) position = static_cast<int32_t>(mirror_index(padding, n, position));
+    if (position < 0 || position >= axis_size)
+      position = static_cast<int32_t>(mirror_index(padding, axis_size, position));
   return int_lanes::load(elements);
 }
 
 // Eight positions along an axis. `first` and `second` are the indices of the elements before and after each position,
-// and `fraction` is the distance from the first one. With `is_nearest`, both indices are that of the nearest element.
+// and `fraction` is the distance from the first element. With `is_nearest`, both indices are that of the nearest
+// element.
 struct axis_positions {
   lanes fraction;
   int_lanes first, second;
@@ -238,21 +241,22 @@ struct axis_positions {
     fraction = position - floored;
     first = truncate_to_int(floored), second = first + int_lanes(1);
   }
-  // Returns lanes whose sign bit is set if `first` or `second` is outside an axis of n elements.
-  int_lanes sign_bits_if_outside(int64_t n) const {
-    return first | (int_lanes(static_cast<int32_t>(std::min<int64_t>(n, 1 << 30) - 1)) - second);
+  // Returns lanes whose sign bit is set if `first` or `second` is outside the axis.
+  int_lanes sign_bits_if_outside(int64_t axis_size) const {
+    return first | (int_lanes(static_cast<int32_t>(std::min<int64_t>(axis_size, 1 << 30) - 1)) - second);
   }
-  void apply_padding_mode(pixel_padding padding, int64_t n) {
-    first = replace_outside_positions(padding, n, first), second = replace_outside_positions(padding, n, second);
+  void apply_padding_mode(pixel_padding padding, int64_t axis_size) {
+    first = replace_outside_positions(padding, axis_size, first),
+    second = replace_outside_positions(padding, axis_size, second);
   }
 };
 
 void locate_pixels(const sampled_plane& plane, const float* xs, const coordinate_transform& x_transform,
-                   const float* ys, const coordinate_transform& y_transform, size_t n, pixel_block* pixels) {
+                   const float* ys, const coordinate_transform& y_transform, size_t pixel_count, pixel_block* pixels) {
   const auto [height, width, row_stride, column_stride, padding, is_nearest] = plane;
-  const bool is_small = height * row_stride + width * column_stride < (int64_t{1} << 31);
+  const bool fits_int32 = height * row_stride + width * column_stride < (int64_t{1} << 31);
   const auto store_offsets = [=](int_lanes row, int_lanes column, int64_t(&offsets)[8]) {
-    if (is_small) {
+    if (fits_int32) {
       const int_lanes offset = row * int_lanes(static_cast<int32_t>(row_stride)) +
                                column * int_lanes(static_cast<int32_t>(column_stride));
       return sign_extend(offset | shift_right(row | column, 31)).store(offsets);
@@ -262,11 +266,11 @@ void locate_pixels(const sampled_plane& plane, const float* xs, const coordinate
     for (size_t k = 0; k < 8; ++k)
       offsets[k] = rows[k] < 0 || columns[k] < 0 ? -1 : rows[k] * row_stride + columns[k] * column_stride;
   };
-  for (size_t i = 0; i < n; i += 8, ++pixels) {
+  for (size_t i = 0; i < pixel_count; i += 8, ++pixels) {
     const auto load_coordinates = [=](const float* coordinates) {
-      if (n - i >= 8) return lanes::load(coordinates + i);
+      if (pixel_count - i >= 8) return lanes::load(coordinates + i);
       float last_coordinates[8];
-      for (size_t k = 0; k < 8; ++k) last_coordinates[k] = coordinates[std::min(i + k, n - 1)];
+      for (size_t k = 0; k < 8; ++k) last_coordinates[k] = coordinates[std::min(i + k, pixel_count - 1)];
       return lanes::load(last_coordinates);
     };
     axis_positions x(load_coordinates(xs), x_transform, is_nearest), y(load_coordinates(ys), y_transform, is_nearest);
@@ -336,13 +340,13 @@ template <pixel_blend kind> lanes blend_pixels(const pixel_neighbours& pixels) {
   }
 }
 
-// Stores the first n lanes with a stride.
+// Stores the first value_count lanes with a stride.
 template <class E, class V>
-void store_strided(typename E::type* out, ptrdiff_t stride, const V& x, size_t n) {
-  if (stride == 1) return store_first_lanes<E>(out, x, static_cast<int64_t>(n));
+void store_strided(typename E::type* out, ptrdiff_t stride, const V& values, size_t value_count) {
+  if (stride == 1) return store_first_lanes<E>(out, values, static_cast<int64_t>(value_count));
   typename E::type results[lane_count<V>];
-  store_blocks<E>(results, x);
-  for (size_t k = 0; k < n; ++k) out[static_cast<ptrdiff_t>(k) * stride] = results[k];
+  store_blocks<E>(results, values);
+  for (size_t k = 0; k < value_count; ++k) out[static_cast<ptrdiff_t>(k) * stride] = results[k];
 }
 
 template <class E, pixel_blend kind> [[gnu::flatten]] void sample_interpolated(const sampled_pixels& args) {
@@ -374,45 +378,46 @@ template <class E> void sample_nearest(const sampled_pixels& args) {
 
 // --- Crops ----------------------------------------------------------------------------------------------------------
 
-// Computes a block of columns, beginning with column i, in all rows of the grid. `elements` loads the left and right
-// elements of these columns.
+// Computes a block of columns, beginning with first_column, in all rows of the grid. `elements` loads the left and
+// right elements between which these columns are interpolated.
 template <class E, class V, class Elements>
-void sample_grid_columns(const sampled_grid& args, size_t i, const Elements& elements) {
+void sample_grid_columns(const sampled_grid& args, size_t first_column, const Elements& elements) {
   using T = typename E::type;
   const auto* const in = static_cast<const T*>(args.in);
-  auto* out = static_cast<T*>(args.out) + static_cast<ptrdiff_t>(i) * args.out_column_stride;
-  const grid_columns& columns = args.columns[i / 16];
+  auto* out = static_cast<T*>(args.out) + static_cast<ptrdiff_t>(first_column) * args.out_column_stride;
+  const grid_columns& columns = args.columns[first_column / 16];
   const V left_weight = V::load(columns.left_weight), right_weight = V::load(columns.right_weight);
-  const size_t n = std::min(lane_count<V>, args.column_count - i);
+  const size_t column_count = std::min(lane_count<V>, args.column_count - first_column);
   const auto multiply_by_weights = [](V x, float vertical, V horizontal) {
     if constexpr (std::is_same_v<E, b16>) return rounded<E>(rounded<E>(x * V(vertical)) * horizontal);
     else return x * V(vertical) * horizontal;
   };
-  const auto sum = [](V x, V y) {
+  const auto add = [](V x, V y) {
     if constexpr (std::is_same_v<E, b16>) return rounded<E>(x + y);
     else return x + y;
   };
   for (size_t r = 0; r < args.row_count; ++r, out += args.out_row_stride) {
     const tap_pair& row = args.rows[r];
     V upper_left, upper_right, lower_left, lower_right;
-    elements.load(in + row.first, upper_left, upper_right), elements.load(in + row.second, lower_left, lower_right);
+    elements.load(in + row.first_offset, upper_left, upper_right),
+        elements.load(in + row.second_offset, lower_left, lower_right);
     if constexpr (requires { elements.prefetch(in); })
       if (args.prefetch_offset)
-        elements.prefetch(in + row.first + args.prefetch_offset),
-            elements.prefetch(in + row.second + args.prefetch_offset);
-    const V upper = sum(multiply_by_weights(upper_left, row.first_weight, left_weight),
+        elements.prefetch(in + row.first_offset + args.prefetch_offset),
+            elements.prefetch(in + row.second_offset + args.prefetch_offset);
+    const V upper = add(multiply_by_weights(upper_left, row.first_weight, left_weight),
                         multiply_by_weights(upper_right, row.first_weight, right_weight));
     store_strided<E>(out, args.out_column_stride,
-                     sum(sum(upper, multiply_by_weights(lower_left, row.second_weight, left_weight)),
+                     add(add(upper, multiply_by_weights(lower_left, row.second_weight, left_weight)),
                          multiply_by_weights(lower_right, row.second_weight, right_weight)),
-                     n);
+                     column_count);
   }
 }
 
 #ifdef __AVX512F__
 // Computes sixteen columns if their elements are within 64 adjacent elements of a row. Otherwise returns false.
-template <class E> bool try_sample_near_columns(const sampled_grid& args, size_t i) {
-  const auto& [left, right, left_weight, right_weight] = args.columns[i / 16];
+template <class E> bool try_sample_near_columns(const sampled_grid& args, size_t first_column) {
+  const auto& [left, right, left_weight, right_weight] = args.columns[first_column / 16];
   const auto [first, last] = std::minmax({left[0], left[15], right[0], right[15]});
   if (last - first >= 64) return false;
   const auto to_indices = [first_offset = _mm512_set1_epi64(first)](const int64_t* offsets) {
@@ -423,7 +428,7 @@ template <class E> bool try_sample_near_columns(const sampled_grid& args, size_t
   };
   const auto sample_from_registers = [&]<size_t n>(std::integral_constant<size_t, n>) {
     sample_grid_columns<E, lane_pair>(
-        args, i, permuted_pairs<E, n>{first, last - first + 1, to_indices(left), to_indices(right)});
+        args, first_column, permuted_pairs<E, n>{first, last - first + 1, to_indices(left), to_indices(right)});
   };
   if (last - first < 16) sample_from_registers(std::integral_constant<size_t, 1>{});
   else if (last - first < 32) sample_from_registers(std::integral_constant<size_t, 2>{});
@@ -432,8 +437,8 @@ template <class E> bool try_sample_near_columns(const sampled_grid& args, size_t
 }
 #endif
 
-// Gathers the left and right elements of columns at any distance. Also prefetches those of the next plane, because the
-// hardware prefetcher doesn't detect this access pattern.
+// Gathers the left and right elements of columns that may be far apart. Also prefetches those of the next plane,
+// because the hardware prefetcher doesn't detect this access pattern.
 template <class E> struct gathered_pairs {
   using T = typename E::type;
   const int64_t *left, *right;
@@ -444,9 +449,10 @@ template <class E> struct gathered_pairs {
     right_elements = gather_eight<E>([&](int k) { return row[right[k]]; });
   }
   void load(const T* row, twice<lanes>& left_elements, twice<lanes>& right_elements) const {
-    lanes x[2], y[2];
-    load(row, x[0], y[0]), gathered_pairs{left + 8, right + 8}.load(row, x[1], y[1]);
-    left_elements = {x[0], x[1]}, right_elements = {y[0], y[1]};
+    lanes left_halves[2], right_halves[2];
+    load(row, left_halves[0], right_halves[0]),
+        gathered_pairs{left + 8, right + 8}.load(row, left_halves[1], right_halves[1]);
+    left_elements = {left_halves[0], left_halves[1]}, right_elements = {right_halves[0], right_halves[1]};
   }
   [[gnu::always_inline]] void prefetch(const T* row) const {
     for (int k = 0; k < 8; ++k) __builtin_prefetch(row + left[k]);

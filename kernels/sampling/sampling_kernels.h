@@ -31,7 +31,7 @@ struct sampled_plane {
   bool is_nearest;                       // copies the nearest element instead of interpolating
 };
 
-// Maps coordinates to positions along an axis: position = (coordinate + offset) * scale + shift.
+// Converts coordinates to positions along an axis: position = (coordinate + offset) * scale + shift.
 struct coordinate_transform {
   float offset = 0, scale = 1, shift = 0;
 };
@@ -44,7 +44,7 @@ struct alignas(64) pixel_block {
   bool are_inside_image;                 // all four elements are in the image; then only `upper_left` is set
 };
 
-// How a pixel is interpolated from the four elements around it. Both formulas round differently.
+// How a pixel is interpolated from the four elements around it. The two formulas round differently.
 enum class pixel_blend : uint8_t {
   weighted_sums,  // (1 - x) * left + x * right, for the upper and the lower elements, then the same vertically with y
   lerps,  // left + x * (right - left), in the same order
@@ -64,7 +64,7 @@ struct sampled_pixels {
 
 // The offsets of the two elements between which a position lies along an axis, and their weights.
 struct tap_pair {
-  ptrdiff_t first, second;
+  ptrdiff_t first_offset, second_offset;
   float first_weight, second_weight;
 };
 
@@ -94,14 +94,14 @@ struct row_gradient {
   const float* out_delta;
   const tap_block* taps;                 // [tap][block of 16 elements]
   size_t taps_per_element;
-  float *upper, *lower;                  // rows of n elements; if both are the same row, each tap is added twice
-  size_t n;
+  float *upper, *lower;                  // may be the same row, to which each tap is then added twice
+  size_t row_length;
   float upper_weight, lower_weight;      // if lower_weight is 0, `lower` isn't accessed
 };
 
 struct sampling_type_kernels {
   void (*blend[static_cast<size_t>(pixel_blend::count)])(const sampled_pixels&);
-  void (*copy)(const sampled_pixels&);   // copies the elements at pixel_block::upper_left
+  void (*copy_nearest)(const sampled_pixels&);  // copies the elements at pixel_block::upper_left
   // Computes out[i] = (1 - weight) * upper[i] + weight * lower[i]. If `weight` is 0, `lower` isn't read.
   void (*blend_rows)(const float* upper, const float* lower, float weight, size_t n, void* out);
   // Computes each pixel as the sum of the four elements around it, each multiplied by the weights of its row and
@@ -118,8 +118,8 @@ struct sampling_kernels {
   // of positions are read.
   void (*gather[2])(const void* row, size_t row_length, const int32_t* positions, size_t n, void* out);
   void (*add_row_gradient)(const row_gradient&);
-  // Computes the positions of n pixels with the coordinates xs[i] and ys[i], and fills the last block with copies. NaN
-  // coordinates are outside of the image, and have a fraction of NaN.
+  // Computes the positions of pixel_count pixels with the coordinates xs[i] and ys[i]. The unused positions of the last
+  // block are copies of the last pixel. NaN coordinates are outside of the image, and have a fraction of NaN.
   void (*locate_pixels)(const sampled_plane& plane, const float* xs, const coordinate_transform& x_transform,
                         const float* ys, const coordinate_transform& y_transform, size_t n, pixel_block* pixels);
 };

@@ -10,22 +10,23 @@ namespace velt {
 struct conv_settings {
   VELTTargetSystem target = VELTTargetSystemLocal;
   bool has_bias = false, single_thread = false;
-  VELTDataType compute_type = 0;         // least precise type that the model allows; 0: not specified
+  VELTDataType compute_type = 0;         // least precise type that the model allows for sums; 0: not specified
   bool has_constant_weights = true;
-  bool decompresses_weights = false;     // weights are dequantized at each execution
+  bool decompresses_weights = false;     // the graph dequantizes the weights at each execution
   uint32_t units = ~0u;                  // SupportedUnits that kernels may use, as a bit mask
 
   // Returns the parameters for a classic layer that computes the same convolution.
   filter_parameters to_filter_parameters() const;
 };
 
-// The engine that a classic layer uses for these parameters. Engines add the products of a sum in different orders, and
-// graphs use the order of the classic layer, so that both give the same results. `any`: no engine prescribes an order.
+// The engines of classic layers. Each engine adds the products of an output element in its own order, so graphs use the
+// engine that a classic layer with the same parameters would use, and get the same results. `unspecified`: none of the
+// other engines is required.
 // - group_layer: a single group of the layer
-// - verdict: the result of check_general_engine for group_layer
-enum class conv_sum_order : uint8_t { any, general, dedicated, winograd, single_channel };
-conv_sum_order choose_sum_order(int32_t target, const conv_layer_parameters& group_layer, uint64_t groups,
-                                engine_verdict verdict);
+// - engine_use: the result of decide_general_engine_use for group_layer
+enum class classic_engine : uint8_t { unspecified, general, dedicated, winograd, single_channel };
+classic_engine choose_classic_engine(int32_t target, const conv_layer_parameters& group_layer, uint64_t groups,
+                                     general_engine_use engine_use);
 
 // Returns the kernel id for an ordinary convolution, or 0 if no kernel supports the layer.
 uint32_t choose_conv_kernel_id(const conv_layer_parameters& layer, const conv_settings& settings);
@@ -33,7 +34,7 @@ uint32_t choose_conv_kernel_id(const conv_layer_parameters& layer, const conv_se
 // Returns the kernel id for a transposed convolution, or 0 if the compiler has to convert the layer to an ordinary
 // convolution with a dilated input. Most layers are converted.
 uint32_t choose_conv_transpose_kernel_id(const conv_layer_parameters& layer, const conv_settings& settings,
-                                         bool is_row);
+                                         bool is_1d);
 // Whether classic transposed layers with these parameters call convolve_transposed_by_channels.
 bool uses_convolve_transposed_by_channels(const conv_layer_parameters& layer);
 

@@ -47,9 +47,14 @@ void dump_layer_if_enabled(const OpCall& call, const conv_layer_parameters& laye
 }
 
 image_planes planes_of(const view& tensor) {
-  const size_t last = tensor.rank - 1;
-  return {tensor.data, tensor.data_type, tensor.stride[0], tensor.stride[1],
-          tensor.rank > 3 ? tensor.stride[last - 1] : 0, tensor.stride[last], tensor.rank > 4 ? tensor.stride[2] : 0};
+  const size_t last_dimension = tensor.rank - 1;
+  return {tensor.data,
+          tensor.data_type,
+          tensor.stride[0],
+          tensor.stride[1],
+          tensor.rank > 3 ? tensor.stride[last_dimension - 1] : 0,
+          tensor.stride[last_dimension],
+          tensor.rank > 4 ? tensor.stride[2] : 0};
 }
 
 convolution make_convolution(const view& in, const view& out, size_t groups, const window_axis& rows,
@@ -66,26 +71,27 @@ convolution make_convolution(const view& in, const view& out, size_t groups, con
           .threads = single_thread};
 }
 
-const float* read_as_fp32(const OpCall& call, size_t input_index, size_t n, platform::float_buffer& copy) {
+const float* read_as_fp32(const OpCall& call, size_t input_index, size_t value_count,
+                          platform::float_buffer& converted_copy) {
   const IR::SerializedTensor& tensor = call.input(input_index);
   const VELTDataType type = get_tensor_data_type(call.context, tensor);
   const void* const data = get_tensor_data(call.context, tensor);
   const int64_t bytes = get_tensor_byte_size(call.context, tensor);
-  if (!data || bytes < 0 || static_cast<uint64_t>(bytes) != n * element_bytes(type)) return nullptr;
+  if (!data || bytes < 0 || static_cast<uint64_t>(bytes) != value_count * element_bytes(type)) return nullptr;
   if (type == VELTDataTypeFloat32) return static_cast<const float*>(data);
-  copy = platform::allocate_floats(n);
-  convert_elements(n, type, data, VELTDataTypeFloat32, copy.get());
-  return copy.get();
+  converted_copy = platform::allocate_floats(value_count);
+  convert_elements(value_count, type, data, VELTDataTypeFloat32, converted_copy.get());
+  return converted_copy.get();
 }
 
 namespace {
 
-void set_sum_rules(convolution& conv, const sum_rules& rules) {
+void set_accumulation_rules(convolution& conv, const accumulation_rules& rules) {
   conv.accumulation = rules.order, conv.initial_sum = rules.start, conv.skips_padding = rules.skips_padding;
 }
 
-// Makes the convolution read the input before its dilation, without the inserted zeros. Returns false if kernels can't
-// skip the zeros, because of the strides or because sums don't start with 0.
+// Makes the convolution read the input before its dilation, so that no zeros are multiplied. Returns false if kernels
+// don't support this: if windows have strides, or sums start with the bias.
 bool try_use_undilated_input(convolution& conv, const fused_conv_operations& fused) {
   if (conv.rows.step != 1 || conv.columns.step != 1 || conv.initial_sum != sum_start::zero) return false;
   conv.input = *fused.undilated_input;
@@ -97,11 +103,11 @@ bool try_use_undilated_input(convolution& conv, const fused_conv_operations& fus
 // Whether all weights are finite, so that products with the zeros of a dilated input are 0 and can be skipped. Ignores
 // the unused elements of a panel with less than 32 output channels.
 bool has_finite_weights(const convolution& conv, size_t weight_count) {
-  const bool is_single_panel = conv.has_weight_panels && conv.groups == 1 && conv.output_channels < panel_width;
-  const size_t stride = is_single_panel ? panel_width : weight_count,
-               used_count = is_single_panel ? conv.output_channels : weight_count;
-  for (size_t i = 0; i < weight_count; i += stride)
-    if (!are_finite(conv.weights + i, used_count)) return false;
+  const bool is_partial_panel = conv.has_weight_panels && conv.groups == 1 && conv.output_channels < panel_width;
+  const size_t chunk_size = is_partial_panel ? panel_width : weight_count,
+               used_weights = is_partial_panel ? conv.output_channels : weight_count;
+  for (size_t i = 0; i < weight_count; i += chunk_size)
+    if (!are_finite(conv.weights + i, used_weights)) return false;
   return true;
 }
 
@@ -121,18 +127,18 @@ int load_weights_and_convolve(const OpCall& call, convolution& conv, VELTDataLay
 // Whether the record describes the images with rows and columns exchanged. The compiler describes a single column as a
 // row.
 bool has_swapped_rows_and_columns(const view& in, const view& out, const compact_conv_layer_parameters& record) {
-  const auto matches = [](const view& tensor, const compact_descriptor& d) {
-    return d.size[0] == static_cast<uint64_t>(width_of(tensor)) &&
-           d.size[1] == static_cast<uint64_t>(height_of(tensor));
+  const auto has_same_size = [](const view& tensor, const compact_descriptor& descriptor) {
+    return descriptor.size[0] == static_cast<uint64_t>(width_of(tensor)) &&
+           descriptor.size[1] == static_cast<uint64_t>(height_of(tensor));
   };
-  return !matches(in, record.i_desc) || !matches(out, record.o_desc);
+  return !has_same_size(in, record.i_desc) || !has_same_size(out, record.o_desc);
 }
 
 int execute_static_convolution(const OpCall& call, const fused_conv_operations& fused) {
   const auto& record = op_params<compact_convolution_params>(call);
   const uint32_t id = call.op.kernel_id;
   const auto rules =
-      sum_rules_of_kernel(id == KERNEL_CONV_VERSION_2 ? op_params<conv_version_2_params>(call).kernel_number : 0);
+      find_accumulation_rules(id == KERNEL_CONV_VERSION_2 ? op_params<conv_version_2_params>(call).kernel_number : 0);
   const view out = make_tensor_view(call.context, call.output()), in = make_tensor_view(call.context, call.input());
   if (!rules) return -1;
   if (element_count(out) == 0) return 0;
@@ -144,7 +150,7 @@ int execute_static_convolution(const OpCall& call, const fused_conv_operations& 
   conv.activation = layer.activation, conv.normalization = fused.normalization;
   conv.has_small_kernel_order = id == KERNEL_CONV_SPECIAL, conv.uses_winograd = id == KERNEL_CONV_WINOGRAD;
   dump_layer_if_enabled(call, layer, settings_of(record));
-  set_sum_rules(conv, *rules);
+  set_accumulation_rules(conv, *rules);
   if (fused.undilated_input && !try_use_undilated_input(conv, fused)) return -1;
   if (has_swapped_rows_and_columns(in, out, record.layer)) {
     std::swap(conv.input.row_stride, conv.input.column_stride);
@@ -168,11 +174,11 @@ conv_layer_parameters describe_current_layer(const view& in, const view& out, co
 
 namespace {
 
-// Returns the order of additions for the current sizes. Single-threaded layers of some sizes have a dedicated kernel
-// with its own order.
-sum_rules choose_sum_rules(const conv_layer_parameters& layer, const conv_dynamic_params& record) {
+// Returns the order in which products are added, for the current sizes. Single-threaded layers of some sizes have a
+// dedicated kernel with its own order.
+accumulation_rules choose_accumulation_rules(const conv_layer_parameters& layer, const conv_dynamic_params& record) {
   if (record.has_bias && record.bias_type != VELTDataTypeFloat32) return {};
-  return *sum_rules_of_kernel(choose_dedicated_kernel(VELTTargetSystemLocal, single_group_layer(layer), 1));
+  return *find_accumulation_rules(choose_dedicated_kernel(VELTTargetSystemLocal, single_group_layer(layer), 1));
 }
 
 int execute_dynamic_convolution(const OpCall& call, const fused_conv_operations& fused) {
@@ -182,7 +188,7 @@ int execute_dynamic_convolution(const OpCall& call, const fused_conv_operations&
   if (!out.data || (!in.data && element_count(in)) || out.size[0] != in.size[0] || out.size[1] != record.outputs)
     return -1;
   if (in.size[1] != record.inputs)
-    return fused.has_any() ? -1 : call.fail(unsupported, channels_differ);
+    return fused.has_any() ? -1 : call.fail(unsupported, channels_differ_error);
   convolution conv = make_convolution(in, out, record.groups, window_axis_of(record, 1, height_of(in), height_of(out)),
                                       window_axis_of(record, 0, width_of(in), width_of(out)), record.single_thread);
   conv.normalization = fused.normalization;
@@ -190,7 +196,7 @@ int execute_dynamic_convolution(const OpCall& call, const fused_conv_operations&
     const conv_layer_parameters layer =
         describe_current_layer(in, out, conv, record.weights_type, record.weights_layout);
     dump_layer_if_enabled(call, layer, settings_of(record));
-    if (record.single_thread) set_sum_rules(conv, choose_sum_rules(layer, record));
+    if (record.single_thread) set_accumulation_rules(conv, choose_accumulation_rules(layer, record));
   }
   conv.activation = fused.activation;
   if (fused.undilated_input && !try_use_undilated_input(conv, fused)) return -1;
@@ -231,9 +237,9 @@ int execute_conv_trans_vector_op(const OpCall& call) {
   return 0;
 }
 
-bool has_dilated_sizes(std::span<const uint64_t> factors, const view& out, const view& in) {
+bool has_dilated_sizes(std::span<const uint64_t> dilations, const view& out, const view& in) {
   for (size_t k = 2; k < out.rank; ++k)
-    if (out.size[k] != (in.size[k] - 1) * factors[k - 2] + 1) return false;
+    if (out.size[k] != (in.size[k] - 1) * dilations[k - 2] + 1) return false;
   return out.size[0] == in.size[0] && out.size[1] == in.size[1];
 }
 

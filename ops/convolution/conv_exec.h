@@ -19,43 +19,44 @@ template <class Record> window_axis window_axis_of(const Record& record, size_t 
   return axis;
 }
 
-inline constexpr char channels_differ[] = "VELT convolution: the input has other channels than the weights";
-inline constexpr char kernel_too_large[] =
+inline constexpr char channels_differ_error[] = "VELT convolution: the input has other channels than the weights";
+inline constexpr char kernel_too_large_error[] =
     "VELT convolution: Error in shape deduction: dilated kernel size should not be "
     "smaller than padded input.";
 
-// Returns the number of windows on an axis with `in` elements and `padding` more elements on both sides together.
-// Returns nullopt if no window fits.
-constexpr std::optional<int64_t> count_windows(int64_t in, int64_t padding, int64_t window, int64_t step,
+// Returns the number of windows on an axis with `input_size` elements and `total_padding` more elements on both sides
+// together. Returns nullopt if no window fits.
+constexpr std::optional<int64_t> count_windows(int64_t input_size, int64_t total_padding, int64_t window, int64_t step,
                                                int64_t dilation, window_padding padding_mode) {
-  if (in >= int64_t{1} << 62) return std::nullopt;        // larger than any memory; prevents overflow below
-  if (padding_mode != explicit_padding) return same_padding_output_size(in, step);
-  const int64_t last_start = in + padding - ((window - 1) * dilation + 1);
+  if (input_size >= int64_t{1} << 62) return std::nullopt;  // larger than any memory; prevents overflow below
+  if (padding_mode != explicit_padding) return same_padding_output_size(input_size, step);
+  const int64_t last_start = input_size + total_padding - ((window - 1) * dilation + 1);
   return last_start < 0 ? std::nullopt : std::optional(last_start / step + 1);
 }
 
-inline int report_kernel_too_large(const ShapeCall& call) { return call.fail(unsupported, kernel_too_large); }
+inline int report_kernel_too_large(const ShapeCall& call) { return call.fail(unsupported, kernel_too_large_error); }
 
-// Computes the shape of a convolution's output, and writes it.
-// - excess_padding: columns and rows of padding that the record has, but not the model
-// - missing_windows: columns and rows of windows that fit, but must not be in the output
-// - reject: called if no window fits
+// Infers the shape of a convolution's output, and stores it.
+// - excess_padding: columns and rows of padding that the compiler added for the kernel, and that the output doesn't
+//   cover
+// - excluded_windows: columns and rows of windows that fit on the input, but have no element in the output
+// - report_error: called if no window fits on the input
 template <class Record>
-int deduce_forward_sizes(const ShapeCall& call, const Record& record, int64_t outputs,
+int deduce_forward_sizes(const ShapeCall& call, const Record& record, int64_t output_channels,
                          std::array<uint64_t, 2> excess_padding = {},
-                         int (*reject)(const ShapeCall&) = report_kernel_too_large,
-                         std::array<int64_t, 2> missing_windows = {}) {
+                         int (*report_error)(const ShapeCall&) = report_kernel_too_large,
+                         std::array<int64_t, 2> excluded_windows = {}) {
   const QEF::shape input_shape = input_sizes(call);
   QEF::shape result = input_shape;
-  result[1] = outputs;
+  result[1] = output_channels;
   for (size_t k = 2; k < input_shape.rank; ++k) {
     const size_t axis = input_shape.rank - 1 - k;         // records list columns first, then rows
     if (input_shape[k] < 0) continue;
     const int64_t padding = record.pad[2 * axis] + record.pad[2 * axis + 1] - excess_padding[axis],
                   window = record.window[axis], step = record.stride[axis], dilation = record.dilation[axis];
     const auto windows = count_windows(input_shape[k], padding, window, step, dilation, record.pad_type);
-    if (!windows || *windows < missing_windows[axis]) return reject(call);
-    result[k] = *windows - missing_windows[axis];
+    if (!windows || *windows < excluded_windows[axis]) return report_error(call);
+    result[k] = *windows - excluded_windows[axis];
   }
   return write_output_shape(call, {}, result);
 }
@@ -78,21 +79,22 @@ template <class Record> conv_settings settings_of(const Record& record) {
 // input.
 struct fused_conv_operations {
   const channel_normalization* normalization = nullptr;  // needs contiguous output planes; null: none
-  VELTActivation activation{};                         // only for dynamic sizes and without a normalization
+  VELTActivation activation{};                         // only for kernels for dynamic sizes, without `normalization`
   const image_planes* undilated_input = nullptr;       // the input before its dilation; null: no dilation
   int64_t input_row_dilation = 1, input_column_dilation = 1;
 
   bool has_any() const { return normalization || undilated_input || activation.function != 0; }
 };
 
-// Executes an ordinary convolution with the fused operations. Returns 0, or -1 without an error message if it can't be
-// fused with them.
+// Executes an ordinary convolution with the fused operations. Returns 0, or -1 without an error message if the kernel
+// doesn't support these operations.
 int run_convolution(const OpCall& call, const fused_conv_operations& fused);
 inline int execute_convolution_op(const OpCall& call) { return run_convolution(call, {}); }
 
 // Returns input number `input_index`, which must have n elements, as fp32. The result is the input's own data, or a
-// copy that `copy` owns. Returns null if the input has another size. Throws std::bad_alloc.
-const float* read_as_fp32(const OpCall& call, size_t input_index, size_t n, platform::float_buffer& copy);
+// copy that `converted_copy` owns. Returns null if the input has another size. Throws std::bad_alloc.
+const float* read_as_fp32(const OpCall& call, size_t input_index, size_t value_count,
+                          platform::float_buffer& converted_copy);
 
 // Describes a tensor [N, C, W], [N, C, H, W] or [N, C, D, H, W]. Images without H have a single row.
 image_planes planes_of(const view& tensor);
@@ -103,7 +105,7 @@ inline int64_t width_of(const view& image) { return static_cast<int64_t>(image.s
 inline int64_t height_of(const view& image) { return image.rank == 4 ? static_cast<int64_t>(image.size[2]) : 1; }
 
 // Whether `out` has the shape of `in` after a dilation of its spatial dimensions by these factors.
-bool has_dilated_sizes(std::span<const uint64_t> factors, const view& out, const view& in);
+bool has_dilated_sizes(std::span<const uint64_t> dilations, const view& out, const view& in);
 
 int execute_conv_create_apply_backward_op(const OpCall& call);
 int execute_conv_trans_vector_op(const OpCall& call);

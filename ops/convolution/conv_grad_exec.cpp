@@ -14,22 +14,22 @@ namespace velt {
 namespace {
 
 // Whether the windows fit on the padded axis, and one more window wouldn't. The latter isn't checked without
-// `has_strides`: for a single window, the record has a stride of 1 instead of the model's. `padding_after` may be
+// `is_stride_known`: for a single window, the record has a stride of 1 instead of the model's. `padding_after` may be
 // larger than in the model.
-bool fits_padded_axis(const window_axis& axis, int64_t padding_after, bool has_strides) {
+bool fits_padded_axis(const window_axis& axis, int64_t padding_after, bool is_stride_known) {
   if (axis.out <= 0 || std::max({axis.in, axis.out, axis.window}) >= int64_t{1} << 31) return false;
   const int64_t windows_end = (axis.out - 1) * axis.step + window_span(axis), input_end = axis.in + axis.padding_before;
-  return windows_end <= input_end + padding_after && (!has_strides || windows_end + axis.step > input_end);
+  return windows_end <= input_end + padding_after && (!is_stride_known || windows_end + axis.step > input_end);
 }
 
 // Calls `compute` with contiguous memory for a gradient: the memory of `out`, or a buffer that is then copied to `out`.
 template <class F> int compute_and_store(const view& out, bool single_thread, F&& compute) {
-  const size_t n = element_count(out);
-  if (n == 0) return 0;
+  const size_t value_count = element_count(out);
+  if (value_count == 0) return 0;
   if (is_packed(out)) return compute(static_cast<float*>(out.data));
-  const auto buffer = std::make_unique<float[]>(n);
+  const auto buffer = std::make_unique<float[]>(value_count);
   if (compute(buffer.get())) return -1;
-  const auto plan = plan_reshape(out, matrix_view(buffer.get(), out.data_type, 1, n, 0, 1));
+  const auto plan = plan_reshape(out, matrix_view(buffer.get(), out.data_type, 1, value_count, 0, 1));
   return plan ? run_copy(*plan, single_thread, out.data, out.data_type, buffer.get(), out.data_type) : -1;
 }
 
@@ -47,8 +47,8 @@ std::optional<convolution_shape> find_gradient_shape(const conv_gradient_params&
     columns.padding_before = column_pads.before, right_pad = column_pads.after;
     rows.padding_before = row_pads.before, bottom_pad = row_pads.after;
   }
-  const bool has_strides = record.layer.o_desc.size[0] != 1 || record.layer.o_desc.size[1] != 1;
-  if (!fits_padded_axis(columns, right_pad, has_strides) || !fits_padded_axis(rows, bottom_pad, has_strides))
+  const bool is_stride_known = record.layer.o_desc.size[0] != 1 || record.layer.o_desc.size[1] != 1;
+  if (!fits_padded_axis(columns, right_pad, is_stride_known) || !fits_padded_axis(rows, bottom_pad, is_stride_known))
     return std::nullopt;
   return convolution_shape{.images = x.size[0],
                            .groups = 1,
@@ -73,11 +73,11 @@ void dump_gradients(const conv_gradient_params& record, const view& dy, const vi
   conv_layer_parameters layer = unpack_conv_layer_parameters(record.layer);
   layer.i_desc = describe_image(x), layer.o_desc = describe_image(dy);
   layer.bias.data = db.data, layer.bias.data_type = db.data_type;
-  const VELTNDArrayDescriptor requested{};
+  const VELTNDArrayDescriptor any_descriptor{};
   const text<100> call_text = describe_call({x.size[0], x.data, size_t(x.stride[0]), dy.data, size_t(dy.stride[0])},
-                                            {.in_delta = record.has_input_grad ? &requested : nullptr,
-                                             .weights_delta = record.has_weight_grad ? &requested : nullptr,
-                                             .bias_delta = record.has_bias_grad ? &requested : nullptr});
+                                            {.in_delta = record.has_input_grad ? &any_descriptor : nullptr,
+                                             .weights_delta = record.has_weight_grad ? &any_descriptor : nullptr,
+                                             .bias_delta = record.has_bias_grad ? &any_descriptor : nullptr});
   filter_parameters parameters =
       conv_settings{.single_thread = record.single_thread != 0, .compute_type = record.compute_type}
           .to_filter_parameters();
@@ -91,7 +91,7 @@ int execute_conv_create_apply_backward_op(const OpCall& call) {
   const auto& record = op_params<conv_gradient_params>(call);
   const auto tensor_view = [&](const IR::SerializedTensor& tensor) { return make_tensor_view(call.context, tensor); };
   const view dy = tensor_view(call.input(0)), x = tensor_view(call.input(1)), w = tensor_view(call.input(2));
-  const view not_requested{.rank = 1};     // a view without elements
+  const view not_requested{.rank = 1};     // stands for a gradient that isn't computed, and has no elements
   size_t output_index = 0;
   const view dx = record.has_input_grad ? tensor_view(call.output(output_index++)) : not_requested,
              dw = record.has_weight_grad ? tensor_view(call.output(output_index++)) : not_requested,

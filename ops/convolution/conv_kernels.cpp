@@ -75,7 +75,8 @@ bool keeps_fp16_weights(const conv& op) {
 weight_format choose_fp32_format(const conv& op) {
   return op.input("weights")->data_type == VELTDataTypeFloat32 ? weight_format::none : weight_format::fp32_dense;
 }
-// Layers with groups have unpacked weights.
+// Returns the format in which constant weights are packed, or `none` if they stay as they are. Weights with groups are
+// never packed.
 weight_format choose_panel_format(const conv& op) {
   const filter_parameters parameters = op.settings().to_filter_parameters();
   if (op.groups > 1 || keeps_fp16_weights(op)) return weight_format::none;
@@ -90,29 +91,30 @@ weight_format choose_panel_format(const conv& op) {
                                                             : weight_format::fp32_block32;
 }
 
-// On the host, this kernel allocates its scratch memory itself.
-conv_memory general_engine_memory(const conv& op) {
-  return {.tensor_bytes = targets_host(op) ? 0 : make_general_engine_record(op).scratch_bytes};
+// The host's kernels allocate their scratch memory themselves.
+scratch_requirements general_engine_scratch(const conv& op) {
+  return {.scratch_tensor_bytes = targets_host(op) ? 0 : make_general_engine_record(op).scratch_bytes};
 }
-conv_memory winograd_memory(const conv& op) {
-  return {.shared_bytes = targets_host(op) ? 0 : winograd_scratch_size(target_of(op), op.make_layer_parameters())};
+scratch_requirements winograd_scratch(const conv& op) {
+  return {.shared_buffer_bytes =
+              targets_host(op) ? 0 : winograd_scratch_size(target_of(op), op.make_layer_parameters())};
 }
-conv_memory dynamic_size_memory(const conv&) { return {.shared_bytes = 1}; }
+scratch_requirements shared_scratch_of_unknown_size(const conv&) { return {.shared_buffer_bytes = 1}; }
 
 constexpr conv_kernel make_kernel(uint32_t id, decltype(conv_kernel::write_record) write_record,
                                   decltype(conv_kernel::choose_weight_format) choose_weight_format = nullptr,
-                                  decltype(conv_kernel::required_memory) required_memory = nullptr) {
-  return {id, id, write_record, choose_weight_format, required_memory};
+                                  decltype(conv_kernel::required_scratch) required_scratch = nullptr) {
+  return {id, id, write_record, choose_weight_format, required_scratch};
 }
 
-constexpr conv_kernel rows[] = {
+constexpr conv_kernel host_kernel_rows[] = {
     // Kernels for any layer: the first for static sizes, the second for dynamic ones
     make_kernel(KERNEL_CONV_VERSION_2, write_record<make_general_engine_record, 64>, choose_panel_format,
-                general_engine_memory),
+                general_engine_scratch),
     make_kernel(KERNEL_CONV_VERSION_2_DYNAMIC, write_record<make_dynamic_record>, choose_panel_format,
-                dynamic_size_memory),
+                shared_scratch_of_unknown_size),
     // 3 x 3 windows and many channels
-    make_kernel(KERNEL_CONV_WINOGRAD, write_record<make_compact_record>, nullptr, winograd_memory),
+    make_kernel(KERNEL_CONV_WINOGRAD, write_record<make_compact_record>, nullptr, winograd_scratch),
     make_kernel(KERNEL_CONV_SPECIAL, write_record<make_compact_record>, choose_fp32_format),
     // Constant weights that are mostly zeros
     make_kernel(KERNEL_CONV_SPARSE_NEON_DYNAMIC, write_record<make_pruned_record>),
@@ -122,14 +124,14 @@ constexpr conv_kernel rows[] = {
 
 }  // namespace
 
-const std::span<const conv_kernel> host_conv_kernels = rows;
+const std::span<const conv_kernel> host_conv_kernels = host_kernel_rows;
 
 const conv_kernel& find_conv_kernel(uint32_t id) {
-  static constexpr conv_kernel none{};
+  static constexpr conv_kernel empty_row{};
   for (const std::span<const conv_kernel> kernels : {host_conv_kernels, device_conv_kernels})
     for (const conv_kernel& kernel : kernels)
       if (id >= kernel.first_id && id <= kernel.last_id) return kernel;
-  return none;
+  return empty_row;
 }
 
 }  // namespace velt::graph_compiler::op

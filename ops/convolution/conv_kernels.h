@@ -7,21 +7,21 @@
 namespace velt::graph_compiler::op {
 
 // The scratch memory that a kernel needs, in bytes.
-struct conv_memory {
-  uint64_t tensor_bytes = 0;             // in the operation's own tensor "scratch"; UINT64_MAX on overflow
-  uint64_t shared_bytes = 0;             // in the scratch buffer that all operations use in turn
+struct scratch_requirements {
+  uint64_t scratch_tensor_bytes = 0;     // in the operation's own tensor "scratch"; UINT64_MAX on overflow
+  uint64_t shared_buffer_bytes = 0;      // in the scratch buffer that all operations use in turn
 };
 
 struct conv_kernel {
   uint32_t first_id, last_id;
   void (*write_record)(const conv& op, IR::gen::Operation& call);
-  weight_format (*choose_weight_format)(const conv& op) = nullptr;  // how to pack constant weights; null: not packed
-  conv_memory (*required_memory)(const conv& op) = nullptr;  // null: no scratch memory
+  weight_format (*choose_weight_format)(const conv& op) = nullptr;  // returns how to pack weights; null: not packed
+  scratch_requirements (*required_scratch)(const conv& op) = nullptr;  // null: no scratch memory
   SupportedUnits units = {};
 };
 extern const std::span<const conv_kernel> host_conv_kernels, device_conv_kernels;
 
-// Whether the target is the host. Its kernels allocate their scratch memory themselves.
+// Whether the graph is compiled for the host, whose kernels allocate their scratch memory themselves.
 bool targets_host(const conv& op);
 
 // Returns the table row of a kernel id, or a row of null pointers if the table doesn't have the id.
@@ -29,8 +29,8 @@ const conv_kernel& find_conv_kernel(uint32_t id);
 
 // --- Records ------------------------------------------------------------------------------------------------------
 
-template <auto Make, uint64_t Alignment = 8> void write_record(const conv& op, IR::gen::Operation& call) {
-  call.set_parameters(Make(op));
+template <auto MakeRecord, uint64_t Alignment = 8> void write_record(const conv& op, IR::gen::Operation& call) {
+  call.set_parameters(MakeRecord(op));
   call.parameter_alignment = Alignment;
 }
 
@@ -42,8 +42,8 @@ template <class Record> void write_settings(Record& record, const conv_settings&
 }
 
 // Returns a record with settings, windows and padding of the operation. Records list columns before rows, unlike
-// operations. With `with_kernel_pads`, stores the symmetric padding for the kernel instead of that of the model.
-template <class Record> Record make_window_record(const conv& op, bool with_kernel_pads = false) {
+// operations. With `uses_kernel_pads`, stores the symmetric padding for the kernel instead of that of the model.
+template <class Record> Record make_window_record(const conv& op, bool uses_kernel_pads = false) {
   Record record{};
   write_settings(record, op.settings());
   for (size_t k = 0; k < 2; ++k) {
@@ -52,8 +52,9 @@ template <class Record> Record make_window_record(const conv& op, bool with_kern
     record.dilation[k] = uint64_t(op.dilations[1 - k]);
   }
   for (size_t k = 0; k < 4; ++k) {
-    const size_t index = (k + 2) % 4;
-    record.pad[k] = uint64_t(op.pads[index] - (with_kernel_pads ? 0 : op.excess_end_pads[index]));
+    const size_t operation_pad_index = (k + 2) % 4;
+    record.pad[k] =
+        uint64_t(op.pads[operation_pad_index] - (uses_kernel_pads ? 0 : op.excess_end_pads[operation_pad_index]));
   }
   record.groups = uint64_t(op.groups);
   return record;
@@ -61,10 +62,10 @@ template <class Record> Record make_window_record(const conv& op, bool with_kern
 
 template <class Record> void write_activation(Record& record, const conv& op) {
   if (!op.activation) return;
-  const VELTActivation fused = op.activation->to_activation();
-  record.activation = static_cast<uint32_t>(fused.function);
-  record.alpha = fused.alpha;
-  record.beta = fused.beta;
+  const VELTActivation activation = op.activation->to_activation();
+  record.activation = static_cast<uint32_t>(activation.function);
+  record.alpha = activation.alpha;
+  record.beta = activation.beta;
 }
 
 compact_convolution_params make_compact_record(const conv& op);

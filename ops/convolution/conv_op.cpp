@@ -46,10 +46,11 @@ conv_layer_parameters conv_base::describe_layer(const Tensor& in, const Tensor& 
   layer.o_desc = describe_image(view_of(out));
   layer.w_desc.layout = VELTDataLayoutConvolutionWeightsOIHW;
   const int64_t inputs = in.shape[1] < 0 ? inputs_per_group : in.shape[1] / groups;
-  const uint64_t sizes[] = {to_uint64(window[1]), to_uint64(window[0]), to_uint64(inputs), to_uint64(out.shape[1])};
-  for (size_t k = 0, packed = 1; k < 4; packed *= sizes[k++]) {
-    layer.w_desc.size[k] = sizes[k];
-    layer.w_desc.stride[k] = packed;
+  const uint64_t weight_sizes[] = {to_uint64(window[1]), to_uint64(window[0]), to_uint64(inputs),
+                                   to_uint64(out.shape[1])};
+  for (size_t k = 0, stride = 1; k < 4; stride *= weight_sizes[k++]) {
+    layer.w_desc.size[k] = weight_sizes[k];
+    layer.w_desc.stride[k] = stride;
   }
   layer.w_desc.data_type = input("weights")->data_type;
   layer.w_desc.data_scale = 1;
@@ -94,10 +95,11 @@ void conv_base::make_pads_symmetric() {
 
 namespace {
 
-// Kernels that compute the padding at run time allocate their scratch memory themselves.
-conv_memory required_memory_of(const conv& op) {
-  const auto memory = find_conv_kernel(op.kernel_id()).required_memory;
-  return memory && op.pad_type == explicit_padding ? memory(op) : conv_memory{};
+// Returns the size of the kernel's scratch memory. It is 0 for padding that is computed at run time: these kernels
+// allocate their scratch memory themselves.
+scratch_requirements required_scratch_of(const conv& op) {
+  const auto required_scratch = find_conv_kernel(op.kernel_id()).required_scratch;
+  return required_scratch && op.pad_type == explicit_padding ? required_scratch(op) : scratch_requirements{};
 }
 
 }  // namespace
@@ -117,17 +119,17 @@ conv_settings conv::settings(TargetUnit unit) const {
                                              : SupportedUnits::Default};
 }
 
-// Returns the kernel for SME, as the scheduler did when it chose the unit. If this kernel needs SME, but the operation
-// was scheduled on another unit, returns the kernel for that unit.
+// Returns the id of the kernel for SME, as the scheduler did when it chose the unit. If this kernel needs SME, but the
+// operation was scheduled on another unit, returns the id of the kernel for that unit.
 uint32_t conv::choose_forward_kernel(TargetUnit unit) const {
   if (input("weights")->has_dynamic_shape())
     return has_dynamic_sizes(input("input"), 1) || has_dynamic_sizes(output("output"), 1)
                ? KERNEL_CONV_VERSION_2_DYNAMIC
                : KERNEL_CONV_VERSION_2;
   const conv_layer_parameters layer = make_layer_parameters();
-  const uint32_t kernel = choose_conv_kernel_id(layer, settings());
-  return unit == TargetUnit::SME || !(find_conv_kernel(kernel).units.unit_mask & SupportedUnits::SME)
-             ? kernel
+  const uint32_t kernel_id = choose_conv_kernel_id(layer, settings());
+  return unit == TargetUnit::SME || !(find_conv_kernel(kernel_id).units.unit_mask & SupportedUnits::SME)
+             ? kernel_id
              : choose_conv_kernel_id(layer, settings(unit));
 }
 
@@ -164,12 +166,12 @@ int conv::finalize_kernel(TargetUnit unit) {
     return 0;
   }
   kernel_id_ = transposed ? choose_transposed_kernel(unit) : choose_forward_kernel(unit);
-  const uint64_t bytes = required_memory_of(*this).tensor_bytes;
+  const uint64_t bytes = required_scratch_of(*this).scratch_tensor_bytes;
   if (bytes > uint64_t(INT64_MAX)) return reject(*this, error, "the convolution is too large"), -1;
   return create_or_resize_scratch(*this, int64_t(bytes)), 0;
 }
 
-uint64_t conv::get_scratch_size(TargetUnit) const { return required_memory_of(*this).shared_bytes; }
+uint64_t conv::get_scratch_size(TargetUnit) const { return required_scratch_of(*this).shared_buffer_bytes; }
 
 weight_format conv::kernel_weight_format() const {
   const auto choose_format = find_conv_kernel(kernel_id_).choose_weight_format;

@@ -54,9 +54,10 @@ class conv : public conv_base {
   // dilated input, and makes the padding symmetric. The operation has to be in its subgraph.
   void lower();
 
-  // These functions are for the table of kernels in conv_kernels.h.
+  // The functions in the table of conv_kernels.h read these properties of the operation.
   uint32_t kernel_id() const { return kernel_id_; }
-  conv_settings settings(TargetUnit unit = TargetUnit::None) const;  // TargetUnit::None permits kernels for all units
+  // With TargetUnit::None, kernels for all units are allowed.
+  conv_settings settings(TargetUnit unit = TargetUnit::None) const;
   conv_layer_parameters describe_model_layer() const;
   // Like describe_model_layer, but with packed weights, the fused activation, and single columns converted to rows.
   conv_layer_parameters make_layer_parameters() const;
@@ -64,21 +65,21 @@ class conv : public conv_base {
   weight_format repack_format() const { return repack_format_; }
 
  private:
-  // Fusions and other rewrites, in the order in which they are tried. Each returns whether it is possible, and changes
-  // the graph only if `apply` is true.
+  // Fusions and other changes of the graph, in the order in which they are tried. Each function returns whether the
+  // change is possible, and makes it only if `apply` is true.
   using rewrite = bool (conv::*)(bool apply);
   static const rewrite rewrites[];
-  bool fuse_activation(bool apply);
-  bool swap_copy_and_activation(bool apply);
-  bool fuse_slice(bool apply);
-  bool fuse_weights_cast(bool apply);
-  bool fuse_depalettization(bool apply);
-  bool fuse_dequantization(bool apply);
-  bool fuse_pad(bool apply);
-  bool convert_to_matvec(bool apply);
+  bool try_fuse_activation(bool apply);
+  bool try_swap_copy_and_activation(bool apply);
+  bool try_fuse_slice(bool apply);
+  bool try_fuse_weights_cast(bool apply);
+  bool try_fuse_depalettization(bool apply);
+  bool try_fuse_dequantization(bool apply);
+  bool try_fuse_pad(bool apply);
+  bool try_convert_to_matvec(bool apply);
   void replace_by_matvecs();
-  void lower_transposed();
-  void lower_pads();
+  void convert_to_ordinary_convolution();
+  void make_pads_supported();
 
   uint32_t choose_forward_kernel(TargetUnit unit) const;
   uint32_t choose_transposed_kernel(TargetUnit unit) const;      // returns 0 if no kernel supports the layer

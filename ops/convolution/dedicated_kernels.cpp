@@ -9,7 +9,7 @@
 namespace velt {
 namespace {
 
-// The parameters of a layer that the tables below are compared with.
+// The sizes of a layer, to be compared with the tables of dedicated kernels below.
 struct layer_sizes {
   uint64_t in_width, in_height, inputs, out_width, out_height, outputs, window_width, window_height, stride, y_stride,
       dilation, y_dilation, groups, x_padding, y_padding;
@@ -26,30 +26,30 @@ struct layer_sizes {
   bool is_undilated_without_padding() const {
     return dilation <= 1 && y_dilation <= 1 && y_stride == 1 && groups <= 1 && x_padding == 0 && !has_pads;
   }
-  bool is_row() const { return in_height == 1 && out_height == 1 && window_height == 1; }
+  bool has_single_row() const { return in_height == 1 && out_height == 1 && window_height == 1; }
 };
 
-// Tables of kernels. `generation` is the VXA generation that a kernel requires, or 0 if it runs on every processor.
-// Serialized graphs contain `number`.
+// Tables of kernels. `vxa_generation` is the VXA generation that a kernel requires, or 0 if it runs on every processor.
+// Serialized graphs contain `kernel_number`.
 
 // 1 x 1 convolutions of images with a single row.
-struct pointwise_row_kernel { int32_t generation; uint64_t width; uint32_t number; };
+struct pointwise_row_kernel { int32_t vxa_generation; uint64_t width; uint32_t kernel_number; };
 constexpr pointwise_row_kernel pointwise_row_kernels[] = {{1, 6, 68},   {1, 8, 69},   {1, 12, 70}, {1, 16, 71},
                                                           {1, 32, 72},  {1, 128, 73}, {2, 16, 86}, {2, 32, 87},
                                                           {2, 128, 88}, {2, 12, 89},  {3, 16, 94}, {3, 12, 95}};
 
 // Windows with one column and at least 64 rows, for one input and one output channel.
-struct column_kernel { int32_t generation; uint64_t width, height_multiple; uint32_t number; };
+struct column_kernel { int32_t vxa_generation; uint64_t width, height_multiple; uint32_t kernel_number; };
 constexpr column_kernel column_kernels[] = {{0, 6, 4, 60},   {0, 8, 4, 52},   {0, 12, 4, 12},  {0, 16, 4, 1},
                                             {0, 128, 2, 32}, {0, 32, 2, 43},  {1, 6, 64, 74},  {1, 8, 64, 75},
                                             {1, 12, 64, 76}, {1, 16, 64, 77}, {1, 32, 64, 78}, {1, 128, 64, 79}};
 
 // Overlapping windows on images with a single row, without dilation or padding.
 struct row_kernel {
-  int32_t generation;
+  int32_t vxa_generation;
   uint64_t in_width, out_width, window, stride;
-  uint32_t number;
-  // the number of output channels is a multiple of `output_multiple`
+  uint32_t kernel_number;
+  // the number of output channels must be a multiple of `output_multiple`
   uint64_t output_multiple = 4, min_inputs = 0, max_inputs = ~uint64_t{0};
 };
 constexpr row_kernel row_kernels[] = {{0, 280, 6, 80, 40, 61},
@@ -71,8 +71,8 @@ constexpr row_kernel row_kernels[] = {{0, 280, 6, 80, 40, 61},
                                       {2, 4128, 128, 64, 32, 92, 32, 0, 2},
                                       {2, 510, 16, 60, 30, 93, 64, 2, 2}};
 
-uint32_t find_kernel_of_generation(const layer_sizes& sizes, int32_t generation) {
-  const bool is_row = sizes.is_row() && sizes.is_undilated_without_padding() && sizes.y_padding == 0,
+uint32_t find_kernel_of_generation(const layer_sizes& sizes, int32_t vxa_generation) {
+  const bool is_row = sizes.has_single_row() && sizes.is_undilated_without_padding() && sizes.y_padding == 0,
              is_same_width = sizes.in_width == sizes.out_width,
              is_pointwise = is_row && is_same_width && sizes.window_width == 1 && sizes.stride == 1 &&
                             sizes.inputs % 8 == 0 && sizes.outputs % 64 == 0,
@@ -80,20 +80,22 @@ uint32_t find_kernel_of_generation(const layer_sizes& sizes, int32_t generation)
                          sizes.outputs == 1 && sizes.window_width == 1 && sizes.window_height >= 64 &&
                          sizes.stride == 1 && sizes.y_padding % 4 == 0 && sizes.y_padding < sizes.window_height &&
                          sizes.out_height >= sizes.y_padding;
-  for (const pointwise_row_kernel& r : pointwise_row_kernels)
-    if (is_pointwise && r.generation == generation && r.width == sizes.out_width) return r.number;
-  for (const column_kernel& c : column_kernels)
-    if (is_column && c.generation == generation && c.width == sizes.out_width &&
-        sizes.out_height % c.height_multiple == 0)
-      return c.number;
-  if (is_column && generation == 0 && sizes.out_width == 24 && sizes.in_height == 256 && sizes.out_height == 256 &&
+  for (const pointwise_row_kernel& kernel : pointwise_row_kernels)
+    if (is_pointwise && kernel.vxa_generation == vxa_generation && kernel.width == sizes.out_width)
+      return kernel.kernel_number;
+  for (const column_kernel& kernel : column_kernels)
+    if (is_column && kernel.vxa_generation == vxa_generation && kernel.width == sizes.out_width &&
+        sizes.out_height % kernel.height_multiple == 0)
+      return kernel.kernel_number;
+  if (is_column && vxa_generation == 0 && sizes.out_width == 24 && sizes.in_height == 256 && sizes.out_height == 256 &&
       sizes.y_padding == 128)
     return 22;
-  for (const row_kernel& r : row_kernels)
-    if (is_row && r.generation == generation && r.in_width == sizes.in_width && r.out_width == sizes.out_width &&
-        r.window == sizes.window_width && r.stride == sizes.stride && sizes.outputs % r.output_multiple == 0 &&
-        sizes.inputs >= r.min_inputs && sizes.inputs <= r.max_inputs)
-      return r.number;
+  for (const row_kernel& kernel : row_kernels)
+    if (is_row && kernel.vxa_generation == vxa_generation && kernel.in_width == sizes.in_width &&
+        kernel.out_width == sizes.out_width && kernel.window == sizes.window_width && kernel.stride == sizes.stride &&
+        sizes.outputs % kernel.output_multiple == 0 && sizes.inputs >= kernel.min_inputs &&
+        sizes.inputs <= kernel.max_inputs)
+      return kernel.kernel_number;
   return 0;
 }
 
@@ -103,14 +105,14 @@ uint32_t find_dilated_kernel(const layer_sizes& sizes) {
   struct dilated_kernels { uint64_t width, dilation_count; uint32_t first_number; };
   constexpr dilated_kernels kernels_by_width[] = {{6, 6, 62},  {8, 6, 54},  {12, 8, 14}, {16, 9, 3},
                                                   {24, 8, 24}, {32, 6, 46}, {128, 9, 34}};
-  if (!sizes.is_row() || sizes.inputs != 1 || sizes.outputs != 1 || sizes.window_width != 3 || sizes.x_padding ||
-      sizes.y_padding || sizes.has_pads || sizes.stride != 1 || sizes.y_stride != 1)
+  if (!sizes.has_single_row() || sizes.inputs != 1 || sizes.outputs != 1 || sizes.window_width != 3 ||
+      sizes.x_padding || sizes.y_padding || sizes.has_pads || sizes.stride != 1 || sizes.y_stride != 1)
     return 0;
   const uint64_t dilation = std::max<uint64_t>(1, sizes.dilation);
-  for (const auto& [width, dilations, first] : kernels_by_width)
-    for (uint32_t i = 0; i < dilations; ++i)
+  for (const auto& [width, dilation_count, first_number] : kernels_by_width)
+    for (uint32_t i = 0; i < dilation_count; ++i)
       if (sizes.out_width == width && dilation == uint64_t{1} << i && sizes.in_width == width + 2 * dilation)
-        return first + i;
+        return first_number + i;
   return 0;
 }
 
@@ -118,25 +120,28 @@ uint32_t find_dilated_kernel(const layer_sizes& sizes) {
 
 uint32_t choose_dedicated_kernel(int32_t target, const conv_layer_parameters& layer, uint64_t thread_count) {
   if (thread_count != 1) return 0;
-  for (const VELTNDArrayDescriptor* d : {&layer.i_desc, &layer.o_desc, &layer.w_desc, &layer.bias})
-    if ((d != &layer.bias || d->data) && (d->data_type != VELTDataTypeFloat32 || !is_dense(*d))) return 0;
+  for (const VELTNDArrayDescriptor* descriptor : {&layer.i_desc, &layer.o_desc, &layer.w_desc, &layer.bias})
+    if ((descriptor != &layer.bias || descriptor->data) &&
+        (descriptor->data_type != VELTDataTypeFloat32 || !is_dense(*descriptor)))
+      return 0;
   if (layer.w_desc.layout != VELTDataLayoutConvolutionWeightsOIHW && layer.w_desc.layout != panels_of_32) return 0;
   const layer_sizes sizes(layer);
-  constexpr uint64_t widths[] = {6, 8, 12, 16, 24, 32, 128};
-  if (std::ranges::find(widths, sizes.out_width) == std::end(widths)) return 0;
-  for (int32_t generation = std::min(get_target_hardware(target).vxa_generation, 3); generation >= 0; --generation)
-    if (const uint32_t number = find_kernel_of_generation(sizes, generation)) return number;
+  constexpr uint64_t supported_widths[] = {6, 8, 12, 16, 24, 32, 128};
+  if (std::ranges::find(supported_widths, sizes.out_width) == std::end(supported_widths)) return 0;
+  for (int32_t vxa_generation = std::min(get_target_hardware(target).vxa_generation, 3); vxa_generation >= 0;
+       --vxa_generation)
+    if (const uint32_t kernel_number = find_kernel_of_generation(sizes, vxa_generation)) return kernel_number;
   return find_dilated_kernel(sizes);
 }
 
-std::optional<sum_rules> sum_rules_of_kernel(uint32_t kernel_number) {
-  if (kernel_number == 0) return sum_rules{};
+std::optional<accumulation_rules> find_accumulation_rules(uint32_t kernel_number) {
+  if (kernel_number == 0) return accumulation_rules{};
   if (kernel_number > 67) return std::nullopt;
   const auto is_among = [&](const auto& kernels) {
-    return std::ranges::any_of(kernels, [&](const auto& kernel) { return kernel.number == kernel_number; });
+    return std::ranges::any_of(kernels, [&](const auto& kernel) { return kernel.kernel_number == kernel_number; });
   };
-  if (is_among(row_kernels)) return sum_rules{accumulation_order::channel_row_column, sum_start::bias_by_channel};
-  return sum_rules{.start = sum_start::bias, .skips_padding = kernel_number == 22 || is_among(column_kernels)};
+  if (is_among(row_kernels)) return accumulation_rules{accumulation_order::channel_row_column, sum_start::bias_by_channel};
+  return accumulation_rules{.start = sum_start::bias, .skips_padding = kernel_number == 22 || is_among(column_kernels)};
 }
 
 uint64_t dedicated_kernel_scratch_size(uint32_t kernel_number) {

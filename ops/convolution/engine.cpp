@@ -26,22 +26,22 @@ bool is_unscaled_8_bit(const VELTNDArrayDescriptor& d) {
 
 // Whether this is a 1 x 1 convolution with groups, on images with a single short row, for a single thread. These layers
 // are reported as "customized" and have their own order of additions.
-bool uses_customized_convolution(const conv_layer_parameters& layer, const filter_parameters* parameters) {
+bool is_grouped_pointwise_row(const conv_layer_parameters& layer, const filter_parameters* parameters) {
   if (!parameters || parameters->flags & (low_memory | VELTFlagsUseClientPtr) || parameters->thread_count != 1)
     return false;
-  const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &w = layer.w_desc;
-  constexpr size_t widths[] = {6, 8, 12, 16, 32};
-  return !is_softmax(layer.activation.function) && is_fp32(in) && is_fp32(out) && is_fp32(w) &&
-         (!layer.bias.data || is_fp32(layer.bias)) && is_packed(in) && is_packed(out) && is_packed(w) &&
-         std::ranges::find(widths, in.size[0]) != std::end(widths) && layer.groups >= 2 && in.size[1] == 1 &&
-         out.size[1] == 1 && w.size[0] == 1 && w.size[1] == 1 && !has_pads(layer) && layer.x_stride == 1 &&
-         layer.y_stride == 1 && layer.x_dilation == 1 && layer.y_dilation == 1 &&
+  const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &weights = layer.w_desc;
+  constexpr size_t supported_widths[] = {6, 8, 12, 16, 32};
+  return !is_softmax(layer.activation.function) && is_fp32(in) && is_fp32(out) && is_fp32(weights) &&
+         (!layer.bias.data || is_fp32(layer.bias)) && is_packed(in) && is_packed(out) && is_packed(weights) &&
+         std::ranges::find(supported_widths, in.size[0]) != std::end(supported_widths) && layer.groups >= 2 &&
+         in.size[1] == 1 && out.size[1] == 1 && weights.size[0] == 1 && weights.size[1] == 1 && !has_pads(layer) &&
+         layer.x_stride == 1 && layer.y_stride == 1 && layer.x_dilation == 1 && layer.y_dilation == 1 &&
          out.size[2] / layer.groups % 16 == 0 && out.size[0] == in.size[0];
 }
 
 // Whether the window covers the whole input, so that the output of an image is one matrix-vector product.
 bool is_fully_connected(const conv_layer_parameters& layer) {
-  const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &w = layer.w_desc;
+  const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &weights = layer.w_desc;
   const auto is_fp32_or_fp16 = [](const VELTNDArrayDescriptor& d) {
     return is_fp32(d) || d.data_type == VELTDataTypeFloat16;
   };
@@ -49,13 +49,14 @@ bool is_fully_connected(const conv_layer_parameters& layer) {
   return !has_pads(layer) && is_fp32_or_fp16(in) && is_fp32_or_fp16(out) && out.size[0] == 1 && out.size[1] == 1 &&
          out.stride[2] == 1 &&
          (layer.bias.data ? !is_fp16_output && is_fp32(layer.bias) : !is_fp16_output || !layer.activation.function) &&
-         is_packed(in) && is_packed(w) && w.size[0] == in.size[0] && w.size[1] == in.size[1] &&
-         ((w.size[0] == 1 && w.size[1] == 1) || (layer.x_dilation == 1 && layer.y_dilation == 1)) && layer.groups == 1;
+         is_packed(in) && is_packed(weights) && weights.size[0] == in.size[0] && weights.size[1] == in.size[1] &&
+         ((weights.size[0] == 1 && weights.size[1] == 1) || (layer.x_dilation == 1 && layer.y_dilation == 1)) &&
+         layer.groups == 1;
 }
 
 // Whether the layer has padding, or strides larger than 1 only in dimensions in which the window has one element. These
 // layers are reported as "variant".
-bool uses_variant_convolution(const conv_layer_parameters& layer) {
+bool is_reported_as_variant(const conv_layer_parameters& layer) {
   const bool has_x_stride = layer.x_stride > 1, has_y_stride = layer.y_stride > 1;
   return layer.x_padding || layer.y_padding ||
          ((has_x_stride || has_y_stride) && (!has_x_stride || layer.w_desc.size[0] == 1) &&
@@ -67,54 +68,57 @@ bool uses_variant_convolution(const conv_layer_parameters& layer) {
 std::optional<convolution_engine> choose_convolution_engine(const conv_layer_parameters& layer,
                                                             const filter_parameters* parameters) {
   constexpr int32_t target = VELTTargetSystemLocal;
-  if (uses_customized_convolution(layer, parameters))
-    return convolution_engine{.sums = {.start = sum_start::bias}, .reported_type = filter_type::customized_convolution};
+  if (is_grouped_pointwise_row(layer, parameters))
+    return convolution_engine{.accumulation = {.start = sum_start::bias},
+                              .reported_type = filter_type::customized_convolution};
   const conv_layer_parameters group_layer = single_group_layer(layer);
-  const engine_verdict verdict = check_general_engine(group_layer, parameters, false, target);
-  if (verdict != engine_verdict::has_dedicated_kernel && only_measures_memory(copy_filter_parameters(parameters)))
+  const general_engine_use engine_use = decide_general_engine_use(group_layer, parameters, false, target);
+  if (engine_use != general_engine_use::has_dedicated_kernel &&
+      only_measures_memory(copy_filter_parameters(parameters)))
     return std::nullopt;
-  if (verdict == engine_verdict::rejected) {
-    const bool has_panels = weights_pack_width(&layer.w_desc) != 0;
-    if (!has_panels && is_fully_connected(layer))
+  if (engine_use == general_engine_use::unused) {
+    const bool has_weight_panels = weights_pack_width(&layer.w_desc) != 0;
+    if (!has_weight_panels && is_fully_connected(layer))
       return convolution_engine{.kind = convolution_engine::fully_connected,
                                 .reported_type = filter_type::fully_connected};
     const char* const error_text =
         layer.x_dilation > 1 || layer.y_dilation > 1 ? "VELT Convolution Create: failed to create dilated convolution"
-        : has_panels       ? "VELT Convolution Create: failed to create packed weights convolution"
+        : has_weight_panels       ? "VELT Convolution Create: failed to create packed weights convolution"
         : layer.groups > 1 ? "VELT Convolution Create: failed to create grouped convolution"
         : parameters && (parameters->flags & (low_memory | VELTFlagsUseClientPtr)) == low_memory
             ? "VELT Convolution Create: Client needs to support weights ptr with low_mem"
             : nullptr;
     if (error_text) return report_failure(error_text), std::nullopt;
   }
-  const bool has_low_memory_flag = verdict == engine_verdict::rejected && parameters && parameters->flags & low_memory;
+  const bool has_low_memory_flag =
+      engine_use == general_engine_use::unused && parameters && parameters->flags & low_memory;
   const auto reported_type_or_variant = [&](filter_type default_type) {
     return has_low_memory_flag ? filter_type::variant_convolution : default_type;
   };
-  switch (choose_sum_order(target, group_layer, layer.groups, verdict)) {
-    case conv_sum_order::dedicated:
-      return convolution_engine{
-          .sums = *sum_rules_of_kernel(choose_dedicated_kernel(target, group_layer, parameters->thread_count))};
-    case conv_sum_order::winograd:
+  switch (choose_classic_engine(target, group_layer, layer.groups, engine_use)) {
+    case classic_engine::dedicated:
+      return convolution_engine{.accumulation = *find_accumulation_rules(
+                                    choose_dedicated_kernel(target, group_layer, parameters->thread_count))};
+    case classic_engine::winograd:
       return convolution_engine{.uses_winograd = true,
                                 .reported_type = reported_type_or_variant(filter_type::winograd_convolution)};
-    case conv_sum_order::general: return convolution_engine{};
-    case conv_sum_order::single_channel:
+    case classic_engine::general: return convolution_engine{};
+    case classic_engine::single_channel:
       return convolution_engine{.has_small_kernel_order = true,
                                 .reported_type = reported_type_or_variant(filter_type::specialized_convolution)};
-    case conv_sum_order::any: break;
+    case classic_engine::unspecified: break;
   }
   const filter_type reported_type = reported_type_or_variant(
-      uses_variant_convolution(layer) ? filter_type::variant_convolution : filter_type::convolution);
+      is_reported_as_variant(layer) ? filter_type::variant_convolution : filter_type::convolution);
   if (is_floating(layer.i_desc.data_type) && is_floating(layer.w_desc.data_type) &&
       is_floating(layer.o_desc.data_type))
-    return convolution_engine{.sums = {.order = accumulation_order::by_position}, .reported_type = reported_type};
+    return convolution_engine{.accumulation = {.order = accumulation_order::by_position}, .reported_type = reported_type};
   const auto activation = layer.activation.function;
   if (is_unscaled_8_bit(layer.i_desc) && is_unscaled_8_bit(layer.w_desc) && is_unscaled_8_bit(layer.o_desc) &&
       !layer.bias.data &&
       (activation == VELTActivationFunctionIdentity || activation == VELTActivationFunctionIntegerLinearSaturate))
     return convolution_engine{.kind = convolution_engine::int8, .reported_type = reported_type};
-  if (check_general_engine(group_layer, parameters, true, target) == engine_verdict::accepted)
+  if (decide_general_engine_use(group_layer, parameters, true, target) == general_engine_use::optional)
     return convolution_engine{};
   return report_failure("VELT Convolution Create: the types of input, weights, bias and output don't go together"),
          std::nullopt;
@@ -150,20 +154,20 @@ conv_layer_parameters describe_as_layer(const convolution& conv) {
 
 namespace {
 
-// Returns the engine that a classic layer would use for this convolution, or if that isn't a direct convolution, a
-// default engine.
-convolution_engine choose_direct_engine(const convolution& conv, VELTDataType weights) {
+// Returns the engine that a classic layer would use for this convolution, if that is an fp32 convolution. Otherwise
+// returns one that adds products by position.
+convolution_engine choose_fp32_engine(const convolution& conv, VELTDataType weight_type) {
   conv_layer_parameters layer = describe_as_layer(conv);
-  layer.w_desc.data_type = weights;
+  layer.w_desc.data_type = weight_type;
   fill_default_strides(layer);
   const auto engine = choose_convolution_engine(layer, nullptr);
   if (!engine) return {};
-  return engine->kind == convolution_engine::direct
+  return engine->kind == convolution_engine::fp32_convolution
              ? *engine
-             : convolution_engine{.sums = {.order = accumulation_order::by_position}};
+             : convolution_engine{.accumulation = {.order = accumulation_order::by_position}};
 }
 
-window_axis transposed_axis(const window_axis& axis) {
+window_axis transpose_axis(const window_axis& axis) {
   return {(axis.out - 1) * axis.step + 1,
           axis.in,
           axis.window,
@@ -182,8 +186,8 @@ convolution plan_with_chosen_engine(const convolution_shape& shape) {
                    .input = {.type = shape.input_type},
                    .output = {.type = shape.output_type},
                    .threads = shape.threads};
-  const convolution_engine engine = choose_direct_engine(conv, shape.weight_type);
-  conv.accumulation = engine.sums.order, conv.has_small_kernel_order = engine.has_small_kernel_order,
+  const convolution_engine engine = choose_fp32_engine(conv, shape.weight_type);
+  conv.accumulation = engine.accumulation.order, conv.has_small_kernel_order = engine.has_small_kernel_order,
   conv.uses_winograd = engine.uses_winograd;
   return conv;
 }
@@ -192,7 +196,7 @@ convolution plan_with_chosen_engine(const convolution_shape& shape) {
 
 convolution plan_convolution(const convolution_shape& shape) {
   convolution conv = plan_with_chosen_engine(shape);
-  conv.has_small_kernel_order = false;   // gradients of transposed layers don't use this order
+  conv.has_small_kernel_order = false;   // the gradients of transposed layers don't add products in this order
   return conv;
 }
 
@@ -200,7 +204,7 @@ convolution plan_transposed_convolution(const convolution_shape& shape) {
   convolution_shape transposed = shape;
   std::swap(transposed.input_channels, transposed.output_channels),
       std::swap(transposed.input_type, transposed.output_type);
-  transposed.rows = transposed_axis(shape.rows), transposed.columns = transposed_axis(shape.columns);
+  transposed.rows = transpose_axis(shape.rows), transposed.columns = transpose_axis(shape.columns);
   convolution conv = plan_with_chosen_engine(transposed);
   conv.input_row_dilation = shape.rows.step, conv.input_column_dilation = shape.columns.step,
   conv.has_transposed_weights = true;

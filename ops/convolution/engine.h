@@ -13,8 +13,8 @@
 namespace velt {
 
 struct convolution_engine {
-  enum : uint8_t { direct, fully_connected, int8, transposed_by_channels } kind = direct;
-  sum_rules sums{};                      // order of additions; only for direct convolutions
+  enum : uint8_t { fp32_convolution, fully_connected, int8, transposed_by_channels } kind = fp32_convolution;
+  accumulation_rules accumulation{};     // order in which products are added; only for fp32_convolution
   bool uses_winograd = false, has_small_kernel_order = false;
   filter_type reported_type = filter_type::convolution_v2;  // name of the engine in dumps of parameters
 };
@@ -29,8 +29,8 @@ inline bool only_measures_memory(const stored_filter_parameters& parameters) {
 std::optional<convolution_engine> choose_convolution_engine(const conv_layer_parameters& layer,
                                                             const filter_parameters* parameters);
 
-// Returns the parameters of a layer with fp32 weights that computes this convolution. The caller has to set the strides
-// of the tensors.
+// Returns the parameters of a classic layer that computes this convolution with fp32 weights. The caller has to set the
+// strides of the tensors.
 conv_layer_parameters describe_as_layer(const convolution& conv);
 
 // plan_convolution returns the convolution from input to output. plan_transposed_convolution returns the one from

@@ -10,9 +10,9 @@
 namespace velt {
 namespace {
 
-// Whether the input of an operation is `results`, and its output is at the same address.
-bool updates_in_place(const OpCall& call, const IR::SerializedTensor& results, const void* data) {
-  return call.input_count() > 0 && call.input().id == results.id && call.data(0) == data;
+// Whether the input of an operation is `intermediate`, and its output is at the same address.
+bool updates_in_place(const OpCall& call, const IR::SerializedTensor& intermediate, const void* address) {
+  return call.input_count() > 0 && call.input().id == intermediate.id && call.data(0) == address;
 }
 
 // Returns the elementwise activation that an operation computes, or function 0 if it is another operation.
@@ -32,8 +32,8 @@ size_t execute_convolution_and_activation(const OpCall& conv_call, const OpCall&
       get_tensor_data_type(conv_call.context, conv_call.output()) != VELTDataTypeFloat32)
     return 0;
   const VELTActivation activation = read_activation(activation_call);
-  const void* const data = activation.function != 0 ? conv_call.data(0) : nullptr;
-  if (!data || !updates_in_place(activation_call, conv_call.output(), data)) return 0;
+  const void* const output_address = activation.function != 0 ? conv_call.data(0) : nullptr;
+  if (!output_address || !updates_in_place(activation_call, conv_call.output(), output_address)) return 0;
   return run_convolution(conv_call, {.activation = activation}) == 0 ? 2 : 0;
 }
 
@@ -46,13 +46,13 @@ size_t run_fused_convolution(const OpCall& call, std::span<const IR::SerializedO
   if (next_operations.empty()) return 0;
   const OpCall normalization_call = next_call(0);
   if (!is_batch_norm(next_operations[0].kernel_id)) return execute_convolution_and_activation(call, normalization_call);
-  const void* const data = call.data(0);
-  if (!data || !updates_in_place(normalization_call, call.output(), data)) return 0;
+  const void* const output_address = call.data(0);
+  if (!output_address || !updates_in_place(normalization_call, call.output(), output_address)) return 0;
   std::optional<channel_normalization> normalization = read_batch_norm_in_place(normalization_call);
   if (!normalization) return 0;
   size_t executed_count = 2;
   if (next_operations.size() > 1 && normalization->activation.function == 0 &&
-      updates_in_place(next_call(1), normalization_call.output(), data)) {
+      updates_in_place(next_call(1), normalization_call.output(), output_address)) {
     normalization->activation = read_activation(next_call(1));
     executed_count += normalization->activation.function != 0;
   }
@@ -62,7 +62,7 @@ size_t run_fused_convolution(const OpCall& call, std::span<const IR::SerializedO
 // Executes the dilation of a transposed layer's input together with the following convolution. Nothing else reads the
 // zeros that the dilation inserts, so they are neither stored nor multiplied. Returns the number of executed
 // operations, 2 or 0.
-size_t run_fused_expansion(const OpCall& call, std::span<const IR::SerializedOperationV3> next_operations) {
+size_t run_fused_dilation(const OpCall& call, std::span<const IR::SerializedOperationV3> next_operations) {
   const IR::SerializedTensor& dilated_input = call.output();
   if (next_operations.empty() || (next_operations[0].kernel_id != KERNEL_CONV_VERSION_2 &&
                                   next_operations[0].kernel_id != KERNEL_CONV_VERSION_2_DYNAMIC))
@@ -70,15 +70,16 @@ size_t run_fused_expansion(const OpCall& call, std::span<const IR::SerializedOpe
   const OpCall conv_call{call.context, next_operations[0], call.scratch};
   if (conv_call.input().id != dilated_input.id || !can_elide_result(call.context, dilated_input, call.op, 2)) return 0;
   const view in = make_tensor_view(call.context, call.input()), out = make_tensor_view(call.context, dilated_input),
-             results = make_tensor_view(call.context, conv_call.output());
+             conv_output = make_tensor_view(call.context, conv_call.output());
   const auto& record = op_params<conv_transpose_expand_params>(call);
-  if (!in.data || !out.data || !results.data || element_count(in) == 0 || !has_dilated_sizes(record.factor, out, in))
+  if (!in.data || !out.data || !conv_output.data || element_count(in) == 0 ||
+      !has_dilated_sizes(record.factor, out, in))
     return 0;
   // If the convolution's output overlaps the input, first copies the input to the memory of the dilated input, which is
   // free.
   view undilated_input = in;
-  const bool needs_copy = may_overlap(in, results);
-  const auto copy = [&](const view& destination, const view& source) {
+  const bool needs_copy = may_overlap(in, conv_output);
+  const auto copy_elements = [&](const view& destination, const view& source) {
     const auto plan = plan_copy(destination, source);
     return plan && run_copy(*plan, record.single_thread, destination.data, destination.data_type, source.data,
                             source.data_type) == 0;
@@ -87,16 +88,16 @@ size_t run_fused_expansion(const OpCall& call, std::span<const IR::SerializedOpe
     undilated_input.data = out.data;
     for (size_t k = undilated_input.rank, stride = 1; k-- > 0; stride *= undilated_input.size[k])
       undilated_input.stride[k] = static_cast<ptrdiff_t>(stride);
-    if (!copy(undilated_input, in)) return 0;
+    if (!copy_elements(undilated_input, in)) return 0;
   }
   const image_planes planes = planes_of(undilated_input);
-  const bool has_rows = in.rank == 4;
+  const bool is_2d = in.rank == 4;
   const auto dilation = [&](size_t k) { return static_cast<int64_t>(record.factor[k]); };
   if (run_convolution(conv_call, {.undilated_input = &planes,
-                                  .input_row_dilation = has_rows ? dilation(0) : 1,
-                                  .input_column_dilation = dilation(has_rows)}) == 0)
+                                  .input_row_dilation = is_2d ? dilation(0) : 1,
+                                  .input_column_dilation = dilation(is_2d)}) == 0)
     return 2;
-  if (needs_copy) copy(in, undilated_input);  // the unfused operations read the original input
+  if (needs_copy) copy_elements(in, undilated_input);  // the unfused operations read the original input
   return 0;
 }
 

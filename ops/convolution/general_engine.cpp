@@ -17,25 +17,26 @@ bool is_integer(VELTDataType type) { return type & 0x60000; }
 
 // --- The work plan ---------------------------------------------------------------------------------------------
 
-// Splits `size` elements into part_count parts, whose sizes are multiples of block_size. The remainder goes to the last
-// parts: each gets one more block, and the last one gets a shorter block.
-void split_into_blocks(conv_version_2_params& plan, uint64_t size, uint64_t part_count, uint64_t block_size) {
-  plan.part_size = size / part_count / block_size * block_size;
-  const uint64_t remainder = size - plan.part_size * part_count;
+// Splits `total_size` elements into part_count parts, whose sizes are multiples of block_size. The remainder goes to
+// the last parts: each gets one more block, and the last one gets a shorter block.
+void split_into_blocks(conv_version_2_params& plan, uint64_t total_size, uint64_t part_count, uint64_t block_size) {
+  plan.part_size = total_size / part_count / block_size * block_size;
+  const uint64_t remainder = total_size - plan.part_size * part_count;
   plan.extra_blocks = (remainder + block_size - 1) / block_size;
   plan.last_extra = remainder ? remainder - block_size * (plan.extra_blocks - 1) : 0;
 }
 
-// Returns the first of 4, 6, 8, ... that is at least `threads`, or for which is_large_enough returns false.
-template <class Predicate> uint64_t find_part_count(uint64_t threads, Predicate&& is_large_enough) {
+// Returns the first of 4, 6, 8, ... that is at least `thread_count`, or for which is_large_enough returns false.
+template <class Predicate> uint64_t find_part_count(uint64_t thread_count, Predicate&& is_large_enough) {
   uint64_t part_count = 4;
-  while (part_count < threads && is_large_enough(part_count)) part_count += 2;
+  while (part_count < thread_count && is_large_enough(part_count)) part_count += 2;
   return part_count;
 }
 
 void partition_work(conv_version_2_params& plan, const conv_layer_parameters& layer) {
   const uint64_t width = layer.o_desc.size[0], height = layer.o_desc.size[1], outputs = layer.o_desc.size[2],
-                 *window = layer.w_desc.size, inputs = window[2], requested_parts = plan.parts, threads = plan.threads;
+                 *window = layer.w_desc.size, inputs = window[2], requested_parts = plan.parts,
+                 thread_count = plan.threads;
   plan.channel_block = outputs < 512 ? 16 : 32;
   plan.column_block = 8;
   plan.row_block = 1;
@@ -49,8 +50,8 @@ void partition_work(conv_version_2_params& plan, const conv_layer_parameters& la
   const bool splits_channels = (window[0] > 1 || window[1] >= 2) && height * width <= 400 && outputs >= 192;
   if (!splits_channels) {
     uint64_t parts = requested_parts ? requested_parts : 2;
-    if (!requested_parts && threads >= 3 && height >= 2)
-      parts = find_part_count(threads, [&](uint64_t c) { return c <= height; }) - 2;
+    if (!requested_parts && thread_count >= 3 && height >= 2)
+      parts = find_part_count(thread_count, [&](uint64_t count) { return count <= height; }) - 2;
     if (parts <= height) {
       plan.split_rows = 1;
       plan.part_size = height / parts;
@@ -59,10 +60,10 @@ void partition_work(conv_version_2_params& plan, const conv_layer_parameters& la
       plan.parts = parts;
       return;
     }
-    const auto is_large_enough = [&](uint64_t c) { return width / c >= 8; };
+    const auto is_large_enough = [&](uint64_t count) { return width / count >= 8; };
     parts = requested_parts ? requested_parts : 2;
-    if (!requested_parts && threads >= 3 && width >= 16) {
-      parts = find_part_count(threads, is_large_enough);
+    if (!requested_parts && thread_count >= 3 && width >= 16) {
+      parts = find_part_count(thread_count, is_large_enough);
       if (!is_large_enough(parts)) parts -= 2;
     }
     if (is_large_enough(parts)) {
@@ -72,18 +73,18 @@ void partition_work(conv_version_2_params& plan, const conv_layer_parameters& la
       return;
     }
   }
-  const uint64_t block = plan.channel_block;
+  const uint64_t min_channels = plan.channel_block;
   uint64_t parts = requested_parts ? requested_parts : 2;
-  if (!requested_parts && threads >= 3 && outputs / 2 > block) {
-    parts = find_part_count(threads, [&](uint64_t c) { return outputs / c > block; });
-    if (outputs / parts < block) parts -= 2;
+  if (!requested_parts && thread_count >= 3 && outputs / 2 > min_channels) {
+    parts = find_part_count(thread_count, [&](uint64_t count) { return outputs / count > min_channels; });
+    if (outputs / parts < min_channels) parts -= 2;
   }
-  if (outputs / parts < block) {
+  if (outputs / parts < min_channels) {
     plan.parts = 1;
     return;
   }
   plan.split_channels = 1;
-  split_into_blocks(plan, outputs, parts, block);
+  split_into_blocks(plan, outputs, parts, min_channels);
   plan.parts = parts;
 }
 
@@ -93,27 +94,29 @@ void partition_work(conv_version_2_params& plan, const conv_layer_parameters& la
 uint64_t general_scratch_size(const conv_layer_parameters& layer, const filter_parameters* parameters,
                               int32_t target, bool has_bias) {
   const bool is_fp16 = has_fp16_engine(target, layer, parameters);
-  const uint64_t bytes = is_fp16 ? 2 : 4, groups = std::max<uint64_t>(1, layer.groups);
+  const uint64_t element_size = is_fp16 ? 2 : 4, groups = std::max<uint64_t>(1, layer.groups);
   const auto pads = pads_of(layer);
-  const uint64_t *in = layer.i_desc.size, *out = layer.o_desc.size, *w = layer.w_desc.size;
+  const uint64_t *input_size = layer.i_desc.size, *output_size = layer.o_desc.size, *weight_size = layer.w_desc.size;
   const auto is_float = [](const VELTNDArrayDescriptor& d) { return d.data_type == VELTDataTypeFloat32; };
-  uint64_t sum = 0;
-  const auto add_buffer = [&](std::initializer_list<uint64_t> factors) {
-    const uint64_t size = saturating_sum({saturating_product(factors), 127});
-    sum = saturating_sum({sum, ~size ? size / 128 * 128 : size});
+  uint64_t total_bytes = 0;
+  const auto add_buffer = [&](std::initializer_list<uint64_t> dimensions) {
+    const uint64_t rounded_bytes = saturating_sum({saturating_product(dimensions), 127});
+    total_bytes = saturating_sum({total_bytes, ~rounded_bytes ? rounded_bytes / 128 * 128 : rounded_bytes});
   };
-  add_buffer({bytes, groups, in[2], pads[0] + in[0] + pads[1], pads[2] + in[1] + pads[3]});
-  if (!is_fp16 && !is_float(layer.o_desc)) add_buffer({4, groups, out[2], out[0], out[1]});
+  add_buffer(
+      {element_size, groups, input_size[2], pads[0] + input_size[0] + pads[1], pads[2] + input_size[1] + pads[3]});
+  if (!is_fp16 && !is_float(layer.o_desc)) add_buffer({4, groups, output_size[2], output_size[0], output_size[1]});
   const uint64_t panel_channels = weights_pack_width(&layer.w_desc);
-  if ((w[3] != 1 && panel_channels == 0) || (!is_fp16 && !is_float(layer.w_desc))) {
-    const uint64_t block_channels = panel_channels ? panel_channels : w[3] != 1 ? 32 : 1;
-    add_buffer({bytes, groups, w[0], w[1], w[2], block_channels, (w[3] + block_channels - 1) / block_channels});
+  if ((weight_size[3] != 1 && panel_channels == 0) || (!is_fp16 && !is_float(layer.w_desc))) {
+    const uint64_t block_channels = panel_channels ? panel_channels : weight_size[3] != 1 ? 32 : 1;
+    add_buffer({element_size, groups, weight_size[0], weight_size[1], weight_size[2], block_channels,
+                (weight_size[3] + block_channels - 1) / block_channels});
   }
   if ((layer.bias.data || has_bias) && !is_float(layer.bias) &&
       (!is_fp16 || layer.activation.function > VELTActivationFunctionReLU ||
        layer.bias.data_type != VELTDataTypeFloat16))
-    add_buffer({4, groups, out[2]});
-  return sum;
+    add_buffer({4, groups, output_size[2]});
+  return total_bytes;
 }
 
 }  // namespace
@@ -164,20 +167,21 @@ namespace {
 
 // Returns the text of the first error in a layer's parameters, or null. Default strides have to be filled in.
 const char* find_layer_error(const conv_layer_parameters& layer, const filter_parameters* parameters, int32_t target) {
-  const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &w = layer.w_desc;
+  const VELTNDArrayDescriptor &in = layer.i_desc, &out = layer.o_desc, &weights = layer.w_desc;
   const auto pads = pads_of(layer);
   if (!is_supported_conv_type(in.data_type)) return "unsupported input data type\n";
   if (!is_supported_conv_type(out.data_type)) return "unsupported output data type\n";
-  if (!is_supported_conv_type(w.data_type)) return "unsupported weight data type\n";
+  if (!is_supported_conv_type(weights.data_type)) return "unsupported weight data type\n";
   if (layer.bias.data && !is_supported_conv_type(layer.bias.data_type)) return "unsupported bias data type\n";
-  if (in.stride[0] != 1 || out.stride[0] != 1 || w.stride[0] != 1 || (layer.bias.data && layer.bias.stride[0] != 1))
+  if (in.stride[0] != 1 || out.stride[0] != 1 || weights.stride[0] != 1 ||
+      (layer.bias.data && layer.bias.stride[0] != 1))
     return "int/out/weight/bias descriptor element stride (stride[0]) must be 1";
-  if (w.data_type == VELTDataTypeBFloat16 && w.layout != VELTDataLayoutConvolutionWeightsOIHW)
+  if (weights.data_type == VELTDataTypeBFloat16 && weights.layout != VELTDataLayoutConvolutionWeightsOIHW)
     return "BFloat16 weights are only allowed for OIHW layout";
   if (parameters && parameters->flags & low_memory &&
       general_scratch_size(layer, parameters, target, layer.bias.data) > max_low_memory_scratch)
     return "2D conv doesn't fit in memory limit";
-  if (out.size[0] == 0 || w.size[0] == 0 || out.size[1] == 0 || w.size[1] == 0)
+  if (out.size[0] == 0 || weights.size[0] == 0 || out.size[1] == 0 || weights.size[1] == 0)
     return "empty kernel or output spatial dimensions not allowed";
   if ((in.size[0] == 0 && pads[0] + pads[1] == 0) || (in.size[1] == 0 && pads[2] + pads[3] == 0))
     return "empty input spatial dimensions without padding is not allowed";
@@ -210,21 +214,21 @@ bool has_uncommon_types(const conv_layer_parameters& layer) {
 
 }  // namespace
 
-engine_verdict check_general_engine(conv_layer_parameters layer, const filter_parameters* parameters,
-                                    bool accepts_optional_layers, int32_t target) {
+general_engine_use decide_general_engine_use(conv_layer_parameters layer, const filter_parameters* parameters,
+                                             bool allows_optional_use, int32_t target) {
   fill_default_strides(layer);
   if (const char* error_text = find_layer_error(layer, parameters, target))
-    return report_failure_when_dumping<engine_verdict::rejected>("VELT CONVOLUTIONS VERSION2: %s", error_text);
+    return report_failure_when_dumping<general_engine_use::unused>("VELT CONVOLUTIONS VERSION2: %s", error_text);
   bool is_required =
       needs_general_engine(layer) || has_fp16_engine(target, layer, parameters) || has_uncommon_types(layer);
   if (!is_required && get_target_hardware(target).is_device &&
       general_scratch_size(layer, parameters, target, layer.bias.data) <= max_low_memory_scratch)
     is_required = layer.w_desc.data_type == VELTDataTypeInt8 || layer.w_desc.data_type == VELTDataTypeUInt8;
   if (choose_dedicated_kernel(target, layer, parameters ? parameters->thread_count : 0))
-    return engine_verdict::has_dedicated_kernel;
-  return is_required        ? engine_verdict::required
-         : accepts_optional_layers ? engine_verdict::accepted
-                                   : engine_verdict::rejected;
+    return general_engine_use::has_dedicated_kernel;
+  return is_required        ? general_engine_use::required
+         : allows_optional_use ? general_engine_use::optional
+                               : general_engine_use::unused;
 }
 
 }  // namespace velt

@@ -7,12 +7,12 @@ namespace velt {
 
 // The record of a convolution layer with static sizes. Records of some kernels start with this struct.
 struct compact_convolution_params {
-  compact_conv_layer_parameters layer;             // all groups together
+  compact_conv_layer_parameters layer;             // the whole layer, with all its groups
   uint8_t has_bias, single_thread;
   uint16_t reserved0;
   VELTDataType compute_type;                       // least precise type that the model allows; 0: not specified
   uint8_t is_complete, reserved1[3];
-  uint32_t repack_format;                          // how weights are packed that are computed in the graph
+  uint32_t repack_format;                          // packed format of weights that the graph computes
 };
 static_assert(sizeof(compact_convolution_params) == 680);
 
@@ -20,12 +20,12 @@ static_assert(sizeof(compact_convolution_params) == 680);
 // programs read the remaining fields.
 struct conv_version_2_params {
   compact_convolution_params given;
-  compact_conv_layer_parameters own_layer;         // a single group
+  compact_conv_layer_parameters own_layer;         // one group of the layer
   uint32_t flags, thread_count;
   VELTDataType sums_type;
   uint8_t split_rows, split_columns, split_channels, reserved2;
   uint64_t parts, threads, channel_block, column_block, row_block, part_size, extra_blocks, last_extra;
-  compact_conv_layer_parameters working_layer;     // a single group, with images as one long row if the window is 1 x 1
+  compact_conv_layer_parameters working_layer;     // one group, with images as one long row if the window is 1 x 1
   uint8_t depthwise_groups, reserved3[7];
   uint64_t group_strides[3];
   uint32_t kernel_number;
@@ -49,16 +49,16 @@ conv_version_2_params plan_general_engine(const conv_layer_parameters& layer, co
 bool has_fp16_engine(int32_t target, const conv_layer_parameters& layer, const filter_parameters* parameters);
 
 // Whether a layer uses the general engine.
-// - rejected: no
+// - unused: no
 // - required: yes, because no other engine supports the layer
-// - has_dedicated_kernel: there is a kernel for exactly this layer
-// - accepted: yes, but other engines support the layer, too
-enum class engine_verdict { rejected, required, has_dedicated_kernel, accepted };
-// Returns whether a layer uses the general engine. If other engines support the layer as well, returns `accepted` with
-// `accepts_optional_layers`, and else `rejected`. Logs the reason if the layer's parameters are invalid and dumps of
-// parameters are enabled.
-engine_verdict check_general_engine(conv_layer_parameters layer, const filter_parameters* parameters,
-                                    bool accepts_optional_layers, int32_t target);
+// - has_dedicated_kernel: yes, and the engine has a kernel for exactly these sizes
+// - optional: yes, but other engines support the layer, too
+enum class general_engine_use { unused, required, has_dedicated_kernel, optional };
+// Returns whether a layer uses the general engine. If other engines support the layer, too, returns `optional` if
+// `allows_optional_use` is set, and otherwise `unused`. Returns `unused` if the parameters are invalid, and logs the
+// reason if dumps of parameters are enabled.
+general_engine_use decide_general_engine_use(conv_layer_parameters layer, const filter_parameters* parameters,
+                                             bool allows_optional_use, int32_t target);
 
 bool is_supported_conv_type(VELTDataType type);
 

@@ -24,7 +24,7 @@ bool has_valid_operands(const Operands& operands, bool has_bias, const compact_d
   const auto is_image = [&](const IR::SerializedTensor& tensor) {
     return (tensor.rank == 3 || tensor.rank == 4) && is_floating(operands.type_of(tensor));
   };
-  const size_t output_count = operands.output_count();   // graphs from other compilers may have a scratch tensor, too
+  const size_t output_count = operands.output_count();   // graphs from other compilers may also have a scratch tensor
   if (output_count < 1 || output_count > 2 || operands.input_count() < (has_bias ? 3u : 2u) ||
       !is_image(operands.output()) || !is_image(operands.input()) || operands.input().rank != operands.output().rank)
     return false;
@@ -37,13 +37,14 @@ bool has_valid_operands(const Operands& operands, bool has_bias, const compact_d
   if ((has_panels && groups > 1) || !is_one_of(weights.layout, {panels_of_32, VELTDataLayoutConvolutionWeightsOIHW}))
     return false;
   const uint64_t padded_outputs = has_panels ? (outputs + 31) / 32 * 32 : outputs;
-  const auto bytes = checked_mul(weights_per_output, padded_outputs * element_bytes(weights.data_type));
-  const auto has_size_and_type = [&](const IR::SerializedTensor& tensor, uint64_t bytes_needed, VELTDataType type) {
+  const auto weight_bytes = checked_mul(weights_per_output, padded_outputs * element_bytes(weights.data_type));
+  const auto has_size_and_type = [&](const IR::SerializedTensor& tensor, uint64_t expected_bytes, VELTDataType type) {
     return operands.type_of(tensor) == type &&
            // the executor compares dynamic sizes
-           (!operands.is_static(tensor) || operands.extent_bytes(tensor) == bytes_needed);
+           (!operands.is_static(tensor) || operands.extent_bytes(tensor) == expected_bytes);
   };
-  return bytes && is_floating(weights.data_type) && has_size_and_type(operands.input(1), *bytes, weights.data_type) &&
+  return weight_bytes && is_floating(weights.data_type) &&
+         has_size_and_type(operands.input(1), *weight_bytes, weights.data_type) &&
          (!has_bias || (is_floating(bias_type) &&
                         has_size_and_type(operands.input(2), outputs * element_bytes(bias_type), bias_type)));
 }
@@ -54,9 +55,9 @@ bool has_known_activation(uint32_t code) {
 }
 
 bool has_valid_parameters(const compact_conv_layer_parameters& layer) {
-  const uint64_t values[] = {layer.x_stride, layer.y_stride, layer.x_dilation, layer.y_dilation, layer.x_padding,
-                             layer.y_padding, layer.pad[0], layer.pad[1], layer.pad[2], layer.pad[3]};
-  return std::ranges::all_of(values, [](uint64_t x) { return x < size_limit; });
+  const uint64_t window_values[] = {layer.x_stride, layer.y_stride, layer.x_dilation, layer.y_dilation, layer.x_padding,
+                                    layer.y_padding, layer.pad[0], layer.pad[1], layer.pad[2], layer.pad[3]};
+  return std::ranges::all_of(window_values, [](uint64_t x) { return x < size_limit; });
 }
 
 bool verify_layer(const compact_convolution_params& record, const Operands& operands) {
@@ -69,12 +70,14 @@ bool verify_layer(const compact_convolution_params& record, const Operands& oper
       !has_valid_operands(operands, record.has_bias, layer.w_desc, outputs, groups, layer.bias.data_type))
     return false;
   // The image sizes in the record have to be those of the operands, or all of them with rows and columns exchanged.
-  const auto has_sizes_of = [&](const IR::SerializedTensor& tensor, const compact_descriptor& d, bool is_transposed) {
+  const auto has_sizes_of = [&](const IR::SerializedTensor& tensor, const compact_descriptor& descriptor,
+                                bool is_transposed) {
     const int64_t* sizes = get_tensor_declared_sizes(operands.graph, tensor);
     const auto height = static_cast<uint64_t>(tensor.rank == 4 ? sizes[2] : 1),
                width = static_cast<uint64_t>(sizes[tensor.rank - 1]);
-    return static_cast<uint64_t>(sizes[1]) == d.size[2] && d.size[0] < size_limit && d.size[1] < size_limit &&
-           d.size[is_transposed] == width && d.size[!is_transposed] == height;
+    return static_cast<uint64_t>(sizes[1]) == descriptor.size[2] && descriptor.size[0] < size_limit &&
+           descriptor.size[1] < size_limit && descriptor.size[is_transposed] == width &&
+           descriptor.size[!is_transposed] == height;
   };
   const auto images_match = [&](bool are_transposed) {
     return has_sizes_of(operands.input(), layer.i_desc, are_transposed) &&
@@ -93,15 +96,16 @@ bool verify(const compact_convolution_params& record, const Operands& operands) 
   const conv_layer_parameters layer = unpack_conv_layer_parameters(record.layer);
   const window_axis columns = columns_of(layer), rows = rows_of(layer);
   if (operands.op.kernel_id == KERNEL_CONV_WINOGRAD) {
-    const auto is_supported = [](const window_axis& axis) {
+    const auto has_winograd_window = [](const window_axis& axis) {
       return axis.window == 3 && axis.step == 1 && axis.dilation == 1;
     };
-    return is_supported(columns) && is_supported(rows);
+    return has_winograd_window(columns) && has_winograd_window(rows);
   }
   // Whether each window starts within the input. KERNEL_CONV_SPECIAL defines its order of additions only for such
   // layers.
-  const auto is_supported = [](const window_axis& axis) { return axis.in > (axis.out - 1) * axis.step; };
-  return layer.groups <= 1 && conv_specialized_kernel_applicable(layer) && is_supported(columns) && is_supported(rows);
+  const auto do_all_windows_start_inside = [](const window_axis& axis) { return axis.in > (axis.out - 1) * axis.step; };
+  return layer.groups <= 1 && conv_specialized_kernel_applicable(layer) && do_all_windows_start_inside(columns) &&
+         do_all_windows_start_inside(rows);
 }
 
 bool verify(const conv_dynamic_params& record, const Operands& operands) {
@@ -116,24 +120,25 @@ bool verify(const conv_dynamic_params& record, const Operands& operands) {
          record.width_excess <= record.pad[0] + record.pad[1] &&
          record.height_excess <= record.pad[2] + record.pad[3] && record.inputs % groups == 0 &&
          record.outputs % groups == 0 &&
-         (operands.op.kernel_id == KERNEL_CONV_VXA_DYNAMIC ||      // only for devices, with other weight formats
+         // KERNEL_CONV_VXA_DYNAMIC is only for devices, and has other weight formats.
+         (operands.op.kernel_id == KERNEL_CONV_VXA_DYNAMIC ||
           has_valid_operands(operands, record.has_bias, weights, record.outputs, groups, record.bias_type));
 }
 
 // The executor checks the sizes of the operands.
 bool verify(const conv_gradient_params& record, const Operands& operands) {
   const uint8_t flags[] = {record.has_input_grad, record.has_weight_grad, record.has_bias_grad};
-  const size_t results = size_t{flags[0]} + flags[1] + flags[2];
-  if (std::ranges::any_of(flags, [](uint8_t flag) { return flag > 1; }) || results == 0 ||
-      operands.output_count() != results || operands.input_count() != 3 || record.layer.groups > 1 ||
+  const size_t gradient_count = size_t{flags[0]} + flags[1] + flags[2];
+  if (std::ranges::any_of(flags, [](uint8_t flag) { return flag > 1; }) || gradient_count == 0 ||
+      operands.output_count() != gradient_count || operands.input_count() != 3 || record.layer.groups > 1 ||
       record.pad_type > same_lower_padding ||
       !has_valid_parameters(record.layer))
     return false;
   const uint32_t rank = operands.input().rank;
   for (size_t i = 0; i < 3; ++i)
     if (operands.input(i).rank != rank || operands.type_of(operands.input(i)) != VELTDataTypeFloat32) return false;
-  for (size_t i = 0; i < results; ++i)
-    if (operands.output(i).rank != (record.has_bias_grad && i == results - 1 ? 1 : rank) ||
+  for (size_t i = 0; i < gradient_count; ++i)
+    if (operands.output(i).rank != (record.has_bias_grad && i == gradient_count - 1 ? 1 : rank) ||
         operands.type_of(operands.output(i)) != VELTDataTypeFloat32)
       return false;
   return rank == 3 || rank == 4;
@@ -153,11 +158,11 @@ bool verify(const conv_transpose_vector_params& record, const Operands& operands
 
 namespace {
 
-bool verify_dilation(std::span<const uint64_t> factors, const Operands& operands) {
+bool verify_dilation(std::span<const uint64_t> dilations, const Operands& operands) {
   const VELTDataType type = operands.type_of(operands.input());
   return operands.output().rank == operands.input().rank && type == operands.type_of(operands.output()) &&
-         is_floating(type) && operands.input().rank == factors.size() + 2 &&
-         std::ranges::all_of(factors, [](uint64_t factor) { return factor - 1 < size_limit; });
+         is_floating(type) && operands.input().rank == dilations.size() + 2 &&
+         std::ranges::all_of(dilations, [](uint64_t factor) { return factor - 1 < size_limit; });
 }
 
 }  // namespace
@@ -169,34 +174,34 @@ bool verify(const conv_transpose_3d_expand_params& record, const Operands& opera
   return verify_dilation(record.factor, operands);
 }
 
-// Returns how many columns and rows of windows fit, but must not be in the output. This happens if the input of a
-// transposed layer is empty: the model computes its dilated size as (0 - 1) * factor + 1, which is negative, but the
-// tensor has size 0.
-static std::array<int64_t, 2> missing_windows_of(const ShapeCall& call) {
+// Returns how many columns and rows of windows fit on the input, but have no element in the output. There are some if
+// the input of a transposed layer is empty: the model computes the dilated size as (0 - 1) * factor + 1, which is
+// negative, but the dilated tensor has size 0.
+static std::array<int64_t, 2> find_excluded_windows(const ShapeCall& call) {
   const QEF::shape sizes = input_sizes(call);
-  std::array<int64_t, 2> missing{};
-  if (std::ranges::none_of(sizes.sizes().subspan(2), [](int64_t size) { return size == 0; })) return missing;
+  std::array<int64_t, 2> excluded{};
+  if (std::ranges::none_of(sizes.sizes().subspan(2), [](int64_t size) { return size == 0; })) return excluded;
   for (const IR::SerializedOperationV3& op : call.context.operations) {
     if (op.kernel_id != KERNEL_CONV_TRANS_EXPAND_INPUT || get_op_tensor(call.context, op, 0).id != call.input().id)
       continue;
     const auto& record = op_params<conv_transpose_expand_params>(call.context, op);
     for (size_t k = 2; k < sizes.rank; ++k)
-      if (sizes[k] == 0) missing[sizes.rank - 1 - k] = static_cast<int64_t>(record.factor[k - 2]) - 1;
+      if (sizes[k] == 0) excluded[sizes.rank - 1 - k] = static_cast<int64_t>(record.factor[k - 2]) - 1;
   }
-  return missing;
+  return excluded;
 }
 
 int deduce_conv_dynamic_shape(const ShapeCall& call) {
   const auto& record = op_params<conv_dynamic_params>(call);
   return deduce_forward_sizes(call, record, static_cast<int64_t>(record.outputs),
                               {record.width_excess, record.height_excess}, report_kernel_too_large,
-                              missing_windows_of(call));
+                              find_excluded_windows(call));
 }
 
 namespace {
 
-// Gradients have the shapes of the convolution's input and weights. That of the bias has one value for each output
-// channel.
+// The gradients of input and weights have the shapes of these tensors. The gradient of the bias has one value for each
+// output channel.
 int deduce_conv_create_apply_backward_shape(const ShapeCall& call) {
   const auto& record = op_params<conv_gradient_params>(call);
   const QEF::shape weights = input_sizes(call, 2);
@@ -207,9 +212,9 @@ int deduce_conv_create_apply_backward_shape(const ShapeCall& call) {
       {record.has_input_grad != 0, input_sizes(call, 1)},
       {record.has_weight_grad != 0, weights},
       {record.has_bias_grad != 0, {weights[0]}}};
-  size_t next = 0;
+  size_t output_index = 0;
   for (const auto& [is_requested, sizes] : gradients)
-    if (is_requested && write_output_shape(call, {}, sizes, next++)) return -1;
+    if (is_requested && write_output_shape(call, {}, sizes, output_index++)) return -1;
   return 0;
 }
 
@@ -230,27 +235,27 @@ template <class Record> int dilate_input(const OpCall& call, const view& out, co
 template <class Record> int deduce_conv_manipulate_input_shape(const ShapeCall& call) {
   const auto& record = op_params<Record>(call);
   QEF::shape result = input_sizes(call);
-  bool too_large = false;
+  bool is_too_large = false;
   for (size_t k = 2; k < result.rank; ++k)
     if (result[k] > 0) {
-      const auto distance = checked_mul(result[k] - 1, static_cast<int64_t>(record.factor[k - 2]));
-      const auto size = checked_add(distance, int64_t{1});
-      too_large |= !size;
+      const auto last_position = checked_mul(result[k] - 1, static_cast<int64_t>(record.factor[k - 2]));
+      const auto size = checked_add(last_position, int64_t{1});
+      is_too_large |= !size;
       result[k] = size.value_or(0);
     }
-  return write_output_shape(call, too_large ? "the result is too large" : "", result);
+  return write_output_shape(call, is_too_large ? "the result is too large" : "", result);
 }
 
 template <class Record>
-constexpr KernelRow forward_kernel(KernelName name, int (*shapes)(const ShapeCall&) = deduce_leading_dimension) {
-  return kernel<Record>(name, 1, 2, execute_convolution_op, shapes);
+constexpr KernelRow forward_kernel(KernelName name, int (*deduce_shape)(const ShapeCall&) = deduce_leading_dimension) {
+  return kernel<Record>(name, 1, 2, execute_convolution_op, deduce_shape);
 }
 template <class Record> constexpr KernelRow dilation_kernel(KernelName name) {
   return kernel<Record>(name, 1, 1, execute_with_views<dilate_input<Record>>,
                         deduce_conv_manipulate_input_shape<Record>);
 }
 
-constexpr KernelRow rows[] = {
+constexpr KernelRow kernel_rows[] = {
     fused(run_fused_convolution, forward_kernel<conv_version_2_params>(named<KERNEL_CONV_VERSION_2>)),
     fused(run_fused_convolution, forward_kernel<compact_convolution_params>(named<KERNEL_CONV_WINOGRAD>)),
     forward_kernel<compact_convolution_params>(named<KERNEL_CONV_SPECIAL>),
@@ -260,12 +265,12 @@ constexpr KernelRow rows[] = {
                                  deduce_conv_create_apply_backward_shape),
     kernel<conv_transpose_vector_params>(named<KERNEL_CONV_TRANS_VECTOR>, 1, 2, execute_conv_trans_vector_op,
                                          deduce_leading_dimension),
-    fused(run_fused_expansion, dilation_kernel<conv_transpose_expand_params>(named<KERNEL_CONV_TRANS_EXPAND_INPUT>)),
+    fused(run_fused_dilation, dilation_kernel<conv_transpose_expand_params>(named<KERNEL_CONV_TRANS_EXPAND_INPUT>)),
     dilation_kernel<conv_transpose_3d_expand_params>(named<KERNEL_CONV_TRANS_3D_EXPAND_INPUT>),
 };
 
 }  // namespace
 
-extern const std::span<const KernelRow> convolution_kernels = rows;
+extern const std::span<const KernelRow> convolution_kernels = kernel_rows;
 
 }  // namespace velt

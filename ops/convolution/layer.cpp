@@ -28,12 +28,14 @@ template <class To> To copy_layer(const auto& source) {
   result.w_desc = copy_descriptor<decltype(result.w_desc)>(source.w_desc);
   result.o_desc = copy_descriptor<decltype(result.o_desc)>(source.o_desc);
   result.bias = copy_descriptor<decltype(result.bias)>(source.bias);
-  const auto copy = [](auto& field, uint64_t value) { field = static_cast<std::decay_t<decltype(field)>>(value); };
-  copy(result.x_stride, source.x_stride), copy(result.y_stride, source.y_stride);
-  copy(result.x_dilation, source.x_dilation), copy(result.y_dilation, source.y_dilation);
-  copy(result.x_padding, source.x_padding), copy(result.y_padding, source.y_padding);
-  copy(result.groups, source.groups);
-  for (size_t k = 0; k < 4; ++k) copy(result.pad[k], source.pad[k]);
+  const auto copy_value = [](auto& field, uint64_t value) {
+    field = static_cast<std::decay_t<decltype(field)>>(value);
+  };
+  copy_value(result.x_stride, source.x_stride), copy_value(result.y_stride, source.y_stride);
+  copy_value(result.x_dilation, source.x_dilation), copy_value(result.y_dilation, source.y_dilation);
+  copy_value(result.x_padding, source.x_padding), copy_value(result.y_padding, source.y_padding);
+  copy_value(result.groups, source.groups);
+  for (size_t k = 0; k < 4; ++k) copy_value(result.pad[k], source.pad[k]);
   return result;
 }
 
@@ -53,15 +55,16 @@ conv_layer_parameters unpack_conv_layer_parameters(const compact_conv_layer_para
 }
 
 VELTNDArrayDescriptor describe_image(const view& tensor) {
-  const size_t last = tensor.rank - 1;
+  const size_t last_dimension = tensor.rank - 1;
   const bool has_rows = tensor.rank == 4;
   const auto stride = [&](size_t k) { return static_cast<size_t>(tensor.stride[k]); };
-  // the stride of a single column doesn't matter
-  const size_t column_stride = tensor.size[last] == 1 ? 1 : stride(last);
+  // with a single column, the column stride is never used, so it may be 1
+  const size_t column_stride = tensor.size[last_dimension] == 1 ? 1 : stride(last_dimension);
   VELTNDArrayDescriptor d{};
   d.layout = VELTDataLayoutImageCHW;
-  const size_t sizes[] = {tensor.size[last], has_rows ? tensor.size[2] : 1, tensor.size[1]},
-               strides[] = {column_stride, has_rows ? stride(2) : column_stride * tensor.size[last], stride(1)};
+  const size_t sizes[] = {tensor.size[last_dimension], has_rows ? tensor.size[2] : 1, tensor.size[1]},
+               strides[] = {column_stride, has_rows ? stride(2) : column_stride * tensor.size[last_dimension],
+                            stride(1)};
   std::ranges::copy(sizes, d.size);
   std::ranges::copy(strides, d.stride);
   d.data_type = tensor.data_type;
@@ -139,9 +142,9 @@ void flatten_pointwise(conv_layer_parameters& layer) {
 namespace {
 
 window_axis make_window_axis(const conv_layer_parameters& layer, size_t k, uint64_t stride, uint64_t dilation,
-                             uint64_t before) {
+                             uint64_t padding_before) {
   return {int64_t(layer.i_desc.size[k]), int64_t(layer.o_desc.size[k]),  int64_t(layer.w_desc.size[k]),
-          std::max<int64_t>(1, stride),  std::max<int64_t>(1, dilation), int64_t(before)};
+          std::max<int64_t>(1, stride),  std::max<int64_t>(1, dilation), int64_t(padding_before)};
 }
 
 }  // namespace
@@ -168,7 +171,7 @@ uint64_t saturating_product(std::initializer_list<uint64_t> factors) {
 }
 uint64_t saturating_sum(std::initializer_list<uint64_t> terms) {
   std::optional<uint64_t> sum = 0;
-  for (const uint64_t part : terms) sum = checked_add(sum, part);
+  for (const uint64_t term : terms) sum = checked_add(sum, term);
   return sum.value_or(~uint64_t{0});
 }
 
@@ -203,7 +206,7 @@ const char* dump_title(filter_type engine) {
 
 void dump_convolution(filter_type engine, const conv_layer_parameters& original, const char* call_text,
                       const filter_parameters& parameters) {
-  // these engines get the parameters of a single group, and always log padding and strides
+  // These engines get the parameters of a single group, and their dumps always contain padding and strides.
   const bool dumps_single_group =
       engine == filter_type::variant_convolution || engine == filter_type::winograd_convolution;
   const conv_layer_parameters layer = dumps_single_group ? single_group_layer(original) : original;
@@ -226,9 +229,10 @@ void dump_convolution(filter_type engine, const conv_layer_parameters& original,
 }
 
 void summarize_convolution(const conv_layer_parameters& layer, text<200>& summary) {
-  const auto &i = layer.i_desc.size, &o = layer.o_desc.size, &k = layer.w_desc.size;
-  summary.append("I: %zu %zu %zu O: %zu %zu %zu K: %zu %zu TYPE: %s %s %s DILATION: %zu %zu", i[0], i[1], i[2], o[0],
-                 o[1], o[2], k[0], k[1], type_name(layer.i_desc), type_name(layer.o_desc), type_name(layer.w_desc),
+  const auto &input_size = layer.i_desc.size, &output_size = layer.o_desc.size, &window_size = layer.w_desc.size;
+  summary.append("I: %zu %zu %zu O: %zu %zu %zu K: %zu %zu TYPE: %s %s %s DILATION: %zu %zu", input_size[0],
+                 input_size[1], input_size[2], output_size[0], output_size[1], output_size[2], window_size[0],
+                 window_size[1], type_name(layer.i_desc), type_name(layer.o_desc), type_name(layer.w_desc),
                  layer.x_dilation, layer.y_dilation);
 }
 

@@ -50,34 +50,34 @@ Tensor* transpose_and_flip_weights(conv& conv_op, Tensor* weights) {
 }  // namespace
 
 void conv::lower() {
-  if (!transposed) inputs_per_group = input("weights")->shape[1], lower_pads();
-  else if (!choose_transposed_kernel(TargetUnit::Default)) lower_transposed();
+  if (!transposed) inputs_per_group = input("weights")->shape[1], make_pads_supported();
+  else if (!choose_transposed_kernel(TargetUnit::Default)) convert_to_ordinary_convolution();
 }
 
 // Device kernels don't support more padding at the end than at the start of a dimension. For devices, a separate
 // operation pads the input in this case.
-void conv::lower_pads() {
+void conv::make_pads_supported() {
   make_pads_symmetric();
   if ((pads[0] == pads[1] && pads[2] == pads[3]) || pad_type != explicit_padding || targets_host(*this)) return;
   Tensor* const x = input("input");
   const size_t rank = x->rank();
   size_list shape = x->shape;
-  std::vector<int64_t> all_pads(4, 0);
-  all_pads.insert(all_pads.end(), pads.end() - ptrdiff_t(2 * (rank - 2)), pads.end());
+  std::vector<int64_t> pads_per_dimension(4, 0);
+  pads_per_dimension.insert(pads_per_dimension.end(), pads.end() - ptrdiff_t(2 * (rank - 2)), pads.end());
   for (size_t k = 2; k < rank; ++k)
-    if (shape[k] >= 0) shape[k] += all_pads[2 * k] + all_pads[2 * k + 1];
+    if (shape[k] >= 0) shape[k] += pads_per_dimension[2 * k] + pads_per_dimension[2 * k + 1];
   operation_builder builder(*this);
   set_input("input", builder.add<pad>("pad", x, std::move(shape), "pad(of:" + x->name() + ")", [&](pad& op) {
     op.type = "velt_internal.pad";
-    op.pads = std::move(all_pads);
+    op.pads = std::move(pads_per_dimension);
   }));
   pads = {};
 }
 
-void conv::lower_transposed() {
+void conv::convert_to_ordinary_convolution() {
   operation_builder builder(*this);
   Tensor *x = input("input"), *y = output("output");
-  // 1D layers use only the last entry of strides, dilations and windows.
+  // 1D layers use only the last element of strides, dilations and window.
   const size_t rank = x->rank(), first_axis = 4 - rank;
 
   if (strides != std::array<int64_t, 2>{1, 1}) {
@@ -102,14 +102,14 @@ void conv::lower_transposed() {
   bool needs_crop = false;
   for (size_t k = 2; k < rank; ++k) {
     const size_t axis = k - 2 + first_axis;
-    const int64_t window_extent = (window[axis] - 1) * dilations[axis], before = window_extent - pads[2 * axis];
-    const int64_t after = x->shape[k] < 0 || y->shape[k] < 0
-                              ? window_extent - pads[2 * axis + 1] + excess_end_pads[2 * axis + 1]
-                              : y->shape[k] - x->shape[k] + pads[2 * axis];
-    new_pads[2 * axis] = std::max<int64_t>(before, 0);
-    new_pads[2 * axis + 1] = std::max<int64_t>(after, 0);
-    needs_crop |= before < 0 || after < 0;
-    input_ranges[k] = {std::max<int64_t>(-before, 0), std::min<int64_t>(after, 0)};
+    const int64_t window_extent = (window[axis] - 1) * dilations[axis], pad_before = window_extent - pads[2 * axis];
+    const int64_t pad_after = x->shape[k] < 0 || y->shape[k] < 0
+                                  ? window_extent - pads[2 * axis + 1] + excess_end_pads[2 * axis + 1]
+                                  : y->shape[k] - x->shape[k] + pads[2 * axis];
+    new_pads[2 * axis] = std::max<int64_t>(pad_before, 0);
+    new_pads[2 * axis + 1] = std::max<int64_t>(pad_after, 0);
+    needs_crop |= pad_before < 0 || pad_after < 0;
+    input_ranges[k] = {std::max<int64_t>(-pad_before, 0), std::min<int64_t>(pad_after, 0)};
   }
   if (needs_crop) x = builder.add_slice(x, input_ranges, "slice(of:" + x->name() + ")");
 

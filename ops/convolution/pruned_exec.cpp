@@ -25,10 +25,10 @@ bool verify(const conv_sparse_params& record, const Operands& operands) {
 namespace {
 
 // Returns the size of the padded input in one dimension.
-size_t padded_size(const conv_sparse_params& record, size_t k, const window_axis& axis) {
-  const int64_t after = record.pad_type == explicit_padding ? int64_t(record.pad[2 * k + 1])
-                                                            : compute_same_padding(axis, record.pad_type).after;
-  return size_t(axis.in + axis.padding_before + after);
+size_t padded_input_size(const conv_sparse_params& record, size_t k, const window_axis& axis) {
+  const int64_t padding_after = record.pad_type == explicit_padding ? int64_t(record.pad[2 * k + 1])
+                                                                    : compute_same_padding(axis, record.pad_type).after;
+  return size_t(axis.in + axis.padding_before + padding_after);
 }
 
 int execute_conv_sparse_dynamic_op(const OpCall& call, const view& out, const view& in) {
@@ -49,8 +49,8 @@ int execute_conv_sparse_dynamic_op(const OpCall& call, const view& out, const vi
                                                           .outputs = record.outputs,
                                                           .rows = rows,
                                                           .columns = columns,
-                                                          .padded_height = padded_size(record, 1, rows),
-                                                          .padded_width = padded_size(record, 0, columns)});
+                                                          .padded_height = padded_input_size(record, 1, rows),
+                                                          .padded_width = padded_input_size(record, 0, columns)});
   if (!decoded.encoding) return -1;
   // Sums are always fp32 and rounded once, as with dense weights, although some encodings allow fp16 sums.
   const sparse_weight_list weights = decoded.weights.view();
@@ -70,7 +70,7 @@ int deduce_conv_sparse_dynamic_shape(const ShapeCall& call) {
   });
 }
 
-constexpr KernelRow sparse_rows[] = {
+constexpr KernelRow sparse_kernel_rows[] = {
     kernel<conv_sparse_params>(named<KERNEL_CONV_SPARSE_NEON_DYNAMIC>, 1, 2,
                                execute_with_views<execute_conv_sparse_dynamic_op>, deduce_conv_sparse_dynamic_shape),
     kernel<conv_sparse_params>(named<KERNEL_CONV_SPARSE_VXA2_DYNAMIC>, 1, 2,
@@ -79,6 +79,6 @@ constexpr KernelRow sparse_rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> sparse_convolution_kernels = sparse_rows;
+extern const std::span<const KernelRow> sparse_convolution_kernels = sparse_kernel_rows;
 
 }  // namespace velt

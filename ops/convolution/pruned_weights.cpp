@@ -11,7 +11,7 @@ namespace velt::graph_compiler::op {
 
 // If more than 1 / 8 of the weights are nonzero, the dense convolution is faster. Graphs that are compiled for small
 // size use sparse weights nevertheless.
-constexpr size_t min_pruned_ratio = 8;
+constexpr size_t min_weights_per_nonzero = 8;
 
 // Returns the layer's parameters for the sparse encoder, with the padding of the model.
 static conv_layer_parameters describe_pruned_layer(const conv& op) {
@@ -40,8 +40,8 @@ std::vector<std::byte> encode_pruned_weights(const conv& op) {
       .out = &out, .options = &has_unknown_sizes, .parameters = &parameters, .is_trial = true};
   if (convolution_sparsify(&layer, request) != 0) return {};
   const std::unique_ptr<void, decltype(&std::free)> encoded(out.data, std::free);
-  const size_t max_weights = static_cast<size_t>(weights->num_elements()) / min_pruned_ratio;
-  if (out.stride[1] > max_weights && !op.owner->options()->wants_small_graph()) return {};
+  const size_t max_nonzero_weights = static_cast<size_t>(weights->num_elements()) / min_weights_per_nonzero;
+  if (out.stride[1] > max_nonzero_weights && !op.owner->options()->wants_small_graph()) return {};
   const auto* const encoded_bytes = static_cast<const std::byte*>(out.data);
   return {encoded_bytes, encoded_bytes + out.stride[0]};
 }

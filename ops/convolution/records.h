@@ -40,7 +40,7 @@ struct conv_run_params {
 };
 
 struct conv_dynamic_params : conv_run_params {
-  uint64_t width_excess, height_excess;  // padding at the end that the record has, but not the model
+  uint64_t width_excess, height_excess;  // padding at the right and bottom that the compiler added for the kernel
   uint64_t groups;
 };
 static_assert(sizeof(conv_dynamic_params) == 144);
@@ -61,7 +61,7 @@ struct conv_gradient_params {
   uint8_t reserved1;
   VELTDataType compute_type;
   uint64_t reserved2;
-  // which gradients are computed; the outputs are in this order
+  // which gradients are computed; the outputs are in the order of these fields
   uint8_t has_input_grad, has_weight_grad, has_bias_grad, reserved3[5];
 };
 static_assert(sizeof(conv_gradient_params) == 688);

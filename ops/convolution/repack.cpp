@@ -15,20 +15,22 @@ namespace {
 struct repack_record final : ComparableRecord<repack_record> {
   weight_format format;
   size_t groups;                         // number of groups that are packed separately
-  std::array<size_t, 4> size;            // output channels, input channels, rows, columns
+  std::array<size_t, 4> weight_sizes;    // output channels, input channels, rows, columns
 
   repack_record(weight_format format, const Tensor& weights, int64_t groups)
-      : format(format), groups(packs_each_group(format) ? size_t(groups) : 1), size{1, 1, 1, 1} {
-    // Windows of 1D convolutions have no dimension for rows, so size[2] stays 1.
-    std::copy_n(weights.shape.begin(), 2, size.begin());
-    std::copy_backward(weights.shape.begin() + 2, weights.shape.end(), size.end());
+      : format(format), groups(packs_each_group(format) ? size_t(groups) : 1), weight_sizes{1, 1, 1, 1} {
+    // Windows of 1D convolutions have no dimension for rows, so weight_sizes[2] stays 1.
+    std::copy_n(weights.shape.begin(), 2, weight_sizes.begin());
+    std::copy_backward(weights.shape.begin() + 2, weights.shape.end(), weight_sizes.end());
   }
   bool operator==(const repack_record&) const = default;
 
   const weight_block_layout& layout() const { return *find_weight_layout(format); }
-  size_t outputs_per_block() const { return block_width(layout(), size[0] / groups); }
-  size_t weights_per_output() const { return size[1] * size[2] * size[3]; }
-  size_t packed_element_count() const { return repacked_weight_count(format, size[0], groups, weights_per_output()); }
+  size_t outputs_per_block() const { return channels_per_block(layout(), weight_sizes[0] / groups); }
+  size_t weights_per_output() const { return weight_sizes[1] * weight_sizes[2] * weight_sizes[3]; }
+  size_t packed_element_count() const {
+    return repacked_weight_count(format, weight_sizes[0], groups, weights_per_output());
+  }
 };
 
 view weights_view(const ConstantDescriptor& source, const repack_record& record) {
@@ -36,9 +38,9 @@ view weights_view(const ConstantDescriptor& source, const repack_record& record)
   weights.rank = 4;
   weights.data = source.data;
   weights.data_type = source.data_type;
-  std::ranges::copy(record.size, weights.size);
+  std::ranges::copy(record.weight_sizes, weights.size);
   for (size_t k = 4, stride = 1; k-- > 0; stride *= weights.size[k]) weights.stride[k] = static_cast<ptrdiff_t>(stride);
-  if (source.rank() < 3) return weights;  // palette indices, described as a one-dimensional array
+  if (source.rank() < 3) return weights;  // palette indices are a one-dimensional, contiguous array
   for (size_t k = 0; k < 2; ++k) weights.stride[k] = source.strides[k];
   weights.stride[3] = source.strides.back();
   if (source.rank() == 4) weights.stride[2] = source.strides[2];
@@ -49,38 +51,42 @@ bool generate_float_blocks(const ConstantDescriptor& output, std::span<const Con
                            const GeneratorRecord* record) {
   const auto& repack = static_cast<const repack_record&>(*record);
   const view weights = weights_view(inputs[0], repack);
-  const size_t width = repack.outputs_per_block(), n = repack.packed_element_count();
-  const auto pack_groups = [&](float* panels) {
-    view group = weights;
-    group.size[0] /= repack.groups;
-    for (size_t g = 0; g < repack.groups; ++g) {
-      group.data = element_ptr(weights, g * group.size[0] * size_t(weights.stride[0]));
-      pack_output_channels(group, width, panels + g * (n / repack.groups));
+  const size_t outputs_per_block = repack.outputs_per_block(), packed_count = repack.packed_element_count();
+  const auto pack_groups = [&](float* blocks) {
+    view group_weights = weights;
+    group_weights.size[0] /= repack.groups;
+    for (size_t group_index = 0; group_index < repack.groups; ++group_index) {
+      group_weights.data = element_ptr(weights, group_index * group_weights.size[0] * size_t(weights.stride[0]));
+      pack_output_channels(group_weights, outputs_per_block, blocks + group_index * (packed_count / repack.groups));
     }
   };
   if (repack.layout().type == VELTDataTypeFloat32) return pack_groups(reinterpret_cast<float*>(output.data)), true;
-  std::vector<float> panels(n);
-  pack_groups(panels.data());
-  if (repack.layout().is_paired)
-    for (auto block = panels.begin(); block != panels.end(); block += ptrdiff_t(width)) {
-      std::vector<float> interleaved(width);
-      for (size_t lane = 0; lane < width; ++lane)
-        interleaved[lane % (width / 2) * 2 + lane / (width / 2)] = block[ptrdiff_t(lane)];
+  std::vector<float> blocks(packed_count);
+  pack_groups(blocks.data());
+  if (repack.layout().interleaves_halves)
+    for (auto block = blocks.begin(); block != blocks.end(); block += ptrdiff_t(outputs_per_block)) {
+      std::vector<float> interleaved(outputs_per_block);
+      for (size_t lane = 0; lane < outputs_per_block; ++lane)
+        interleaved[lane % (outputs_per_block / 2) * 2 + lane / (outputs_per_block / 2)] = block[ptrdiff_t(lane)];
       std::ranges::copy(interleaved, block);
     }
-  return convert_elements(n, VELTDataTypeFloat32, panels.data(), VELTDataTypeFloat16, output.data) == 0;
+  return convert_elements(packed_count, VELTDataTypeFloat32, blocks.data(), VELTDataTypeFloat16, output.data) == 0;
 }
 
 // Packs 4-bit palette indices. Each byte has two of them, with the first one in the low half.
 bool generate_palette_index_blocks(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                                    const GeneratorRecord* record) {
   const auto& repack = static_cast<const repack_record&>(*record);
-  const auto [channels, depth, height, width] = repack.size;
-  const size_t lanes = repack.outputs_per_block();
-  for (size_t o = 0; o < channels; ++o)
-    for (size_t i = 0; i < repack.weights_per_output(); ++i) {
-      const size_t in_index = o * repack.weights_per_output() + i, c = i / (height * width), tap = i % (height * width);
-      const size_t out_index = (o / lanes * repack.weights_per_output() + tap * depth + c) * lanes + o % lanes;
+  const auto [channels, depth, height, width] = repack.weight_sizes;
+  const size_t outputs_per_block = repack.outputs_per_block();
+  for (size_t output_channel = 0; output_channel < channels; ++output_channel)
+    for (size_t weight_index = 0; weight_index < repack.weights_per_output(); ++weight_index) {
+      const size_t in_index = output_channel * repack.weights_per_output() + weight_index,
+                   channel = weight_index / (height * width), tap = weight_index % (height * width);
+      const size_t out_index =
+          (output_channel / outputs_per_block * repack.weights_per_output() + tap * depth + channel) *
+              outputs_per_block +
+          output_channel % outputs_per_block;
       const std::byte index = inputs[0].data[in_index / 2] >> (in_index % 2 * 4) & std::byte{15};
       output.data[out_index / 2] |= index << (out_index % 2 * 4);
     }
@@ -91,11 +97,13 @@ bool generate_palette_index_blocks(const ConstantDescriptor& output, std::span<c
 bool generate_8_bit_blocks(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                            const GeneratorRecord* record) {
   const auto& repack = static_cast<const repack_record&>(*record);
-  const size_t lanes = repack.outputs_per_block();
-  for (size_t o = 0; o < repack.size[0]; ++o)
-    for (size_t i = 0; i < repack.weights_per_output(); ++i)
-      output.data[(o / lanes * repack.weights_per_output() + i) * lanes + o % lanes] =
-          inputs[0].data[o * repack.weights_per_output() + i];
+  const size_t outputs_per_block = repack.outputs_per_block();
+  for (size_t output_channel = 0; output_channel < repack.weight_sizes[0]; ++output_channel)
+    for (size_t weight_index = 0; weight_index < repack.weights_per_output(); ++weight_index)
+      output
+          .data[(output_channel / outputs_per_block * repack.weights_per_output() + weight_index) * outputs_per_block +
+                output_channel % outputs_per_block] =
+          inputs[0].data[output_channel * repack.weights_per_output() + weight_index];
   return true;
 }
 
@@ -105,7 +113,7 @@ static const char* find_repack_error(weight_format format, bool are_quantized) {
   const weight_block_layout* const layout = find_weight_layout(format);
   if (format == weight_format::vxa_special)
     return "VELT Convolution: Repacking to CONV_WEIGHT_REPACK_VXA1 on this hardware is not yet supported\n";
-  if (!layout || (!layout->is_general && !(are_quantized && layout->is_paired))) return nullptr;
+  if (!layout || (!layout->is_general && !(are_quantized && layout->interleaves_halves))) return nullptr;
   return are_quantized ? "VELT Convolution: Unrecognized repack format"
                        : "VELT Convolution: Repacking to CONV_WEIGHT_REPACK_VXA_GENERAL_* on this hardware is not yet "
                          "supported\n";

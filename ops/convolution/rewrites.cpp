@@ -39,9 +39,9 @@ std::unique_ptr<elementwise_activation> clone_activation(const elementwise_activ
 
 }  // namespace
 
-// Fuses the following activation. Kernels for dynamic sizes don't support this, and images without channels use them,
-// too.
-bool conv::fuse_activation(bool apply) {
+// Fuses the activation that follows the convolution. Kernels for dynamic sizes don't support this. They also compute
+// images without channels, so those aren't fused either.
+bool conv::try_fuse_activation(bool apply) {
   const bool can_apply = !activation && !has_dynamic_sizes(input("input"), 1) && input("input")->shape[1] != 0;
   elementwise_activation* const activation_op = can_apply ? find_fusible_activation(output("output")) : nullptr;
   if (!activation_op || activation_op->output("output")->shape != output("output")->shape) return false;
@@ -55,44 +55,44 @@ bool conv::fuse_activation(bool apply) {
 
 // Changes the order convolution, copy, activation to convolution, activation, copy, so that the activation can be
 // fused.
-bool conv::swap_copy_and_activation(bool apply) {
+bool conv::try_swap_copy_and_activation(bool apply) {
   Tensor* const y = output("output");
   auto* const copy_op = activation ? nullptr : find_consuming_copy(y);
   if (!copy_op) return false;
-  Tensor* const copied = copy_op->output("output");
-  elementwise_activation* const activation_op = find_fusible_activation(copied);
-  if (!activation_op || y->has_dynamic_shape() || y->data_type != copied->data_type || !y->is_contiguous() ||
-      !copied->is_contiguous() || y->num_elements() != copied->num_elements())
+  Tensor* const copied_tensor = copy_op->output("output");
+  elementwise_activation* const activation_op = find_fusible_activation(copied_tensor);
+  if (!activation_op || y->has_dynamic_shape() || y->data_type != copied_tensor->data_type || !y->is_contiguous() ||
+      !copied_tensor->is_contiguous() || y->num_elements() != copied_tensor->num_elements())
     return false;
   if (!apply) return true;
   Tensor* const result = activation_op->output("output");
   activation_op->set_input("input", y);
   owner->take_over_output(result, copy_op, "output");
-  owner->take_over_output(copied, activation_op, "output");
-  copied->set_shape(y->shape);
-  copy_op->set_input("input", copied);
+  owner->take_over_output(copied_tensor, activation_op, "output");
+  copied_tensor->set_shape(y->shape);
+  copy_op->set_input("input", copied_tensor);
   return true;
 }
 
-// Removes the conversion of 16-bit weights to fp32, so that the kernel converts them. Only if the graph should be
-// small.
-bool conv::fuse_weights_cast(bool apply) {
+// Removes the operation that converts 16-bit weights to fp32, so that the kernel converts them. Only for graphs that
+// are compiled for small size.
+bool conv::try_fuse_weights_cast(bool apply) {
   Tensor* const weights = input("weights");
   if (!owner->options()->wants_small_graph() || weights->is_constant()) return false;
   auto* const cast = dynamic_cast<copy*>(owner->sole_producer_of(weights));
   if (!cast || !cast->is_cast() || find_sole_user(weights) != this) return false;
-  Tensor* const stored = cast->input("input");
-  if ((stored->data_type != VELTDataTypeFloat16 && weights->data_type != VELTDataTypeFloat32) ||
-      !is_floating(stored->data_type) || stored->data_type == VELTDataTypeBFloat16 || stored->shape != weights->shape ||
-      stored->strides != weights->strides)
+  Tensor* const unconverted_weights = cast->input("input");
+  if ((unconverted_weights->data_type != VELTDataTypeFloat16 && weights->data_type != VELTDataTypeFloat32) ||
+      !is_floating(unconverted_weights->data_type) || unconverted_weights->data_type == VELTDataTypeBFloat16 ||
+      unconverted_weights->shape != weights->shape || unconverted_weights->strides != weights->strides)
     return false;
-  if (apply) set_input("weights", stored);
+  if (apply) set_input("weights", unconverted_weights);
   return true;
 }
 
 // Fuses the lookup of weights in a palette, for devices whose kernels read 4-bit palette indices. These kernels only
 // support 1 x 1 windows without padding and strides, so later rewrites must not add padding or strides.
-bool conv::fuse_depalettization(bool apply) {
+bool conv::try_fuse_depalettization(bool apply) {
   Tensor* const weights = input("weights");
   auto* const depalettize = dynamic_cast<block_depalettize*>(owner->sole_producer_of(weights));
   if (!depalettize || find_sole_user(weights) != this || find_input("custom_lut")) return false;
@@ -112,8 +112,9 @@ bool conv::fuse_depalettization(bool apply) {
   return true;
 }
 
-// Dequantizes 8-bit weights directly to the layout of the kernel at each execution. Only if the graph should be small.
-bool conv::fuse_dequantization(bool apply) {
+// Makes the graph dequantize 8-bit weights directly to the packed format of the kernel, at each execution. Only for
+// graphs that are compiled for small size.
+bool conv::try_fuse_dequantization(bool apply) {
   Tensor* const weights = input("weights");
   auto* const dequantize = dynamic_cast<affine_dequantize*>(owner->sole_producer_of(weights));
   if (!dequantize || decompresses_weights_ || get_target_hardware(target_of(*this)).is_host ||
@@ -135,7 +136,7 @@ bool conv::fuse_dequantization(bool apply) {
 }
 
 // Fuses a preceding operation that pads the input with zeros: kernels treat padding as zeros without storing them.
-bool conv::fuse_pad(bool apply) {
+bool conv::try_fuse_pad(bool apply) {
   Tensor* const x = input("input");
   auto* const pad_op = dynamic_cast<pad*>(owner->sole_producer_of(x));
   if (!pad_op || pad_type != explicit_padding || find_sole_user(x) != this || !pad_op->is_zero_constant_pad() ||
@@ -157,51 +158,52 @@ bool conv::fuse_pad(bool apply) {
 }
 
 // Returns which elements of dimension k a slice takes, or nullopt if this is unknown or can't be fused.
-static std::optional<QEF::slice_rules::selected_elements> sliced_elements(const slice& slice_op, size_t k,
-                                                                          int64_t length) {
+static std::optional<QEF::slice_rules::selected_elements> find_sliced_elements(const slice& slice_op, size_t k,
+                                                                               int64_t dimension_size) {
   using namespace QEF::slice_rules;
   if (slice_op.squeeze_mask[k]) return std::nullopt;
-  if (length < 0) {                      // dynamic size: the elements are only known if the slice takes all of them
-    const bool takes_all =
+  if (dimension_size < 0) {              // dynamic size: the elements are only known if the slice takes all of them
+    const bool takes_whole_dimension =
         slice_op.size.empty() ? slice_op.end_mask[k] && slice_op.stride[k] == 1 : slice_op.size[k] == -1;
-    return takes_all && (slice_op.begin_mask[k] || slice_op.begin[k] == 0) ? std::optional(selected_elements{0, -1, 1})
-                                                                           : std::nullopt;
+    return takes_whole_dimension && (slice_op.begin_mask[k] || slice_op.begin[k] == 0)
+               ? std::optional(selected_elements{0, -1, 1})
+               : std::nullopt;
   }
   const auto to_bound = [&](int64_t value, int64_t mask) { return mask ? bound() : bound(value); };
   auto sliced = slice_op.size.empty()
-                    ? select_by_index(length, to_bound(slice_op.begin[k], slice_op.begin_mask[k]),
+                    ? select_by_index(dimension_size, to_bound(slice_op.begin[k], slice_op.begin_mask[k]),
                                       to_bound(slice_op.end[k], slice_op.end_mask[k]), slice_op.stride[k])
-                    : select_by_size(length, slice_op.begin[k], slice_op.size[k]);
+                    : select_by_size(dimension_size, slice_op.begin[k], slice_op.size[k]);
   return sliced && sliced->count > 0 && !sliced->reversed ? sliced : std::nullopt;
 }
 
 // Fuses a following slice: computes only the sliced part of the output, from the part of the input that it depends on.
-bool conv::fuse_slice(bool apply) {
+bool conv::try_fuse_slice(bool apply) {
   Tensor *const x = input("input"), *const y = output("output");
   auto* const slice_op = dynamic_cast<slice*>(find_sole_user(y));
   if (!slice_op || pad_type != explicit_padding || slice_op->inputs().size() != 1) return false;
-  Tensor* const sliced_output = slice_op->output("output");
+  Tensor* const slice_output = slice_op->output("output");
   const size_t rank = x->rank(), first_axis = 4 - rank;
-  if (sliced_output->rank() != rank || !sliced_output->is_contiguous() || y->shape[1] < 0) return false;
+  if (slice_output->rank() != rank || !slice_output->is_contiguous() || y->shape[1] < 0) return false;
 
   std::vector<operation_builder::slice_range> input_ranges(rank);
   std::array<int64_t, 4> new_pads{};
   std::array<int64_t, 2> new_strides = strides;
   for (size_t k = 0; k < rank; ++k) {
-    const auto elements = sliced_elements(*slice_op, k, y->shape[k]);
-    if (!elements || (k > 1 && (x->shape[k] < 0 || y->shape[k] < 0)) || (k == 1 && elements->count != y->shape[1]))
+    const auto selected = find_sliced_elements(*slice_op, k, y->shape[k]);
+    if (!selected || (k > 1 && (x->shape[k] < 0 || y->shape[k] < 0)) || (k == 1 && selected->count != y->shape[1]))
       return false;
-    const int64_t last = elements->first + (elements->count - 1) * elements->step;
-    if (k == 0 && elements->count >= 0) input_ranges[0] = {elements->first, last + 1, elements->step};
+    const int64_t last_selected = selected->first + (selected->count - 1) * selected->step;
+    if (k == 0 && selected->count >= 0) input_ranges[0] = {selected->first, last_selected + 1, selected->step};
     if (k < 2) continue;
     const size_t axis = k - 2 + first_axis;
-    const int64_t begin = elements->first * strides[axis] - pads[2 * axis],
-                  end = last * strides[axis] - pads[2 * axis] + (window[axis] - 1) * dilations[axis] + 1;
-    input_ranges[k] = {std::max<int64_t>(begin, 0), std::min(end, x->shape[k])};
-    if (input_ranges[k].begin >= input_ranges[k].end) return false;  // the slice depends only on padding
-    new_pads[2 * axis] = std::max<int64_t>(-begin, 0);
-    new_pads[2 * axis + 1] = std::max<int64_t>(end - x->shape[k], 0);
-    new_strides[axis] *= elements->step;
+    const int64_t input_begin = selected->first * strides[axis] - pads[2 * axis],
+                  input_end = last_selected * strides[axis] - pads[2 * axis] + (window[axis] - 1) * dilations[axis] + 1;
+    input_ranges[k] = {std::max<int64_t>(input_begin, 0), std::min(input_end, x->shape[k])};
+    if (input_ranges[k].begin >= input_ranges[k].end) return false;  // the windows of the slice cover only padding
+    new_pads[2 * axis] = std::max<int64_t>(-input_begin, 0);
+    new_pads[2 * axis + 1] = std::max<int64_t>(input_end - x->shape[k], 0);
+    new_strides[axis] *= selected->step;
   }
   if (find_input("custom_lut") && new_strides != strides) return false;
   if (!apply) return true;
@@ -215,15 +217,20 @@ bool conv::fuse_slice(bool apply) {
   strides = new_strides;
   pads = new_pads;
   excess_end_pads = {};
-  lower_pads();
+  make_pads_supported();
   owner->retire_operation(slice_op);
-  owner->take_over_output(sliced_output, this, "output");
+  owner->take_over_output(slice_output, this, "output");
   return true;
 }
 
-const conv::rewrite conv::rewrites[] = {
-    &conv::fuse_dequantization, &conv::swap_copy_and_activation, &conv::fuse_activation, &conv::fuse_slice,
-    &conv::fuse_weights_cast,   &conv::fuse_depalettization,     &conv::fuse_pad,        &conv::convert_to_matvec};
+const conv::rewrite conv::rewrites[] = {&conv::try_fuse_dequantization,
+                                        &conv::try_swap_copy_and_activation,
+                                        &conv::try_fuse_activation,
+                                        &conv::try_fuse_slice,
+                                        &conv::try_fuse_weights_cast,
+                                        &conv::try_fuse_depalettization,
+                                        &conv::try_fuse_pad,
+                                        &conv::try_convert_to_matvec};
 
 // A transposed convolution is lowered here if no transposed kernel supports it, for example after a conversion to fp16.
 bool conv::find_fusion() {

@@ -14,7 +14,7 @@
 
 namespace velt::graph_compiler::op {
 
-bool conv::convert_to_matvec(bool apply) {
+bool conv::try_convert_to_matvec(bool apply) {
   Tensor *const x = input("input"), *const w = input("weights"), *const y = output("output"),
          *const b = find_input("bias");
   const auto is_private_constant = [&](const Tensor* tensor) {
@@ -43,7 +43,7 @@ void conv::replace_by_matvecs() {
   operation_builder builder(*this);
   Tensor *const x = input("input"), *const w = input("weights"), *const y = output("output"), *b = find_input("bias");
   const int64_t images = x->shape[0], outputs = w->shape[0], inputs_per_group = w->num_elements() / outputs;
-  const std::string purpose = ", for: matvec(" + y->name() + ")";
+  const std::string name_suffix = ", for: matvec(" + y->name() + ")";
   const auto copy_attributes = [&](Operation& op) { op.attributes = attributes; };
   const auto add_reshape = [&](Tensor* in, size_list shape) {
     return builder.add<reshape>("reshape", in, std::move(shape), "reshape(" + in->name() + ")", copy_attributes);
@@ -57,18 +57,19 @@ void conv::replace_by_matvecs() {
     if (bias) product->set_input("bias", bias);
     return builder.add(std::move(product), "linear", *y, {images, matrix->shape[0]}, std::move(name));
   };
-  Tensor *const input_matrix = builder.add<flatten2d>("flatten2d", x, {images, groups * inputs_per_group},
-                                                      "flatten2d(of: " + x->name() + purpose + ")", copy_attributes),
-         *const weight_matrix = add_reshape(w, {outputs, inputs_per_group}), *result;
+  Tensor *const input_matrix =
+                    builder.add<flatten2d>("flatten2d", x, {images, groups * inputs_per_group},
+                                           "flatten2d(of: " + x->name() + name_suffix + ")", copy_attributes),
+                *const weight_matrix = add_reshape(w, {outputs, inputs_per_group}), *result;
   if (groups == 1) {
     if (b && b->rank() != 1) b = add_reshape(b, {outputs});
-    result = add_matvec(input_matrix, weight_matrix, b, "pre_expand(of:" + y->name() + purpose + ")");
+    result = add_matvec(input_matrix, weight_matrix, b, "pre_expand(of:" + y->name() + name_suffix + ")");
   } else {
     const auto add_group_slice = [&](Tensor* in, size_t axis, int64_t size, int64_t group) {
       operation_builder::slice_range ranges[2];
       ranges[axis] = {group * size, (group + 1) * size};
       return builder.add_slice(in, ranges,
-                               "slice(of:" + in->name() + purpose + ", index: " + std::to_string(group) + ")");
+                               "slice(of:" + in->name() + name_suffix + ", index: " + std::to_string(group) + ")");
     };
     auto concatenation = std::make_unique<concat>();
     concatenation->axis = 1;
@@ -77,15 +78,15 @@ void conv::replace_by_matvecs() {
           concat::input_name(size_t(g), size_t(groups)),
           add_matvec(add_group_slice(input_matrix, 1, inputs_per_group, g),
                      add_group_slice(weight_matrix, 0, outputs / groups, g), nullptr,
-                     "pre_concat(of:" + y->name() + purpose + ", index: " + std::to_string(g) + ")"));
+                     "pre_concat(of:" + y->name() + name_suffix + ", index: " + std::to_string(g) + ")"));
     result = builder.add(std::move(concatenation), "concat", *y, {images, outputs},
-                         "pre_expand(of:" + y->name() + purpose + ")");
+                         "pre_expand(of:" + y->name() + name_suffix + ")");
     if (b) {
       auto add = std::make_unique<binary_arithmetic>("add");
       add->set_input("input0", result);
       add->set_input("input1", add_reshape(b, {1, outputs}));
-      result =
-          builder.add(std::move(add), "add", *y, {images, outputs}, "pre_activation(of:" + y->name() + purpose + ")");
+      result = builder.add(std::move(add), "add", *y, {images, outputs},
+                           "pre_activation(of:" + y->name() + name_suffix + ")");
     }
   }
   if (activation) {
@@ -96,7 +97,7 @@ void conv::replace_by_matvecs() {
   }
   auto expand = make_internal_op<copy>("expand_dims", location);
   expand->set_input("input", result);
-  replace_producer(std::move(expand), "output", y);           // deletes this operation
+  replace_producer(std::move(expand), "output", y);           // this deletes the convolution
 }
 
 }  // namespace velt::graph_compiler::op

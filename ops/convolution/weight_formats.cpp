@@ -28,7 +28,8 @@ size_t repacked_weight_count(weight_format format, size_t outputs, size_t groups
   const weight_block_layout* const layout = find_weight_layout(format);
   if (!layout) return 0;
   if (!packs_each_group(format)) groups = 1;
-  return groups * packed_panel_floats(outputs / groups, weights_per_output, block_width(*layout, outputs / groups));
+  return groups *
+         packed_panel_floats(outputs / groups, weights_per_output, channels_per_block(*layout, outputs / groups));
 }
 uint64_t repacked_weight_bytes(weight_format format, const conv_layer_parameters& layer) {
   const size_t* const size = layer.w_desc.size;

@@ -14,11 +14,11 @@ enum class weight_format : uint32_t {
   fp16_block32,        // blocks of 32 output channels: [block][input channel][row][column][32]
   fp32_block32,
   fp32_dense,
-  vxa_special,         // this and the next two formats are only for devices
+  vxa_special,         // vxa_special, vxa_general_fp16 and vxa_general_fp32 are only for devices
   vxa_general_fp16,
   vxa_general_fp32,
   fp16_block64,
-  fp16_paired32,       // each block interleaves its first and second half
+  fp16_paired32,       // blocks of 32 output channels, in which channels i and i + 16 are adjacent
   fp16_paired64,
   fp16_block16,
   fp32_block64,
@@ -35,9 +35,9 @@ struct weight_block_layout {
   weight_format format;
   VELTDataType type;
   VELTDataLayout layout;
-  size_t width;                          // output channels of a block
-  bool is_paired = false;
-  bool pads_single_output = false;       // a single output channel is padded with zeros to a whole block
+  size_t block_channels;                 // number of output channels in a block
+  bool interleaves_halves = false;
+  bool pads_single_output = false;       // a layer with one output channel is padded with zeros to a full block
   bool is_general = false;               // one block for all outputs; with groups, another layout
 };
 inline constexpr weight_block_layout weight_block_layouts[] = {
@@ -61,8 +61,8 @@ constexpr const weight_block_layout* find_weight_layout(weight_format format) {
 }
 
 // Returns the number of output channels in a block. A single output channel is only padded for some layouts.
-constexpr size_t block_width(const weight_block_layout& layout, size_t outputs) {
-  return outputs > 1 || layout.pads_single_output ? layout.width : 1;
+constexpr size_t channels_per_block(const weight_block_layout& layout, size_t outputs) {
+  return outputs > 1 || layout.pads_single_output ? layout.block_channels : 1;
 }
 
 VELTDataLayout weights_layout(weight_format format);

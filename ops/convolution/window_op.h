@@ -13,9 +13,10 @@ namespace velt::graph_compiler::op {
 
 std::string format_numbers(std::span<const int64_t> numbers);    // Returns a list such as "[1,2]".
 
-// Whether the size of dimension `first` or a later one is dynamic.
-inline bool has_dynamic_sizes(const Tensor* tensor, ptrdiff_t first) {
-  return std::any_of(tensor->shape.begin() + first, tensor->shape.end(), [](int64_t size) { return size < 0; });
+// Whether the size of dimension `first_dimension` or a later one is dynamic.
+inline bool has_dynamic_sizes(const Tensor* tensor, ptrdiff_t first_dimension) {
+  return std::any_of(tensor->shape.begin() + first_dimension, tensor->shape.end(),
+                     [](int64_t size) { return size < 0; });
 }
 
 inline constexpr const char* dynamic_layer_error = "convolutions need known channels and kernel sizes";

@@ -1,5 +1,5 @@
-// The table of pooling functions. Classic layers, the compiler and the kernels of graphs read it, and reject functions
-// for which a row lacks an entry.
+// The table of pooling functions. Classic layers, the compiler and the kernels of graphs look up functions here. A row
+// without a name, kernel ids or a reduction isn't supported by all of them.
 #pragma once
 
 #include "kernels/pooling/pooling.h"
@@ -26,15 +26,16 @@ enum class pool_gradient_rule : uint8_t { none, equal_parts, to_maximum, by_inde
 struct pooling_function {
   VELTPoolingFunction code;              // function code of classic layers
   const char* dump_option;               // name in dumps of parameters
-  std::optional<pool_reduction> reduction;  // how `pooling_plan` reduces windows; nullopt: it doesn't
-  // For classic layers. With `window`, the layer divides the sums itself, after `pooling_plan` has computed them.
+  std::optional<pool_reduction> reduction;  // how `pooling_plan` reduces windows; nullopt: unpooling
+  // What classic layers divide sums by. With `window`, the layer divides them itself, after `pooling_plan` has computed
+  // them.
   pool_divisor divisor;
   pool_order order;
-  pool_index_use indices;
-  pool_gradient_rule gradient;
+  pool_index_use index_use;
+  pool_gradient_rule gradient_rule;
   // The operator in models, or an empty name, and its kernel ids for images and for volumes.
   std::string_view name = {};
-  PoolingKernel kernels[2] = {};
+  PoolingKernel kernel_ids[2] = {};
   bool stores_pad_mode = false;          // stores the padding mode in records even if all sizes are static
   const char* pad_message = "Unsupported pad type '";
 
@@ -58,7 +59,7 @@ inline constexpr pooling_function pooling_functions[] = {
 // Returns the table row of a function, or null if classic layers can't compute it.
 constexpr const pooling_function* find_pooling_function(VELTPoolingFunction code) {
   for (const pooling_function& row : pooling_functions)
-    if (row.code == code && (row.reduction || row.indices == pool_index_use::reads)) return &row;
+    if (row.code == code && (row.reduction || row.index_use == pool_index_use::reads)) return &row;
   return nullptr;
 }
 

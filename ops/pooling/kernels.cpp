@@ -41,9 +41,10 @@ template <size_t N> window_axis make_axis(const pool_params<N>& record, size_t i
                    .step = static_cast<int64_t>(record.step[i]),
                    .padding_before = static_cast<int64_t>(record.pads[2 * i])};
   if (record.pad_mode == explicit_padding) return axis;
-  window_axis same_axis = axis;                          // the model may declare more or fewer outputs than "same" has
-  same_axis.out = same_padding_output_size(axis.in, axis.step);
-  axis.padding_before = compute_same_padding(same_axis, window_padding{record.pad_mode}).before;
+  // With "same" padding, the model may declare more or fewer outputs than this mode computes.
+  window_axis axis_with_same_outputs = axis;
+  axis_with_same_outputs.out = same_padding_output_size(axis.in, axis.step);
+  axis.padding_before = compute_same_padding(axis_with_same_outputs, window_padding{record.pad_mode}).before;
   return axis;
 }
 
@@ -65,7 +66,8 @@ template <size_t N, pool_reduction reduction> int execute_pool(const OpCall& cal
   const auto has_single_element = [](const window_axis& axis) {
     return axis.in * axis.out * axis.window == 1 && axis.padding_before == 0;
   };
-  if (spatial_rank == 2 && has_single_element(pool.columns)) {  // processes a single column as a row, which is faster
+  // A single column is processed as a row, which is faster.
+  if (spatial_rank == 2 && has_single_element(pool.columns)) {
     std::swap(pool.rows, pool.columns);
     pool.rows.step = 1;
     in = transposed(in, 2, 3), out = transposed(out, 2, 3);
@@ -82,7 +84,7 @@ template <size_t N, pool_reduction reduction> int execute_pool(const OpCall& cal
                elements_per_image = std::max(element_count(out), element_count(in)) / image_count;
   work_split split = split_groups(image_count, 1, elements_per_image, record.single_thread);
   split.columns_per_chunk = plan.rows();
-  // Splits large images into ranges of rows if there are few of them.
+  // If there are few large images, splits each into ranges of rows.
   if (const size_t chunk_count = elements_per_image >> 16;
       image_count < 16 && chunk_count > 1 && !record.single_thread) {
     split.rows_per_chunk = 1;
@@ -118,15 +120,15 @@ template <size_t N> int deduce_pool_shape(const ShapeCall& call) {
 
 template <PoolingKernel id> constexpr KernelRow make_row() {
   constexpr const pooling_function* function = std::ranges::find_if(
-      pooling_functions, [](const auto& candidate) { return std::ranges::count(candidate.kernels, id) > 0; });
-  constexpr size_t N = function->kernels[0] == id ? 2 : 3;
+      pooling_functions, [](const auto& candidate) { return std::ranges::count(candidate.kernel_ids, id) > 0; });
+  constexpr size_t N = function->kernel_ids[0] == id ? 2 : 3;
   return kernel<pool_params<N>>(named<id>, 1, 1, execute_pool<N, *function->reduction>, deduce_pool_shape<N>);
 }
-constexpr KernelRow rows[] = {make_row<KERNEL_MAXPOOL>(), make_row<KERNEL_AVGPOOL>(), make_row<KERNEL_L2POOL>(),
-                              make_row<KERNEL_3D_MAXPOOL>(), make_row<KERNEL_3D_AVGPOOL>()};
+constexpr KernelRow kernel_rows[] = {make_row<KERNEL_MAXPOOL>(), make_row<KERNEL_AVGPOOL>(), make_row<KERNEL_L2POOL>(),
+                                     make_row<KERNEL_3D_MAXPOOL>(), make_row<KERNEL_3D_AVGPOOL>()};
 
 }  // namespace
 
-extern const std::span<const KernelRow> pooling_kernels = rows;
+extern const std::span<const KernelRow> pooling_kernels = kernel_rows;
 
 }  // namespace velt

@@ -58,7 +58,8 @@ template <size_t N> int pool::emit_pool(IR::gen::Builder& builder, const TensorM
   record.pad_mode = function.stores_pad_mode || needs_pad_mode ? pad_mode : 0;
   record.single_thread = has_single_thread_option(*this);
   record.minimum_compute_type = compute_type;
-  return emit_kernel_call(builder, *this, tensors, function.kernels[N == 3], record, {"output", "scratch?"}, {"input"});
+  return emit_kernel_call(builder, *this, tensors, function.kernel_ids[N == 3], record, {"output", "scratch?"},
+                          {"input"});
 }
 
 int pool::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

@@ -16,13 +16,14 @@
 namespace velt {
 namespace {
 
-crop_box make_crop_box(const crop_resize_parameters& crop, const float (&values)[4], int64_t height, int64_t width) {
+crop_box make_crop_box(const crop_resize_parameters& crop, const float (&box_values)[4], int64_t height,
+                       int64_t width) {
   const bool has_centres = crop.box_coordinate_mode >= 2, is_x_first = crop.box_coordinate_mode % 2;
-  const auto set_start_and_end = [&](size_t i, int64_t n, float& start, float& end) {
-    start = has_centres ? values[i] - values[i + 2] * 0.5f : values[i];
-    end = has_centres ? values[i] + values[i + 2] * 0.5f : values[i + 2];
+  const auto set_start_and_end = [&](size_t i, int64_t axis_size, float& start, float& end) {
+    start = has_centres ? box_values[i] - box_values[i + 2] * 0.5f : box_values[i];
+    end = has_centres ? box_values[i] + box_values[i + 2] * 0.5f : box_values[i + 2];
     const float scale =
-        crop.normalized_coordinates & 1 ? crop.spatial_scale * static_cast<float>(n - 1) : crop.spatial_scale;
+        crop.normalized_coordinates & 1 ? crop.spatial_scale * static_cast<float>(axis_size - 1) : crop.spatial_scale;
     start *= scale, end *= scale;
   };
   crop_box box{};
@@ -31,33 +32,41 @@ crop_box make_crop_box(const crop_resize_parameters& crop, const float (&values)
   return box;
 }
 
-// Computes the positions of all rows or columns of a crop, in an image with `in` rows or columns. Returns false if the
-// sampling mode is unknown.
+// Computes the positions in the image of all rows or columns of a crop. The image has `image_size` rows or columns.
+// Returns false if the sampling mode is unknown.
 using crop_positions = std::vector<float>;
-bool crop_sample_positions(uint32_t mode, float start, float end, int64_t in, crop_positions& positions) {
-  const double s = start, e = end, n = static_cast<double>(in), m = static_cast<double>(positions.size());
+bool crop_sample_positions(uint32_t sampling_mode, float start, float end, int64_t image_size,
+                           crop_positions& positions) {
+  const double s = start, e = end, image_length = static_cast<double>(image_size),
+               crop_length = static_cast<double>(positions.size());
   const auto fill_positions = [&](auto&& position_of) {
     for (size_t i = 0; i < positions.size(); ++i)
       positions[i] = static_cast<float>(position_of(static_cast<double>(i)));
     return true;
   };
-  // Each position is computed with a single division, so that positions at whole pixels are exact. Otherwise, rounding
+  // Each position is computed with a single division, so that positions of whole pixels are exact. Otherwise, rounding
   // errors could put the first position outside of the image.
-  switch (mode) {
-    case 0:                                                  // the box includes the pixel at `end`
-      return fill_positions([=](double i) { return m == 1 ? s : (s * m + i * (e - s + 1)) / m; });
+  switch (sampling_mode) {
+    case 0:                                                  // the pixel at `end` belongs to the box
+      return fill_positions(
+          [=](double i) { return crop_length == 1 ? s : (s * crop_length + i * (e - s + 1)) / crop_length; });
     case 1:
     case 3:
-      if (m == 1) return fill_positions([=](double) { return mode == 1 ? (s + e) * 0.5 : s; });
-      return fill_positions([=](double i) { return (s * (m - 1 - i) + e * i) / (m - 1); });
-    case 2: return fill_positions([=](double i) { return ((2 * i + 1) * n - m) / (2 * m); });
-    case 4: return fill_positions([=](double i) { return (2 * s * m + (2 * i + 1) * std::max(e - s, 1.0)) / (2 * m); });
+      if (crop_length == 1) return fill_positions([=](double) { return sampling_mode == 1 ? (s + e) * 0.5 : s; });
+      return fill_positions([=](double i) { return (s * (crop_length - 1 - i) + e * i) / (crop_length - 1); });
+    case 2:
+      return fill_positions([=](double i) { return ((2 * i + 1) * image_length - crop_length) / (2 * crop_length); });
+    case 4:
+      return fill_positions(
+          [=](double i) { return (2 * s * crop_length + (2 * i + 1) * std::max(e - s, 1.0)) / (2 * crop_length); });
     default: return false;
   }
 }
 
 // Whether a position is between the first and the last element of an axis. Returns false for NaN.
-bool is_inside_axis(float position, int64_t n) { return position >= 0 && position + 1 <= static_cast<float>(n); }
+bool is_inside_axis(float position, int64_t axis_size) {
+  return position >= 0 && position + 1 <= static_cast<float>(axis_size);
+}
 
 float round_to_type(VELTDataType type, float x) {
   if (type == VELTDataTypeFloat32) return x;
@@ -74,11 +83,12 @@ class crop_axis {
   std::vector<tap_pair> taps;            // taps of the rows or columns inside the image
   bool are_all_inside() const { return taps.size() == positions_.size(); }
 
-  // Computes the taps for a box from `start` to `end`, in an image whose axis has `size` elements with this stride.
-  // Returns false if the sampling mode is unknown.
-  bool find_taps(uint32_t mode, float start, float end, size_t size, ptrdiff_t stride, VELTDataType type) {
-    const auto n = static_cast<int64_t>(size);
-    if (!crop_sample_positions(mode, start, end, n, positions_)) return false;
+  // Computes the taps for a box from `start` to `end`, in an image whose axis has `axis_size` elements with this
+  // stride. Returns false if the sampling mode is unknown.
+  bool find_taps(uint32_t sampling_mode, float start, float end, size_t axis_size, ptrdiff_t stride,
+                 VELTDataType type) {
+    const auto n = static_cast<int64_t>(axis_size);
+    if (!crop_sample_positions(sampling_mode, start, end, n, positions_)) return false;
     taps.clear();
     for (size_t i = 0; i < positions_.size(); ++i) {
       if (!is_inside_axis(positions_[i], n)) continue;
@@ -107,28 +117,30 @@ view make_image_view(view tensor, ptrdiff_t offset) {
   return tensor;
 }
 
-// Calls f(image, crop, grid) for each box and each image that it crops. `image` and `crop` are views of the image in
+// Calls process_crop(image, crop, grid) for each box and each image that it crops. `image` and `crop` are views of the
+// image in
 // `in` and of its crop in `out`. `grid` has the taps.
 template <class F>
 int for_each_crop(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, range box_range,
-                  bool has_batch_items, const view& in, const view& out, F&& f) {
-  const size_t images_per_box = has_batch_items ? 1 : in.size[0];                // how many images each box crops
+                  bool has_batch_items, const view& in, const view& out, F&& process_crop) {
+  // The number of images from which each box is cropped.
+  const size_t images_per_box = has_batch_items ? 1 : in.size[0];
   if (in.rank != 4 || !(out.rank == 4 ? has_batch_items : out.rank == 5 && out.size[1] == images_per_box) ||
       out.size[0] != boxes.size() || out.size[out.rank - 3] != in.size[1])
     return -1;
   crop_grid grid{crop_axis(out.size[out.rank - 2]), crop_axis(out.size[out.rank - 1])};
-  for (size_t k = box_range.begin; k < box_range.end; ++k) {
-    const crop_box& box = boxes[k];
+  for (size_t box_index = box_range.begin; box_index < box_range.end; ++box_index) {
+    const crop_box& box = boxes[box_index];
     if (!grid.rows.find_taps(crop.sampling_mode, box.y_start, box.y_end, in.size[2], in.stride[2], out.data_type) ||
         !grid.columns.find_taps(crop.sampling_mode, box.x_start, box.x_end, in.size[3], in.stride[3], out.data_type))
       return report_failure_with_errno("VELT Crop Resize: sampling mode not supported");
     for (size_t i = 0; i < images_per_box; ++i) {
       const uint64_t batch_item = has_batch_items ? box.batch_item : i;
       if (batch_item >= in.size[0]) continue;
-      const ptrdiff_t out_offset = static_cast<ptrdiff_t>(k) * out.stride[0] +
+      const ptrdiff_t out_offset = static_cast<ptrdiff_t>(box_index) * out.stride[0] +
                                    (out.rank == 5 ? static_cast<ptrdiff_t>(i) * out.stride[1] : 0);
-      f(make_image_view(in, static_cast<ptrdiff_t>(batch_item) * in.stride[0]), make_image_view(out, out_offset),
-        std::as_const(grid));
+      process_crop(make_image_view(in, static_cast<ptrdiff_t>(batch_item) * in.stride[0]),
+                   make_image_view(out, out_offset), std::as_const(grid));
     }
   }
   return 0;
@@ -149,7 +161,7 @@ std::vector<crop_box> read_crop_boxes(const crop_resize_parameters& crop, const 
                        values + 5 - value_count + i);
     }
     result[k] = make_crop_box(crop, {values[1], values[2], values[3], values[4]}, height, width);
-    // NaNs and numbers of -1 or less become the number of an image that doesn't exist.
+    // An index that is NaN or at most -1 becomes the index of an image that doesn't exist.
     result[k].batch_item =
         values[0] > -1 && values[0] < 0x1p62f ? static_cast<uint64_t>(std::max(values[0], 0.0f)) : ~uint64_t{0};
   }
@@ -160,23 +172,25 @@ namespace {
 
 void sample_crop(const view& out, const view& image, const crop_grid& grid, float padding) {
   if (!grid.rows.are_all_inside() || !grid.columns.are_all_inside()) {
-    std::byte element[sizeof(float)];
-    convert_elements(1, VELTDataTypeFloat32, &padding, out.data_type, element);
-    fill_view(out, element);
+    std::byte padding_element[sizeof(float)];
+    convert_elements(1, VELTDataTypeFloat32, &padding, out.data_type, padding_element);
+    fill_view(out, padding_element);
   }
   const std::vector<tap_pair>&rows = grid.rows.taps, &columns = grid.columns.taps;
   const std::vector<grid_columns> blocks = make_column_blocks(columns);
   const ptrdiff_t first_offset = static_cast<ptrdiff_t>(grid.rows.first_inside) * out.stride[1] +
                                  static_cast<ptrdiff_t>(grid.columns.first_inside) * out.stride[2];
-  // With fewer pixels, elements that are prefetched from the next channel stay in L1 until they are used.
+  // Elements of the next channel are only prefetched for crops with fewer pixels than this. They then stay in L1 until
+  // they are used.
   constexpr size_t max_prefetched_pixels = 1024;
   const ptrdiff_t prefetch_offset =
       image.stride[0] > 16 && rows.size() * columns.size() < max_prefetched_pixels ? image.stride[0] : 0;
   const auto sample_grid = get_sampling_kernels(out.data_type).sample_grid;
   for (size_t i = 0; i < out.size[0]; ++i) {
-    const auto c = static_cast<ptrdiff_t>(i);
-    sample_grid({element_ptr(image, c * image.stride[0]), prefetch_offset, rows.data(), rows.size(), blocks.data(),
-                 columns.size(), element_ptr(out, c * out.stride[0] + first_offset), out.stride[1], out.stride[2]});
+    const auto channel = static_cast<ptrdiff_t>(i);
+    sample_grid({element_ptr(image, channel * image.stride[0]), prefetch_offset, rows.data(), rows.size(),
+                 blocks.data(), columns.size(), element_ptr(out, channel * out.stride[0] + first_offset), out.stride[1],
+                 out.stride[2]});
   }
 }
 
@@ -185,15 +199,16 @@ void sample_crop(const view& out, const view& image, const crop_grid& grid, floa
 int crop_images(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, bool has_batch_items,
                 const view& in, const view& out, bool single_thread) {
   std::atomic<int> result = 0;
-  const size_t count = boxes.size(), elements_per_box = count ? element_count(out) / count : 0;
+  const size_t box_count = boxes.size(), elements_per_box = box_count ? element_count(out) / box_count : 0;
   if (elements_per_box == 0) return 0;
   const auto sample_box = [&](const view& image, const view& crop_out, const crop_grid& grid) {
     sample_crop(crop_out, image, grid, crop.pad_value);
   };
-  for_each_chunk(split_groups(count, 1, elements_per_box, single_thread), 1, 0, [&](range box_range, size_t, size_t) {
-    if (const int failure = for_each_crop(crop, boxes, box_range, has_batch_items, in, out, sample_box))
-      result = failure;
-  });
+  for_each_chunk(split_groups(box_count, 1, elements_per_box, single_thread), 1, 0,
+                 [&](range box_range, size_t, size_t) {
+                   if (const int failure = for_each_crop(crop, boxes, box_range, has_batch_items, in, out, sample_box))
+                     result = failure;
+                 });
   return result;
 }
 
@@ -210,13 +225,13 @@ void add_crop_gradient(const view& in_delta, const view& out_delta, const crop_g
     const T* element = out_row;
     for (const tap_pair column : grid.columns.taps) {
       for (size_t i = channels.begin; i < channels.end; ++i) {
-        const auto c = static_cast<ptrdiff_t>(i);
-        const float x = to_float(element[c * out_delta.stride[0]]);
-        float* const plane = static_cast<float*>(in_delta.data) + c * in_delta.stride[0];
-        plane[row.first + column.first] += x * row.first_weight * column.first_weight;
-        plane[row.first + column.second] += x * row.first_weight * column.second_weight;
-        plane[row.second + column.first] += x * row.second_weight * column.first_weight;
-        plane[row.second + column.second] += x * row.second_weight * column.second_weight;
+        const auto channel = static_cast<ptrdiff_t>(i);
+        const float delta = to_float(element[channel * out_delta.stride[0]]);
+        float* const plane = static_cast<float*>(in_delta.data) + channel * in_delta.stride[0];
+        plane[row.first_offset + column.first_offset] += delta * row.first_weight * column.first_weight;
+        plane[row.first_offset + column.second_offset] += delta * row.first_weight * column.second_weight;
+        plane[row.second_offset + column.first_offset] += delta * row.second_weight * column.first_weight;
+        plane[row.second_offset + column.second_offset] += delta * row.second_weight * column.second_weight;
       }
       element += out_delta.stride[2];
     }
@@ -229,21 +244,22 @@ void add_crop_gradient(const view& in_delta, const view& out_delta, const crop_g
 // in L1.
 template <class T> void add_crop_gradient(const view& in_delta, const view& out_delta, const crop_grid& grid) {
   const int alignment_bits = std::min(std::countr_zero(static_cast<size_t>(in_delta.stride[0])), 10);
-  const size_t n = in_delta.size[0], max_channels = size_t{8} << (10 - alignment_bits);
-  for (size_t first = 0; first < n; first += max_channels)
-    add_crop_gradient<T>(in_delta, out_delta, grid, {first, std::min(n, first + max_channels)});
+  const size_t channel_count = in_delta.size[0], max_channels = size_t{8} << (10 - alignment_bits);
+  for (size_t first_channel = 0; first_channel < channel_count; first_channel += max_channels)
+    add_crop_gradient<T>(in_delta, out_delta, grid,
+                         {first_channel, std::min(channel_count, first_channel + max_channels)});
 }
 
-// Returns the range of rows or columns of the images that all boxes together cover.
-range find_covered_range(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, size_t in, size_t out,
-                         float crop_box::*start, float crop_box::*end) {
-  range covered{in, 0};
-  crop_axis axis(out);
+// Returns the smallest range of rows or columns that contains the elements of all boxes.
+range find_covered_range(const crop_resize_parameters& crop, const std::vector<crop_box>& boxes, size_t image_size,
+                         size_t crop_size, float crop_box::* start, float crop_box::* end) {
+  range covered{image_size, 0};
+  crop_axis axis(crop_size);
   for (const crop_box& box : boxes) {
-    axis.find_taps(crop.sampling_mode, box.*start, box.*end, in, 1, VELTDataTypeFloat32);
+    axis.find_taps(crop.sampling_mode, box.*start, box.*end, image_size, 1, VELTDataTypeFloat32);
     for (const tap_pair& pair : axis.taps)
-      covered = {std::min(covered.begin, static_cast<size_t>(pair.first)),
-                 std::max(covered.end, static_cast<size_t>(pair.second) + 1)};
+      covered = {std::min(covered.begin, static_cast<size_t>(pair.first_offset)),
+                 std::max(covered.end, static_cast<size_t>(pair.second_offset) + 1)};
   }
   return covered.end ? covered : range{};
 }

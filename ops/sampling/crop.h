@@ -9,7 +9,8 @@
 
 namespace velt {
 
-// The corners of a box, in pixels, and the index of the image that it crops, if boxes specify one.
+// The first and last row and column of a box, in pixels, and the index of the image that it is cropped from, if boxes
+// specify one.
 struct crop_box {
   float y_start, y_end, x_start, x_end;
   uint64_t batch_item;

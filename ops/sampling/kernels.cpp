@@ -106,8 +106,8 @@ int execute_resize_op(const OpCall& call, view out, view in) {
     std::vector<float> scratch(resize.scratch_size());
     size_t plane = row_range.begin / height;
     for_each_run(planes, {plane, (row_range.end - 1) / height + 1}, [&](const auto& offset, size_t) {
-      const size_t first = plane++ * height;
-      const range rows{std::max(row_range.begin, first) - first, std::min(row_range.end - first, height)};
+      const size_t first_row = plane++ * height;
+      const range rows{std::max(row_range.begin, first_row) - first_row, std::min(row_range.end - first_row, height)};
       resize.run(element_ptr(in, offset[1]), {in.stride[row_axis], in.stride[column_axis]}, element_ptr(out, offset[0]),
                 {out.stride[row_axis], out.stride[column_axis]}, scratch.data(), rows);
     });
@@ -122,10 +122,12 @@ int deduce_shape_from_input(const ShapeCall& call, const velt_graph_resize_param
     return call.fail(error, "VELT resize: input shape data type not supported");
   if (!call.has_input_values(1) || has_unknown_size(call.context, call.input(1))) return mark_sizes_unknown(call);
   const auto count = static_cast<size_t>(get_tensor_sizes(call.context, call.input(1))[0]);
-  std::array<int64_t, 8> values{};
-  if (count < 2 || count > values.size() || !call.read_input_ints(1, std::span(values).first(count))) return -1;
+  std::array<int64_t, 8> target_sizes{};
+  if (count < 2 || count > target_sizes.size() || !call.read_input_ints(1, std::span(target_sizes).first(count)))
+    return -1;
   const int64_t resized_dims = (record.target_size_width < 0) + (record.target_size_height < 0);
-  return infer_output_shape(call, rules::resize, input_sizes(call), QEF::ints(values.data(), count), resized_dims);
+  return infer_output_shape(call, rules::resize, input_sizes(call), QEF::ints(target_sizes.data(), count),
+                            resized_dims);
 }
 
 int deduce_resize_shape(const ShapeCall& call) {
@@ -139,15 +141,16 @@ int deduce_resize_shape(const ShapeCall& call) {
 
 // --- Images sampled at given coordinates -----------------------------------------------------------------------------
 
-// Maps coordinates to positions in an image of `rows` x `columns`: position = (coordinate + offset) * scale + shift.
+// Maps coordinates to positions in an image of `kernel_rows` x `columns`: position = (coordinate + offset) * scale +
+// shift.
 struct grid_transform {
   float y_scale = 1, x_scale = 1, offset = 0, shift = 0;
   grid_transform(const sampling_rules& rules, int64_t rows, int64_t columns) : shift(rules.align_corners ? 0 : -0.5f) {
     if (rules.coordinates_mode != 1 && rules.coordinates_mode != 2) return;
-    const float factor = rules.coordinates_mode == 1 ? 0.5f : 1;
+    const float range_scale = rules.coordinates_mode == 1 ? 0.5f : 1;
     offset = rules.coordinates_mode == 1 ? 1 : 0;
-    y_scale = static_cast<float>(rows - rules.align_corners) * factor;
-    x_scale = static_cast<float>(columns - rules.align_corners) * factor;
+    y_scale = static_cast<float>(rows - rules.align_corners) * range_scale;
+    x_scale = static_cast<float>(columns - rules.align_corners) * range_scale;
   }
   coordinate_transform for_x() const { return {offset, x_scale, shift}; }
   coordinate_transform for_y() const { return {offset, y_scale, shift}; }
@@ -234,8 +237,8 @@ int execute_affine_op(const OpCall& call, const view& out, const view& in) {
     return -1;
   const grid_transform in_grid(record.rules, static_cast<int64_t>(in.size[2]), static_cast<int64_t>(in.size[3])),
       out_grid(record.rules, static_cast<int64_t>(out.size[2]), static_cast<int64_t>(out.size[3]));
-  // Maps an output row or column to a normalized coordinate, the inverse of grid_transform. With a single row or column
-  // and aligned corners, `size` is 0, and the coordinate is 0, the centre.
+  // Converts the index of an output row or column to a normalized coordinate, the inverse of grid_transform. With a
+  // single row or column and aligned corners, `size` is 0, and the coordinate is 0, the centre.
   const auto normalize = [&](size_t i, float size) {
     return size == 0 ? 0 : (static_cast<float>(i) - in_grid.shift) / size - in_grid.offset;
   };
@@ -259,7 +262,7 @@ int execute_affine_op(const OpCall& call, const view& out, const view& in) {
   return 0;
 }
 
-// Sets scratch tensors to one byte. Only the kernels of other targets use them.
+// Sets the size of scratch tensors to one byte, because only the kernels of other targets use them.
 void set_min_scratch_sizes(const ShapeCall& call) {
   for (size_t i = 1; i < call.op.output_count; ++i) call.output_sizes(i).set_if_dynamic(0, min_scratch_bytes);
 }
@@ -297,8 +300,7 @@ int execute_crop_resize_op(const OpCall& call, const view& out, const view& in) 
     for (size_t k = 0; k < batch_items.size(); ++k) boxes[k].batch_item = static_cast<uint64_t>(batch_items[k]);
   }
   const bool has_batch_items = !has_regions || regions.size[1] == 5;
-  // If the image of a box doesn't exist, `crop_images` doesn't write the crop. So the output is filled with padding
-  // first.
+  // crop_images doesn't write the crops of boxes whose image doesn't exist, so the output is filled with padding first.
   if (has_batch_items &&
       std::ranges::any_of(boxes, [&](const crop_box& box) { return box.batch_item >= in.size[0]; })) {
     std::byte padding[sizeof(float)];
@@ -320,7 +322,7 @@ int deduce_crop_resize_shape(const ShapeCall& call) {
                             static_cast<int64_t>(record.target_height), static_cast<int64_t>(record.target_width));
 }
 
-constexpr KernelRow rows[] = {
+constexpr KernelRow kernel_rows[] = {
     kernel<velt_graph_resize_params>(named<KERNEL_RESIZE>, 1, 1, execute_with_views<execute_resize_op>,
                                      deduce_resize_shape),
     kernel<velt_graph_resample_params>(named<KERNEL_RESAMPLE>, 3, 2, execute_with_views<execute_resample_op>,
@@ -333,6 +335,6 @@ constexpr KernelRow rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> sampling_kernel_rows = rows;
+extern const std::span<const KernelRow> sampling_kernel_rows = kernel_rows;
 
 }  // namespace velt

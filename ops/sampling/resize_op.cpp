@@ -26,12 +26,12 @@ bool has_floating_type(const Tensor& tensor) { return is_floating(tensor.data_ty
 
 bool targets_host(const Operation& op) { return get_target_hardware(target_of(op)).is_host; }
 
-// Scratch sizes in bytes for targets other than the host: for the positions of one image's pixels, and for a padded
-// copy of all images.
+// Return scratch sizes in bytes for targets other than the host: for the positions of one image's pixels, and for a
+// padded copy of all images.
 constexpr int64_t sampling_scratch_bytes(int32_t mode, int64_t height, int64_t width) {
   if (height < 0 || width < 0) return IR::dynamic_size;
-  const auto pixels = checked_mul(height, width),
-             bytes = pixels ? checked_mul(*pixels, int64_t{mode == 1 ? 16 : 48}) : pixels;
+  const auto pixel_count = checked_mul(height, width),
+             bytes = pixel_count ? checked_mul(*pixel_count, int64_t{mode == 1 ? 16 : 48}) : pixel_count;
   return bytes.value_or(INT64_MAX);
 }
 constexpr int64_t padded_copy_bytes(const int64_t* sizes) {

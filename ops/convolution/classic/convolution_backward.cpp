@@ -39,11 +39,11 @@ class gradient_writer {
     const size_t vector_count = activates_across_channels ? 1 : output_channels_,
                  vector_length = activates_across_channels ? output_channels_ : output_plane_size_;
     const VELTActivation activation = with_rounded_bounds(layer_.activation, layer_.o_desc);
-    parallel_apply(call_.batch_size * vector_count, conv_shape_.threads, [&](size_t i, size_t) {
+    parallel_apply(call_.batch_size * vector_count, conv_shape_.threads, [&](size_t vector_index, size_t) {
       activation_backward_operands operands;
-      operands.out = outputs.data + i * vector_length;
-      operands.out_delta = output_deltas_.data + i * vector_length;
-      operands.in_delta = output_deltas_.owned_copy.get() + i * vector_length;
+      operands.out = outputs.data + vector_index * vector_length;
+      operands.out_delta = output_deltas_.data + vector_index * vector_length;
+      operands.in_delta = output_deltas_.owned_copy.get() + vector_index * vector_length;
       apply_activation_backward(activation, operands, vector_length);
     });
     output_deltas_.data = output_deltas_.owned_copy.get();
@@ -51,26 +51,28 @@ class gradient_writer {
 
   int write_input_gradient(const VELTNDArrayDescriptor& delta, size_t stride) const {
     const contiguous_fp32 weights = weights_as_fp32(filter_);
-    const size_t* const size = delta.size;
-    const size_t elements_per_image = size[0] * size[1] * size[2];
+    const size_t* const image_size = delta.size;
+    const size_t elements_per_image = image_size[0] * image_size[1] * image_size[2];
     const bool accumulates_into_delta = is_accumulated_gradient(&delta);
-    const platform::float_buffer sums =
+    const platform::float_buffer new_gradient =
         accumulates_into_delta ? platform::allocate_floats(call_.batch_size * elements_per_image) : nullptr;
     const image_planes delta_planes = planes_of(delta, delta.data, stride);
     image_planes out = delta_planes;
     if (accumulates_into_delta) {
-      out = make_contiguous_planes(nullptr, size[2], static_cast<int64_t>(size[1]), static_cast<int64_t>(size[0]));
-      out.data = sums.get(), out.type = delta.data_type;
+      out = make_contiguous_planes(nullptr, image_size[2], static_cast<int64_t>(image_size[1]),
+                                   static_cast<int64_t>(image_size[0]));
+      out.data = new_gradient.get(), out.type = delta.data_type;
     }
     if (backpropagate_to_input(weights.data, out))
       return report_failure_with_errno("VELT Convolution Backward: failed to allocate memory");
     if (!accumulates_into_delta) return 0;
     const element_conversion add_to_delta(delta.data_type, delta.data_type,
                                           {.source_quantization = {}, .accumulate = true});
-    parallel_apply(call_.batch_size * size[2], conv_shape_.threads, [&](size_t i, size_t) {
-      for (size_t y = 0; y < size[1]; ++y)
-        add_to_delta.convert(size[0], out.element_ptr(i / size[2], i % size[2], y, 0),
-                             delta_planes.element_ptr(i / size[2], i % size[2], y, 0));
+    parallel_apply(call_.batch_size * image_size[2], conv_shape_.threads, [&](size_t plane_index, size_t) {
+      for (size_t y = 0; y < image_size[1]; ++y)
+        add_to_delta.convert(image_size[0],
+                             out.element_ptr(plane_index / image_size[2], plane_index % image_size[2], y, 0),
+                             delta_planes.element_ptr(plane_index / image_size[2], plane_index % image_size[2], y, 0));
     });
     return 0;
   }
@@ -146,7 +148,7 @@ void reshape_to_layer_tensor(VELTNDArrayDescriptor& delta, const VELTNDArrayDesc
 
 // Whether the elements of a row are contiguous, and the strides are large enough that rows and channels don't overlap.
 // Rows and channels may be padded.
-bool has_ascending_strides(const VELTNDArrayDescriptor& delta) {
+bool has_nonoverlapping_rows(const VELTNDArrayDescriptor& delta) {
   size_t min_stride = 1;
   for (size_t k = 0; k < descriptor_rank(delta.layout); ++k) {
     if (delta.size[k] == 1) continue;
@@ -170,7 +172,7 @@ int check_and_reshape_deltas(const convolution_filter& filter, const filter_grad
     if (!delta.data || delta.layout != layer_tensor.layout ||
         !std::equal(layer_tensor.size, layer_tensor.size + descriptor_rank(layer_tensor.layout), delta.size))
       return report_failure_with_errno("VELT Convolution Backward: a delta descriptor does not match the layer");
-    if (has_ascending_strides(delta)) return 0;
+    if (has_nonoverlapping_rows(delta)) return 0;
     return report_failure("VELT Convolution Backward: %s descriptor memory layout is not contiguous", name);
   };
   if (check_and_reshape("out_delta", gradients.out_delta, layer.o_desc, result.out) ||
@@ -187,8 +189,8 @@ int check_and_reshape_deltas(const convolution_filter& filter, const filter_grad
 int check_grouped_gradients(const convolution_filter& filter, const filter_call& call,
                             const filter_gradients& gradients) {
   const auto elements_per_image = [](const VELTNDArrayDescriptor& delta) {
-    const VELTNDArrayDescriptor filled = ndarray_with_strides(delta);
-    return filled.size[2] * filled.stride[2];
+    const VELTNDArrayDescriptor delta_with_strides = ndarray_with_strides(delta);
+    return delta_with_strides.size[2] * delta_with_strides.stride[2];
   };
   const auto reject_stride = [&](const char* name, size_t stride, const VELTNDArrayDescriptor& delta) {
     return report_failure("VELT Convolution Backward: %s_stride [%zu] does not match %s descriptor memory size [%zu]",
@@ -210,42 +212,43 @@ int check_grouped_gradients(const convolution_filter& filter, const filter_call&
 }  // namespace
 
 int write_convolution_gradients(const convolution_filter& filter, const filter_call& call,
-                                const filter_gradients& requested) {
+                                const filter_gradients& requested_gradients) {
   const conv_layer_parameters& layer = filter.layer;
-  filter_gradients g = requested;
-  if (!g.out_delta) return report_failure("VELT Convolution Apply Backward: out_delta is NULL");
-  if (!g.in_delta && !g.weights_delta && !g.bias_delta)
+  filter_gradients gradients = requested_gradients;
+  if (!gradients.out_delta) return report_failure("VELT Convolution Apply Backward: out_delta is NULL");
+  if (!gradients.in_delta && !gradients.weights_delta && !gradients.bias_delta)
     return report_failure("Convolution backward: in_delta, weights_delta, bias_delta descriptor pointers are all NULL");
   if (layer.groups > 1) {
-    if (check_grouped_gradients(filter, call, g)) return -1;
-    for (const VELTNDArrayDescriptor** delta : {&g.in_delta, &g.weights_delta, &g.bias_delta})
+    if (check_grouped_gradients(filter, call, gradients)) return -1;
+    for (const VELTNDArrayDescriptor** delta : {&gradients.in_delta, &gradients.weights_delta, &gradients.bias_delta})
       if (*delta && !(*delta)->data) *delta = nullptr;       // a gradient without data is not requested
   }
   if (call.batch_size == 0) return 0;
-  if (g.weights_delta && !call.in) return report_failure("invalid argument");
-  if (is_accumulated_gradient(g.weights_delta) || is_accumulated_gradient(g.bias_delta))
+  if (gradients.weights_delta && !call.in) return report_failure("invalid argument");
+  if (is_accumulated_gradient(gradients.weights_delta) || is_accumulated_gradient(gradients.bias_delta))
     return report_failure_with_errno(
         "VELT Convolution Backward: VELTNDArrayFlagBackpropAccumulate has not yet been implemented for weights_delta "
         "or bias_delta.");
   const auto has_other_type = [](const VELTNDArrayDescriptor* delta, const VELTNDArrayDescriptor& layer_tensor) {
     return delta && delta->data_type != layer_tensor.data_type;
   };
-  if (!is_floating(g.out_delta->data_type) || has_other_type(g.in_delta, *g.out_delta) ||
-      has_other_type(g.weights_delta, *g.out_delta) || has_other_type(g.bias_delta, *g.out_delta))
+  if (!is_floating(gradients.out_delta->data_type) || has_other_type(gradients.in_delta, *gradients.out_delta) ||
+      has_other_type(gradients.weights_delta, *gradients.out_delta) ||
+      has_other_type(gradients.bias_delta, *gradients.out_delta))
     return report_failure_with_errno(
         "VELT Convolution Backward: [out delta/in delta/weight delta/bias delta] - data type check failed. "
         "unsupported data type");
-  if (has_other_type(g.out_delta, layer.o_desc))
+  if (has_other_type(gradients.out_delta, layer.o_desc))
     return report_failure_with_errno("VELT Convolution forward output data type does not match output delta data type");
-  if (has_other_type(g.in_delta, layer.i_desc))
+  if (has_other_type(gradients.in_delta, layer.i_desc))
     return report_failure_with_errno("VELT Convolution forward input data type does not match input delta data type");
-  if (has_other_type(g.weights_delta, layer.w_desc))
+  if (has_other_type(gradients.weights_delta, layer.w_desc))
     return report_failure_with_errno(
         "VELT Convolution forward weights data type does not match weights delta data type");
   if (weights_pack_width(&layer.w_desc) != 0)
     return report_failure_with_errno("VELT Convolution weight packing is not supported backward");
   const size_t channels = layer.i_desc.size[2], channel_stride = layer.i_desc.stride[2];
-  if (g.weights_delta && call.batch_size != 1 && call.in_stride < std::max(channels, channel_stride * channels))
+  if (gradients.weights_delta && call.batch_size != 1 && call.in_stride < std::max(channels, channel_stride * channels))
     return report_failure("VELT Convolution Apply: input batch stride doesn't make sense (%zu < %zu x %zu)",
                           call.in_stride, channel_stride, channels);
   if (!(filter.parameters.flags & VELTFlagsUseClientPtr))
@@ -257,16 +260,16 @@ int write_convolution_gradients(const convolution_filter& filter, const filter_c
     return report_failure(
         "VELT Convolution Backward: Fusion of compute with activation is unsupported for given activation function");
   checked_deltas deltas;
-  if (check_and_reshape_deltas(filter, g, deltas)) return -1;
-  if (g.in_delta && do_images_overlap(deltas.in, call.batch_size, g.in_delta_stride))
+  if (check_and_reshape_deltas(filter, gradients, deltas)) return -1;
+  if (gradients.in_delta && do_images_overlap(deltas.in, call.batch_size, gradients.in_delta_stride))
     return report_failure("VELT Convolution Backward: in_delta batch stride doesn't make sense (%zu < %zu x %zu)",
-                          g.in_delta_stride, deltas.in.stride[2], deltas.in.size[2]);
+                          gradients.in_delta_stride, deltas.in.stride[2], deltas.in.size[2]);
   try {
     gradient_writer writer(filter, call);
-    writer.load_output_deltas(deltas.out, g.out_delta_stride);
-    if (g.in_delta && writer.write_input_gradient(deltas.in, g.in_delta_stride)) return -1;
-    if (g.weights_delta && writer.write_weight_gradient(deltas.weights)) return -1;
-    if (g.bias_delta) writer.write_bias_gradient(*g.bias_delta);
+    writer.load_output_deltas(deltas.out, gradients.out_delta_stride);
+    if (gradients.in_delta && writer.write_input_gradient(deltas.in, gradients.in_delta_stride)) return -1;
+    if (gradients.weights_delta && writer.write_weight_gradient(deltas.weights)) return -1;
+    if (gradients.bias_delta) writer.write_bias_gradient(*gradients.bias_delta);
     return 0;
   } catch (const std::bad_alloc&) {
     return report_failure_with_errno("VELT Convolution Backward: failed to allocate memory");

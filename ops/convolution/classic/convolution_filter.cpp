@@ -60,18 +60,20 @@ void dump_ordinary_convolution(filter_type engine, conv_layer_parameters layer, 
 
 // Depthwise layers can't compute gradients, so `backward` is null.
 const filter_family depthwise_convolution_family = {
-    .apply = [](const filter_record& f,
-                const filter_call& call) { return convolution_filter_apply_batch(as_convolution(f), call); },
+    .apply = [](const filter_record& record,
+                const filter_call& call) { return convolution_filter_apply_batch(as_convolution(record), call); },
     .destroy = destroy_convolution,
     .log_call = [](const filter_record&, const filter_call&,
-                   const char* about) { log_dump_line("VELT DEPTHWISE CONVOLUTION ", "", about, nullptr); },
-    .append_summary = [](const filter_record& f,
-                         text<200>& summary) { summarize_convolution(as_convolution(f).layer, summary); },
+                   const char* call_text) { log_dump_line("VELT DEPTHWISE CONVOLUTION ", "", call_text, nullptr); },
+    .append_summary = [](const filter_record& record,
+                         text<200>& summary) { summarize_convolution(as_convolution(record).layer, summary); },
 };
 const filter_family convolution_family = {
     .apply = depthwise_convolution_family.apply,
-    .backward = [](const filter_record& f, const filter_call& call,
-                   const filter_gradients& g) { return write_convolution_gradients(as_convolution(f), call, g); },
+    .backward =
+        [](const filter_record& record, const filter_call& call, const filter_gradients& gradients) {
+          return write_convolution_gradients(as_convolution(record), call, gradients);
+        },
     .destroy = destroy_convolution,
     .log_call = dump_convolution_call,
     .append_summary = depthwise_convolution_family.append_summary,
@@ -88,7 +90,7 @@ convolution_filter* convolution_filter_create(const conv_layer_parameters* origi
   conv_layer_parameters layer = *original;
   if (!fill_defaults_and_check_layer(layer, kind)) return nullptr;
   if (is_depthwise) layer.groups = layer.i_desc.size[2];
-  convolution_engine engine{.sums = {.skips_padding = is_depthwise}};
+  convolution_engine engine{.accumulation = {.skips_padding = is_depthwise}};
   if (is_transposed) engine.reported_type = filter_type::transposed_convolution;
   if (is_transposed && uses_convolve_transposed_by_channels(layer))
     engine.kind = convolution_engine::transposed_by_channels,
@@ -151,7 +153,7 @@ image_planes planes_of(const VELTNDArrayDescriptor& image, const void* data, siz
 convolution forward_convolution_of(const convolution_filter& filter, size_t image_count) {
   if (filter.kind == convolution_kind::transposed) return plan_transposed_convolution(shape_of(filter, image_count));
   conv_layer_parameters layer = filter.layer;
-  transpose_if_column(layer);              // a column has the same elements in memory as a row
+  transpose_if_column(layer);              // transposing doesn't change the order of elements in memory
   const convolution_engine& engine = filter.engine;
   return {.images = image_count,
           .groups = layer.groups,
@@ -161,20 +163,20 @@ convolution forward_convolution_of(const convolution_filter& filter, size_t imag
           .columns = columns_of(layer),
           .input = planes_of(layer.i_desc, nullptr, 0),
           .output = planes_of(layer.o_desc, nullptr, 0),
-          .accumulation = engine.sums.order,
-          .initial_sum = engine.sums.start,
+          .accumulation = engine.accumulation.order,
+          .initial_sum = engine.accumulation.start,
           .has_small_kernel_order = engine.has_small_kernel_order,
           .uses_winograd = engine.uses_winograd,
-          .skips_padding = engine.sums.skips_padding,
+          .skips_padding = engine.accumulation.skips_padding,
           .threads = layer_thread_count(filter.parameters)};
 }
 
 size_t planes_per_conversion(const VELTNDArrayDescriptor& image) {
-  constexpr size_t target_elements = size_t{1} << 13;
+  constexpr size_t elements_per_conversion = size_t{1} << 13;
   const size_t plane_size = image.size[0] * image.size[1];
   const bool is_contiguous = image.stride[0] == 1 && image.stride[1] == image.size[0] && image.stride[2] == plane_size;
   return is_contiguous && plane_size
-             ? std::clamp<size_t>(target_elements / plane_size, 1, std::max<size_t>(1, image.size[2]))
+             ? std::clamp<size_t>(elements_per_conversion / plane_size, 1, std::max<size_t>(1, image.size[2]))
              : 1;
 }
 
@@ -190,11 +192,12 @@ contiguous_fp32 images_as_fp32(const VELTNDArrayDescriptor& image, const void* d
   platform::float_buffer copy = platform::allocate_floats(images * channels * plane_size);
   const size_t planes_per_chunk = planes_per_conversion(image), chunks_per_image = ceil_div(channels, planes_per_chunk);
   parallel_apply(images * chunks_per_image, threads, [&](size_t i, size_t) {
-    const size_t channel = i % chunks_per_image * planes_per_chunk,
-                 count = std::min(planes_per_chunk, channels - channel);
-    float* out = copy.get() + (i / chunks_per_image * channels + channel) * plane_size;
-    const auto row_ptr = [&](size_t y) { return planes.element_ptr(i / chunks_per_image, channel, y, 0); };
-    if (image.stride[0] == 1 && image.stride[1] == width) return to_fp32.convert(count * plane_size, row_ptr(0), out);
+    const size_t first_channel = i % chunks_per_image * planes_per_chunk,
+                 channel_count = std::min(planes_per_chunk, channels - first_channel);
+    float* out = copy.get() + (i / chunks_per_image * channels + first_channel) * plane_size;
+    const auto row_ptr = [&](size_t y) { return planes.element_ptr(i / chunks_per_image, first_channel, y, 0); };
+    if (image.stride[0] == 1 && image.stride[1] == width)
+      return to_fp32.convert(channel_count * plane_size, row_ptr(0), out);
     for (size_t y = 0; y < height; ++y, out += width) {
       if (image.stride[0] == 1) to_fp32.convert(width, row_ptr(y), out);
       else to_fp32.convert_transposed(1, width, row_ptr(y), image.stride[0], out, width);

@@ -1,4 +1,5 @@
-// for some layers whose images would overlap.
+// Classic 2D convolution layers: ordinary ones with groups, depthwise ones with one or more windows for each channel,
+// and transposed ones.
 #pragma once
 
 #include "foundation/filter.h"
@@ -38,8 +39,8 @@ convolution_filter* convolution_layer_from_legacy(const image_stack_descriptor& 
                                                   const legacy_convolution_parameters& legacy,
                                                   const filter_parameters* parameters);
 
-// Both functions return 0 if they succeed. Otherwise they log an error, write nothing, and return -1, or in a forward
-// call
+// Both functions return 0 if they succeed. Otherwise they log an error, write nothing, and return -1. Forward calls
+// return `1` instead if the images of a batch overlap, for some layers.
 int convolution_filter_apply_batch(const convolution_filter& filter, const filter_call& call);
 int write_convolution_gradients(const convolution_filter& filter, const filter_call& call,
                                 const filter_gradients& gradients);
@@ -48,15 +49,15 @@ int write_convolution_gradients(const convolution_filter& filter, const filter_c
 // [group][output channel][input channel][row][column]. Throws std::bad_alloc.
 void convolve_8_bit(const convolution_filter& filter, const filter_call& call, const float* weights);
 
-// Whether images of a batch have common elements. Images whose channels or rows are interleaved without common elements
-// don't overlap.
+// Whether images of a batch have elements in common. Interleaved images don't overlap as long as each element belongs
+// to only one of them.
 bool do_images_overlap(const VELTNDArrayDescriptor& image, size_t images, size_t batch_stride);
 
 // Fills in default strides, steps, dilations and padding. Returns whether the layer is valid, and logs an error if not.
 bool fill_defaults_and_check_layer(conv_layer_parameters& layer, convolution_kind kind);
 
-// Logs the parameters of a forward call, if such dumps are enabled. If only `layer.pad` specifies padding, logs a
-// separate line for the padding first.
+// Logs the parameters of an ordinary layer when it is called, if such dumps are enabled. If only `layer.pad` specifies
+// padding, first logs a separate line for the padding.
 void dump_ordinary_convolution(filter_type engine, conv_layer_parameters layer, const char* call_text,
                                const filter_parameters& parameters);
 

@@ -16,7 +16,7 @@
 namespace velt {
 namespace {
 
-constexpr char no_memory[] = "VELT Convolution Apply: failed to allocate memory";
+constexpr char out_of_memory_error[] = "VELT Convolution Apply: failed to allocate memory";
 
 // Whether each result of the activation depends on several elements, as those of a softmax, so that the activation must
 // wait until the whole output is computed. A softmax normalizes each channel's plane, and the layer ignores the bias.
@@ -29,35 +29,39 @@ bool depends_on_several_elements(const VELTActivation& activation) {
 // elements.
 class output_writer {
  public:
-  output_writer(const VELTNDArrayDescriptor& image, const filter_call& call, const conv_layer_parameters& layer,
+  output_writer(const VELTNDArrayDescriptor& caller_image, const filter_call& call, const conv_layer_parameters& layer,
                 const filter_parameters& parameters)
-      : image_(image), call_(call), activation_(layer.activation), parameters_(parameters), staged_image_(image),
-        data_(call.out), stride_(call.out_stride) {
-    if (is_floating(image.data_type) && (image.stride[0] == 1 || !depends_on_several_elements(activation_))) return;
+      : caller_image_(caller_image), call_(call), activation_(layer.activation), parameters_(parameters),
+        staged_image_(caller_image), image_data_(call.out), batch_stride_(call.out_stride) {
+    if (is_floating(caller_image.data_type) &&
+        (caller_image.stride[0] == 1 || !depends_on_several_elements(activation_)))
+      return;
     staged_image_.data_type = VELTDataTypeFloat32;
     std::ranges::fill(staged_image_.stride, size_t{0});
     ndarray_fill_default_strides(staged_image_);
-    stride_ = ndarray_packed_count(staged_image_);
-    staging_buffer_ = platform::allocate_floats(call.batch_size * stride_);
-    data_ = staging_buffer_.get();
+    batch_stride_ = ndarray_packed_count(staged_image_);
+    staging_buffer_ = platform::allocate_floats(call.batch_size * batch_stride_);
+    image_data_ = staging_buffer_.get();
   }
-  image_planes planes() const { return planes_of(staged_image_, data_, stride_); }
+  image_planes planes() const { return planes_of(staged_image_, image_data_, batch_stride_); }
 
   int apply_activation_and_write() const {
     if (depends_on_several_elements(activation_) && apply_activation()) return -1;
     if (!staging_buffer_) return 0;
-    const image_planes in = planes(), out = planes_of(image_, call_.out, call_.out_stride);
-    const size_t width = image_.size[0], height = image_.size[1], channels = image_.size[2],
-                 planes_per_chunk = planes_per_conversion(image_),
+    const image_planes in = planes(), out = planes_of(caller_image_, call_.out, call_.out_stride);
+    const size_t width = caller_image_.size[0], height = caller_image_.size[1], channels = caller_image_.size[2],
+                 planes_per_chunk = planes_per_conversion(caller_image_),
                  chunks_per_image = ceil_div(channels, planes_per_chunk);
-    const bool is_contiguous = image_.stride[0] == 1 && image_.stride[1] == width;
+    const bool is_contiguous = caller_image_.stride[0] == 1 && caller_image_.stride[1] == width;
     parallel_apply(call_.batch_size * chunks_per_image, layer_thread_count(parameters_), [&](size_t i, size_t) {
-      const size_t image = i / chunks_per_image, channel = i % chunks_per_image * planes_per_chunk;
+      const size_t image = i / chunks_per_image, first_channel = i % chunks_per_image * planes_per_chunk;
       const auto convert_run = [&](size_t n, size_t y, size_t x) {
-        convert_values(n, VELTDataTypeFloat32, in.element_ptr(image, channel, y, x), {}, image_.data_type,
-                       out.element_ptr(image, channel, y, x), {image_.data_scale, image_.data_bias});
+        convert_values(n, VELTDataTypeFloat32, in.element_ptr(image, first_channel, y, x), {}, caller_image_.data_type,
+                       out.element_ptr(image, first_channel, y, x),
+                       {caller_image_.data_scale, caller_image_.data_bias});
       };
-      if (is_contiguous) return convert_run(std::min(planes_per_chunk, channels - channel) * height * width, 0, 0);
+      if (is_contiguous)
+        return convert_run(std::min(planes_per_chunk, channels - first_channel) * height * width, 0, 0);
       const size_t run_length = out.column_stride == 1 ? width : 1;
       for (size_t y = 0; y < height; ++y)
         for (size_t x = 0; x < width; x += run_length) convert_run(run_length, y, x);
@@ -70,11 +74,11 @@ class output_writer {
     if (!is_softmax(activation_.function)) {
       view images;
       if (ndarray_to_canonical(staged_image_, images)) return -1;
-      images.data = data_;
-      return apply_fused_activation(activation_, staged_image_.layout, with_batch(images, call_.batch_size, stride_),
-                                    parameters_);
+      images.data = image_data_;
+      return apply_fused_activation(activation_, staged_image_.layout,
+                                    with_batch(images, call_.batch_size, batch_stride_), parameters_);
     }
-    const size_t channels = image_.size[2];
+    const size_t channels = caller_image_.size[2];
     parallel_apply(call_.batch_size * channels, layer_thread_count(parameters_), [&](size_t i, size_t) {
       apply_activation_to_rows(staged_image_.data_type, planes().element_ptr(i / channels, i % channels, 0, 0),
                                activation_, staged_image_.size[0], staged_image_.size[1], staged_image_.stride[1], 0);
@@ -82,13 +86,13 @@ class output_writer {
     return 0;
   }
 
-  const VELTNDArrayDescriptor& image_;
+  const VELTNDArrayDescriptor& caller_image_;
   const filter_call& call_;
   const VELTActivation& activation_;
   const filter_parameters& parameters_;
   VELTNDArrayDescriptor staged_image_;
-  void* data_;
-  size_t stride_;
+  void* image_data_;
+  size_t batch_stride_;
   platform::float_buffer staging_buffer_;
 };
 
@@ -128,14 +132,14 @@ int apply_convolution(const convolution_filter& filter, const filter_call& call,
     conv.rows = rows_of(layer), conv.columns = columns_of(layer);
     convolve_transposed_by_channels(conv);
   } else if (convolve(conv)) {
-    return report_failure_with_errno(no_memory);
+    return report_failure_with_errno(out_of_memory_error);
   }
   return output.apply_activation_and_write();
 }
 
 bool has_version_2_engine(const convolution_filter& filter) {
-  return filter.engine.kind == convolution_engine::direct &&
-         filter.engine.sums.order != accumulation_order::by_position;
+  return filter.engine.kind == convolution_engine::fp32_convolution &&
+         filter.engine.accumulation.order != accumulation_order::by_position;
 }
 
 int reject_stride(const convolution_filter& filter, const char* operand_name, const VELTNDArrayDescriptor& image,
@@ -161,10 +165,10 @@ int convolution_filter_apply_batch(const convolution_filter& filter, const filte
   }
   if (call.batch_size == 0 || only_measures_memory(filter.parameters)) return 0;
   const size_t* const in = layer.i_desc.size;
-  const bool is_missing = !call.in && in[0] && in[1];
-  if (!call.out || (is_missing && (filter.kind != convolution_kind::plain || !has_version_2_engine(filter))))
+  const bool lacks_input = !call.in && in[0] && in[1];
+  if (!call.out || (lacks_input && (filter.kind != convolution_kind::plain || !has_version_2_engine(filter))))
     return report_failure("invalid argument");
-  if (is_missing && std::ranges::count(pads_of(filter.layer), uint64_t{0}) == 4)
+  if (lacks_input && std::ranges::count(pads_of(filter.layer), uint64_t{0}) == 4)
     return report_failure("VELT CONVOLUTIONS VERSION2: NULL input pointer is only allowed with padding");
   if (call.in && do_images_overlap(layer.i_desc, call.batch_size, call.in_stride))
     return reject_stride(filter, "input", layer.i_desc, call.in_stride);
@@ -178,7 +182,7 @@ int convolution_filter_apply_batch(const convolution_filter& filter, const filte
       default: return apply_convolution(filter, call, constants);
     }
   } catch (const std::bad_alloc&) {
-    return report_failure_with_errno(no_memory);
+    return report_failure_with_errno(out_of_memory_error);
   }
 }
 

@@ -18,38 +18,40 @@ constexpr size_t max_exact_products = 258;
 constexpr size_t max_buffered_sums = size_t{1} << 20;
 
 // Splits a convolution into partial ones, over ranges of input channels and window elements, whose sums are exact in
-// fp32. Calls f(subconvolution, is_first, is_last) for each one. Its weights are only valid during the call.
-template <class F> void for_each_exact_subconvolution(const convolution& conv, F&& f) {
+// fp32. Calls convolve_part(subconvolution, is_first, is_last) for each one. Its weights are only valid during the
+// call.
+template <class F> void for_each_exact_subconvolution(const convolution& conv, F&& convolve_part) {
   const auto height = static_cast<size_t>(conv.rows.window), width = static_cast<size_t>(conv.columns.window);
   const size_t max_window_columns = std::min(width, max_exact_products),
                max_window_rows = std::min(height, max_exact_products / max_window_columns),
                max_channels =
                    std::min(conv.input_channels, max_exact_products / (max_window_rows * max_window_columns));
   std::vector<float> weights;
-  for (size_t c = 0; c < conv.input_channels; c += max_channels)
-    for (size_t y = 0; y < height; y += max_window_rows)
-      for (size_t x = 0; x < width; x += max_window_columns) {
-        const size_t channels = std::min(max_channels, conv.input_channels - c),
-                     window_rows = std::min(max_window_rows, height - y),
-                     window_columns = std::min(max_window_columns, width - x);
+  for (size_t first_channel = 0; first_channel < conv.input_channels; first_channel += max_channels)
+    for (size_t first_row = 0; first_row < height; first_row += max_window_rows)
+      for (size_t first_column = 0; first_column < width; first_column += max_window_columns) {
+        const size_t channels = std::min(max_channels, conv.input_channels - first_channel),
+                     window_rows = std::min(max_window_rows, height - first_row),
+                     window_columns = std::min(max_window_columns, width - first_column);
         weights.clear();
         for (size_t output = 0; output < conv.output_channels; ++output)
-          for (size_t i = c; i < c + channels; ++i)
-            for (size_t row = y; row < y + window_rows; ++row) {
+          for (size_t channel = first_channel; channel < first_channel + channels; ++channel)
+            for (size_t row = first_row; row < first_row + window_rows; ++row) {
               const float* const source =
-                  conv.weights + ((output * conv.input_channels + i) * height + row) * width + x;
+                  conv.weights + ((output * conv.input_channels + channel) * height + row) * width + first_column;
               weights.insert(weights.end(), source, source + window_columns);
             }
         convolution subconvolution = conv;
         subconvolution.input_channels = channels;
-        subconvolution.input.data = conv.input.element_ptr(0, c, 0, 0);
+        subconvolution.input.data = conv.input.element_ptr(0, first_channel, 0, 0);
         subconvolution.rows.window = static_cast<int64_t>(window_rows),
         subconvolution.columns.window = static_cast<int64_t>(window_columns);
-        subconvolution.rows.padding_before -= static_cast<int64_t>(y) * conv.rows.dilation;
-        subconvolution.columns.padding_before -= static_cast<int64_t>(x) * conv.columns.dilation;
+        subconvolution.rows.padding_before -= static_cast<int64_t>(first_row) * conv.rows.dilation;
+        subconvolution.columns.padding_before -= static_cast<int64_t>(first_column) * conv.columns.dilation;
         subconvolution.weights = weights.data();
-        f(subconvolution, c + y + x == 0,
-          c + channels == conv.input_channels && y + window_rows == height && x + window_columns == width);
+        convolve_part(subconvolution, first_channel + first_row + first_column == 0,
+                      first_channel + channels == conv.input_channels && first_row + window_rows == height &&
+                          first_column + window_columns == width);
       }
 }
 
@@ -67,16 +69,16 @@ void convolve_8_bit(const convolution_filter& filter, const filter_call& call, c
   const VELTNDArrayDescriptor& out = layer.o_desc;
   convolution conv = forward_convolution_of(filter, call.batch_size);
   conv.weights = weights;
-  const size_t width = out.size[0], height = out.size[1], outputs = out.size[2], sums_per_output_row = outputs * width,
-               rows_per_chunk = std::clamp<size_t>(max_buffered_sums / sums_per_output_row, 1, height),
+  const size_t width = out.size[0], height = out.size[1], outputs = out.size[2], sums_per_row = outputs * width,
+               rows_per_chunk = std::clamp<size_t>(max_buffered_sums / sums_per_row, 1, height),
                images_per_chunk =
-                   std::clamp<size_t>(max_buffered_sums / (sums_per_output_row * height), 1, call.batch_size);
+                   std::clamp<size_t>(max_buffered_sums / (sums_per_row * height), 1, call.batch_size);
   const requantization_params requantization = requantization_of(layer.activation);
   const auto requantize = for_this_processor(code_kernel_table).requantize[out.data_type == VELTDataTypeUInt8];
   const platform::float_buffer fp32_sums =
-      platform::allocate_floats(images_per_chunk * sums_per_output_row * rows_per_chunk);
-  const auto int32_totals =
-      std::make_unique_for_overwrite<int32_t[]>(images_per_chunk * sums_per_output_row * rows_per_chunk);
+      platform::allocate_floats(images_per_chunk * sums_per_row * rows_per_chunk);
+  const auto int32_sums =
+      std::make_unique_for_overwrite<int32_t[]>(images_per_chunk * sums_per_row * rows_per_chunk);
   const window_axis original_rows = conv.rows;
   const image_planes in = planes_of(layer.i_desc, call.in, call.in_stride),
                      out_planes = planes_of(out, call.out, call.out_stride);
@@ -91,30 +93,30 @@ void convolve_8_bit(const convolution_filter& filter, const filter_call& call, c
         bytes[static_cast<ptrdiff_t>(x) * out_planes.column_stride] = packed_row[x];
     }
   };
-  for (size_t first = 0; first < call.batch_size; first += images_per_chunk) {
-    conv.images = std::min(images_per_chunk, call.batch_size - first);
+  for (size_t first_image = 0; first_image < call.batch_size; first_image += images_per_chunk) {
+    conv.images = std::min(images_per_chunk, call.batch_size - first_image);
     conv.input = in;
-    conv.input.data = in.element_ptr(first, 0, 0, 0);
-    for (size_t top = 0; top < height; top += rows_per_chunk) {
-      const size_t chunk_height = std::min(rows_per_chunk, height - top), plane = chunk_height * width;
+    conv.input.data = in.element_ptr(first_image, 0, 0, 0);
+    for (size_t first_row = 0; first_row < height; first_row += rows_per_chunk) {
+      const size_t chunk_height = std::min(rows_per_chunk, height - first_row), plane_size = chunk_height * width;
       conv.rows = original_rows;
       conv.rows.out = static_cast<int64_t>(chunk_height),
-      conv.rows.padding_before -= static_cast<int64_t>(top) * conv.rows.step;
+      conv.rows.padding_before -= static_cast<int64_t>(first_row) * conv.rows.step;
       conv.output = make_contiguous_planes(fp32_sums.get(), outputs, conv.rows.out, conv.columns.out);
       for_each_exact_subconvolution(conv, [&](const convolution& subconvolution, bool is_first, bool is_last) {
         if (convolve(subconvolution)) throw std::bad_alloc();
         parallel_apply(conv.images * outputs, conv.threads, [&](size_t i, size_t) {
-          const float* const sums_fp32 = fp32_sums.get() + i * plane;
-          int32_t* const sums_int32 = int32_totals.get() + i * plane;
+          const float* const sums_fp32 = fp32_sums.get() + i * plane_size;
+          int32_t* const sums_int32 = int32_sums.get() + i * plane_size;
           const auto to_int = [](float x) { return static_cast<int32_t>(x); };
           const auto add_to_int = [=](float x, int32_t total) {
             return static_cast<int32_t>(static_cast<uint32_t>(total) + static_cast<uint32_t>(to_int(x)));
           };
-          if (!is_last && is_first) std::transform(sums_fp32, sums_fp32 + plane, sums_int32, to_int);
-          else if (!is_last) std::transform(sums_fp32, sums_fp32 + plane, sums_int32, sums_int32, add_to_int);
+          if (!is_last && is_first) std::transform(sums_fp32, sums_fp32 + plane_size, sums_int32, to_int);
+          else if (!is_last) std::transform(sums_fp32, sums_fp32 + plane_size, sums_int32, sums_int32, add_to_int);
           else
             requantize_rows(sums_fp32, is_first ? nullptr : sums_int32,
-                            out_planes.element_ptr(first + i / outputs, i % outputs, top, 0), chunk_height);
+                            out_planes.element_ptr(first_image + i / outputs, i % outputs, first_row, 0), chunk_height);
         });
       });
     }

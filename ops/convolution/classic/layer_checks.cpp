@@ -35,8 +35,8 @@ bool check_requirements(const layer_t& layer, std::span<const requirement> requi
 bool groups_divide_inputs(const layer_t& layer) { return layer.i_desc.size[2] % layer.groups == 0; }
 bool groups_divide_outputs(const layer_t& layer) { return layer.o_desc.size[2] % layer.groups == 0; }
 bool has_matching_bias(const layer_t& layer) {
-  const size_t values = layer.bias.size[0], channels = layer.o_desc.size[2];
-  return !layer.bias.data || (layer.groups < 2 ? values >= channels : values == channels);
+  const size_t bias_count = layer.bias.size[0], channels = layer.o_desc.size[2];
+  return !layer.bias.data || (layer.groups < 2 ? bias_count >= channels : bias_count == channels);
 }
 bool has_oihw_weights(const layer_t& layer) { return layer.w_desc.layout == VELTDataLayoutConvolutionWeightsOIHW; }
 bool has_weights(const layer_t& layer) {
@@ -175,8 +175,8 @@ bool reject_sizes(const layer_t& layer) {
 }
 
 // Returns the largest output size for an axis with this padding: the number of windows that fit.
-int64_t max_output_size(const window_axis& axis, uint64_t before, uint64_t after) {
-  const int64_t last_start = axis.in + static_cast<int64_t>(before + after) - window_span(axis);
+int64_t max_output_size(const window_axis& axis, uint64_t padding_before, uint64_t padding_after) {
+  const int64_t last_start = axis.in + static_cast<int64_t>(padding_before + padding_after) - window_span(axis);
   return last_start < 0 ? 0 : last_start / axis.step + 1;
 }
 

@@ -47,10 +47,10 @@ contiguous_fp32 convert_to_fp32(const VELTNDArrayDescriptor& source, size_t coun
 
 // Returns the caller's bias, which may be strided, as contiguous fp32 values.
 contiguous_fp32 load_bias(const VELTNDArrayDescriptor& bias, size_t count) {
-  const size_t step = bias.stride[0];
-  if (step < 2) return convert_to_fp32(bias, count, 1);
+  const size_t stride = bias.stride[0];
+  if (stride < 2) return convert_to_fp32(bias, count, 1);
   platform::float_buffer copy = platform::allocate_floats(count);
-  for (size_t i = 0; i < count; ++i) copy.get()[i] = ndarray_get_float(bias, i * step);
+  for (size_t i = 0; i < count; ++i) copy.get()[i] = ndarray_get_float(bias, i * stride);
   return {copy.get(), std::move(copy)};
 }
 
@@ -60,27 +60,30 @@ enum class copy_direction : uint8_t { to_kernel_order, to_tensor_order };
 void copy_weights(const convolution_filter& filter, const VELTNDArrayDescriptor& tensor, copy_direction direction,
                   const void* in, void* out, const element_conversion& conversion) {
   const convolution_shape shape = shape_of(filter, 1);
-  const auto stride_of = [&](size_t k, size_t factor = 1) { return static_cast<ptrdiff_t>(factor * tensor.stride[k]); };
-  copy_axis axes[] = {{tensor.size[0], 1, stride_of(0)},
-                      {tensor.size[1], 1, stride_of(1)},
-                      {shape.input_channels, 1, stride_of(2)},
-                      {shape.output_channels, 1, stride_of(3)},
-                      {shape.groups, 1, stride_of(3, shape.output_channels)}};
-  if (filter.kind == convolution_kind::depthwise) axes[4].in_stride = stride_of(2);
+  const auto stride_of = [&](size_t k, size_t step_count = 1) {
+    return static_cast<ptrdiff_t>(step_count * tensor.stride[k]);
+  };
+  copy_axis weight_axes[] = {{tensor.size[0], 1, stride_of(0)},
+                             {tensor.size[1], 1, stride_of(1)},
+                             {shape.input_channels, 1, stride_of(2)},
+                             {shape.output_channels, 1, stride_of(3)},
+                             {shape.groups, 1, stride_of(3, shape.output_channels)}};
+  if (filter.kind == convolution_kind::depthwise) weight_axes[4].in_stride = stride_of(2);
   else if (filter.kind == convolution_kind::transposed && !is_input_major(tensor.layout))
-    axes[2].in_stride = stride_of(3), axes[3].in_stride = stride_of(2),
-    axes[4].in_stride = stride_of(3, shape.input_channels);
-  ptrdiff_t packed_stride = 1, offset = 0;
-  for (copy_axis& dimension : axes) {
-    dimension.out_stride = std::exchange(packed_stride, packed_stride * static_cast<ptrdiff_t>(dimension.size));
-    if (direction == copy_direction::to_tensor_order) std::swap(dimension.out_stride, dimension.in_stride);
+    weight_axes[2].in_stride = stride_of(3), weight_axes[3].in_stride = stride_of(2),
+    weight_axes[4].in_stride = stride_of(3, shape.input_channels);
+  ptrdiff_t packed_stride = 1, first_element = 0;
+  for (copy_axis& axis : weight_axes) {
+    axis.out_stride = std::exchange(packed_stride, packed_stride * static_cast<ptrdiff_t>(axis.size));
+    if (direction == copy_direction::to_tensor_order) std::swap(axis.out_stride, axis.in_stride);
   }
   // The tensor has the rows and columns of each window in reverse order.
   if (is_flipped(tensor.layout))
-    for (copy_axis& dimension : std::span(axes).first(2))
-      offset += static_cast<ptrdiff_t>(dimension.size - 1) * dimension.in_stride, dimension.in_stride = -dimension.in_stride;
-  run_copy(plan_copy(axes), layer_thread_count(filter.parameters), out,
-           static_cast<const std::byte*>(in) + offset * static_cast<ptrdiff_t>(conversion.source_size()), conversion);
+    for (copy_axis& axis : std::span(weight_axes).first(2))
+      first_element += static_cast<ptrdiff_t>(axis.size - 1) * axis.in_stride, axis.in_stride = -axis.in_stride;
+  run_copy(plan_copy(weight_axes), layer_thread_count(filter.parameters), out,
+           static_cast<const std::byte*>(in) + first_element * static_cast<ptrdiff_t>(conversion.source_size()),
+           conversion);
 }
 
 // Whether the caller's weights are packed in panels. With a single output channel, weights are never packed, even if
@@ -94,7 +97,7 @@ bool reads_caller_weights(const convolution_filter& filter, const filter_paramet
   if (!parameters) return false;
   if (parameters->flags & VELTFlagsUseClientPtr) return true;
   return parameters->flags & low_memory && filter.kind == convolution_kind::plain &&
-         filter.engine.kind == convolution_engine::direct && !filter.engine.uses_winograd &&
+         filter.engine.kind == convolution_engine::fp32_convolution && !filter.engine.uses_winograd &&
          filter.layer.o_desc.size[2] > 1 && !weights_pack_width(&filter.layer.w_desc);
 }
 
@@ -106,10 +109,10 @@ size_t weight_count(const convolution_filter& filter) {
 }
 
 bool has_kernel_weight_order(const convolution_filter& filter, const VELTNDArrayDescriptor& w) {
-  const bool begins_with_output = filter.kind == convolution_kind::transposed  ? is_input_major(w.layout)
-                                  : filter.kind == convolution_kind::depthwise ? w.size[3] == 1
-                                                                               : true;
-  return begins_with_output && !is_flipped(w.layout) && ndarray_packed_count(w);
+  const bool has_output_channels_first = filter.kind == convolution_kind::transposed  ? is_input_major(w.layout)
+                                         : filter.kind == convolution_kind::depthwise ? w.size[3] == 1
+                                                                                      : true;
+  return has_output_channels_first && !is_flipped(w.layout) && ndarray_packed_count(w);
 }
 
 contiguous_fp32 weights_as_fp32(const convolution_filter& filter) {
@@ -146,19 +149,19 @@ bool copy_weights_and_bias_if_needed(convolution_filter& filter, const filter_pa
   // Depthwise layers always copy the bias.
   if (keeps_caller_weights && (filter.kind != convolution_kind::depthwise || !bias_floats)) return true;
   const char* const no_memory = "VELT Create Layer Convolution: failed to allocate memory to copy weights and bias";
-  const bool is_caller_packed = has_caller_panels(filter);
+  const bool caller_has_panels = has_caller_panels(filter);
   convolution conv = forward_convolution_of(filter, 1);
   const size_t panel_floats = keeps_caller_weights ? 0
-                              : is_caller_packed   ? packed_panel_floats(outputs, w.size[0] * w.size[1] * w.size[2], 32)
-                              : filter.engine.kind == convolution_engine::direct ? packed_weight_floats(conv)
-                                                                                 : 0,
+                              : caller_has_panels  ? packed_panel_floats(outputs, w.size[0] * w.size[1] * w.size[2], 32)
+                              : filter.engine.kind == convolution_engine::fp32_convolution ? packed_weight_floats(conv)
+                                                                                           : 0,
                weight_floats =
                    keeps_caller_weights ? 0 : round_up(panel_floats ? panel_floats : weight_count(filter), 16);
   auto* const buffer = static_cast<float*>(filter_alloc(parameters, (weight_floats + bias_floats) * sizeof(float)));
   if (!buffer) return log_error(no_memory);
   try {
     const weights_and_bias constants = load_weights_and_bias(filter);
-    if (panel_floats && !is_caller_packed) {
+    if (panel_floats && !caller_has_panels) {
       conv.weights = constants.weights.data;
       pack_weight_panels(conv, buffer);
     } else if (weight_floats) {
@@ -173,7 +176,7 @@ bool copy_weights_and_bias_if_needed(convolution_filter& filter, const filter_pa
   if (bias_floats) filter.bias = buffer + weight_floats;
   if (!weight_floats) return true;
   filter.weights = buffer;
-  w.data = nullptr;                        // prevents that calls read the caller's weights, which may be freed now
+  w.data = nullptr;                        // calls must not read the caller's weights, which may be freed now
   return true;
 }
 

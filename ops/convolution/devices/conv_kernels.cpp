@@ -31,51 +31,51 @@ conv_transpose_matrix_params make_transposed_record(const conv& op) {
   return record;
 }
 
-conv_kernelpool_params make_kernelpool_record(const conv& op) {
+conv_kernelpool_params make_network_kernel_record(const conv& op) {
   return conv_kernelpool_make_params(op.kernel_id(), op.make_layer_parameters(), op.settings(),
                                      uint64_t(op.input("input")->shape[0]));
 }
 
 // --- Weights ------------------------------------------------------------------------------------------------------
 
-template <weight_format (*Choose)(const conv_layer_parameters&)> weight_format choose_format_by(const conv& op) {
-  return Choose(op.make_layer_parameters());
+template <weight_format (*ChooseFormat)(const conv_layer_parameters&)> weight_format choose_format_by(const conv& op) {
+  return ChooseFormat(op.make_layer_parameters());
 }
-weight_format kernelpool_weight_format(const conv& op) { return conv_kernelpool_repack_format(op.kernel_id()); }
+weight_format network_kernel_weight_format(const conv& op) { return conv_kernelpool_repack_format(op.kernel_id()); }
 
 // --- Memory -------------------------------------------------------------------------------------------------------
 
-// Returns the scratch memory for all processor clusters that compute the layer, `bytes` for each one.
-conv_memory memory_for_all_clusters(uint64_t bytes, const conv_settings& settings) {
+// Returns the scratch memory for all processor clusters that compute the layer, `bytes_per_cluster` for each one.
+scratch_requirements scratch_for_all_clusters(uint64_t bytes_per_cluster, const conv_settings& settings) {
   const uint64_t clusters = settings.single_thread ? 1 : get_target_hardware(settings.target).performance_clusters;
-  return {.tensor_bytes = saturating_product({bytes, std::max<uint64_t>(1, clusters)})};
+  return {.scratch_tensor_bytes = saturating_product({bytes_per_cluster, std::max<uint64_t>(1, clusters)})};
 }
 
-conv_memory vxa_memory(const conv& op) {
+scratch_requirements vxa_scratch(const conv& op) {
   const conv_settings settings = op.settings();
-  return memory_for_all_clusters(conv_a1_scratch_size(settings.target, op.make_layer_parameters(),
-                                                      settings.to_filter_parameters(), settings.has_constant_weights),
-                                 settings);
+  return scratch_for_all_clusters(conv_a1_scratch_size(settings.target, op.make_layer_parameters(),
+                                                       settings.to_filter_parameters(), settings.has_constant_weights),
+                                  settings);
 }
 
-conv_memory sme_memory(const conv& op) {
+scratch_requirements sme_scratch(const conv& op) {
   const conv_layer_parameters layer = op.make_layer_parameters();
   const conv_settings settings = op.settings();
-  const uint64_t weights =
+  const uint64_t weight_bytes =
       settings.has_constant_weights ? 0 : repacked_weight_bytes(conv2d_params_repack_format(layer), layer);
-  return memory_for_all_clusters(saturating_sum({conv2d_params_scratch_size(layer), weights}), settings);
+  return scratch_for_all_clusters(saturating_sum({conv2d_params_scratch_size(layer), weight_bytes}), settings);
 }
 
-conv_memory dynamic_memory_size(const conv&) { return {.tensor_bytes = 1}; }
+scratch_requirements scratch_tensor_of_unknown_size(const conv&) { return {.scratch_tensor_bytes = 1}; }
 
-conv_memory matrix_register_memory(const conv& op) {
-  const uint64_t element = element_bytes(op.output("output")->data_type), lanes = 64 / element,
-                 bytes = lanes * lanes * element;
-  return {.tensor_bytes = bytes, .shared_bytes = bytes};
+scratch_requirements matrix_register_scratch(const conv& op) {
+  const uint64_t element_size = element_bytes(op.output("output")->data_type), lanes = 64 / element_size,
+                 bytes = lanes * lanes * element_size;
+  return {.scratch_tensor_bytes = bytes, .shared_buffer_bytes = bytes};
 }
 
 // Returns the scratch memory for a matrix product: as for a 3D convolution of volumes with a single slice.
-template <product_back_end BackEnd> conv_memory gemm_memory(const conv& op) {
+template <product_back_end BackEnd> scratch_requirements gemm_scratch(const conv& op) {
   const auto as_volume = [](const Tensor& image) {
     view volume;
     volume.rank = 5;
@@ -91,12 +91,15 @@ template <product_back_end BackEnd> conv_memory gemm_memory(const conv& op) {
   const uint64_t window[] = {1, uint64_t(op.window[0]), uint64_t(op.window[1])};
   std::ranges::copy(window, record.window);
   record.groups = uint64_t(op.groups);
-  return {.tensor_bytes = conv_3d_scratch_bytes(record, true, BackEnd, target_of(op), as_volume(*op.input("input")),
-                                                weights, as_volume(*op.output("output")))
-                              .value_or(~uint64_t{0})};
+  return {.scratch_tensor_bytes =
+              conv_3d_scratch_bytes(record, true, BackEnd, target_of(op), as_volume(*op.input("input")), weights,
+                                    as_volume(*op.output("output")))
+                  .value_or(~uint64_t{0})};
 }
 
-conv_memory kernelpool_memory(const conv& op) { return {.shared_bytes = conv_kernelpool_scratch_size(op.kernel_id())}; }
+scratch_requirements network_kernel_scratch(const conv& op) {
+  return {.shared_buffer_bytes = conv_kernelpool_scratch_size(op.kernel_id())};
+}
 
 // --- The table ----------------------------------------------------------------------------------------------------
 
@@ -105,42 +108,43 @@ constexpr SupportedUnits vxa_units{SupportedUnits::VXA, true},
 constexpr auto write_compact = write_record<make_compact_record>;
 constexpr auto write_sme = write_record<make_sme_record>;
 constexpr auto write_transposed = write_record<make_transposed_record>;
-constexpr auto write_kernelpool = write_record<make_kernelpool_record, 64>;
+constexpr auto write_network_kernel = write_record<make_network_kernel_record, 64>;
 constexpr auto vxa_weight_format = choose_format_by<conv_a1_weight_repack_format>;
 constexpr auto sme_weight_format = choose_format_by<conv2d_params_repack_format>;
 
 constexpr conv_kernel make_device_kernel(uint32_t id, decltype(conv_kernel::write_record) write_record,
                                          decltype(conv_kernel::choose_weight_format) choose_weight_format,
-                                         decltype(conv_kernel::required_memory) required_memory,
+                                         decltype(conv_kernel::required_scratch) required_scratch,
                                          SupportedUnits units = {}) {
-  return {id, id, write_record, choose_weight_format, required_memory, units};
+  return {id, id, write_record, choose_weight_format, required_scratch, units};
 }
 
-constexpr conv_kernel rows[] = {
+constexpr conv_kernel device_kernel_rows[] = {
     make_device_kernel(KERNEL_CONV_VXA_SPECIAL, write_compact, choose_format_by<conv_special_weight_format>, nullptr,
                        vxa_units),
-    make_device_kernel(KERNEL_CONV_VXA, write_compact, vxa_weight_format, vxa_memory, vxa_units),
+    make_device_kernel(KERNEL_CONV_VXA, write_compact, vxa_weight_format, vxa_scratch, vxa_units),
     make_device_kernel(KERNEL_CONV_VXA_DYNAMIC, write_record<make_dynamic_record>, vxa_weight_format, nullptr,
                        vxa_units),
-    make_device_kernel(KERNEL_CONV_SME2, write_sme, sme_weight_format, sme_memory, vxa_or_sme_units),
-    make_device_kernel(KERNEL_CONV_SME2_DYNAMIC, write_sme, sme_weight_format, dynamic_memory_size, vxa_or_sme_units),
-    make_device_kernel(KERNEL_CONV_TRANS_2D_NEON, write_transposed, nullptr, gemm_memory<product_back_end::neon>),
-    make_device_kernel(KERNEL_CONV_TRANS_2D_VXA1, write_transposed, nullptr, gemm_memory<product_back_end::vxa1>,
+    make_device_kernel(KERNEL_CONV_SME2, write_sme, sme_weight_format, sme_scratch, vxa_or_sme_units),
+    make_device_kernel(KERNEL_CONV_SME2_DYNAMIC, write_sme, sme_weight_format, scratch_tensor_of_unknown_size,
+                       vxa_or_sme_units),
+    make_device_kernel(KERNEL_CONV_TRANS_2D_NEON, write_transposed, nullptr, gemm_scratch<product_back_end::neon>),
+    make_device_kernel(KERNEL_CONV_TRANS_2D_VXA1, write_transposed, nullptr, gemm_scratch<product_back_end::vxa1>,
                        vxa_units),
-    make_device_kernel(KERNEL_CONV_TRANS_2D_VXA2, write_transposed, nullptr, gemm_memory<product_back_end::vxa2>,
+    make_device_kernel(KERNEL_CONV_TRANS_2D_VXA2, write_transposed, nullptr, gemm_scratch<product_back_end::vxa2>,
                        vxa_units),
-    make_device_kernel(KERNEL_CONV_TRANS_2D_VXA3, write_transposed, nullptr, gemm_memory<product_back_end::vxa3>,
+    make_device_kernel(KERNEL_CONV_TRANS_2D_VXA3, write_transposed, nullptr, gemm_scratch<product_back_end::vxa3>,
                        vxa_units),
-    make_device_kernel(KERNEL_CONV_TRANS_1D_FP32_FP32_ACCUM_SME2_0, write_sme, nullptr, matrix_register_memory),
-    make_device_kernel(KERNEL_CONV_TRANS_2D_FP32_FP32_ACCUM_SME2_0, write_sme, nullptr, matrix_register_memory),
-    {first_network_kernel, first_network_kernel + network_ids_per_generation - 1, write_kernelpool,
-     kernelpool_weight_format, kernelpool_memory},
+    make_device_kernel(KERNEL_CONV_TRANS_1D_FP32_FP32_ACCUM_SME2_0, write_sme, nullptr, matrix_register_scratch),
+    make_device_kernel(KERNEL_CONV_TRANS_2D_FP32_FP32_ACCUM_SME2_0, write_sme, nullptr, matrix_register_scratch),
+    {first_network_kernel, first_network_kernel + network_ids_per_generation - 1, write_network_kernel,
+     network_kernel_weight_format, network_kernel_scratch},
     {first_network_kernel + network_ids_per_generation, first_network_kernel + 4 * network_ids_per_generation - 1,
-     write_kernelpool, kernelpool_weight_format, kernelpool_memory, vxa_units},
+     write_network_kernel, network_kernel_weight_format, network_kernel_scratch, vxa_units},
 };
 
 }  // namespace
 
-const std::span<const conv_kernel> device_conv_kernels = rows;
+const std::span<const conv_kernel> device_conv_kernels = device_kernel_rows;
 
 }  // namespace velt::graph_compiler::op

@@ -57,7 +57,7 @@ int deduce_conv_trans_sme2_shape(const ShapeCall& call) {
     if (input_shape[k] < 0) continue;
     const int64_t padding = record.pad[2 * axis] + record.pad[2 * axis + 1], step = record.stride[axis],
                   window_extent = (record.window[axis] - 1) * record.dilation[axis];
-    if (input_shape[k] + padding <= window_extent) return call.fail(unsupported, kernel_too_large);
+    if (input_shape[k] + padding <= window_extent) return call.fail(unsupported, kernel_too_large_error);
     result[k] = window_extent + (input_shape[k] - 1) * step - padding + 1;
   }
   if (const int status = write_output_shape(call, {}, result)) return status;
@@ -67,15 +67,15 @@ int deduce_conv_trans_sme2_shape(const ShapeCall& call) {
   return scratch[0] >= 4 * lanes * lanes || scratch.force_size(0, 4 * lanes * lanes) ? 0 : -1;
 }
 
-// Checks the operands as devices do. If they are valid, logs that the hardware is absent.
+// Checks the operands like the device's kernel. If they are valid, logs that the hardware is absent.
 template <bool IsRow> int execute_conv_trans_sme2_op(const OpCall& call) {
   constexpr size_t register_bytes = 64;
   if (call.op.output_count < 2 || call.op.input_count < 2)
     return call.fail(error, IsRow ? "SME 1D conv_transpose did not receive needed scratch space."
                               : "SME 2D conv_transpose did not receive needed scratch space.");
   const view y = make_tensor_view(call.context, call.output());
-  const auto bytes = static_cast<int64_t>(std::max<size_t>(1, element_bytes(y.data_type)));
-  if (get_tensor_byte_size(call.context, call.output(1)) < int64_t{register_bytes * register_bytes} / bytes)
+  const auto element_size = static_cast<int64_t>(std::max<size_t>(1, element_bytes(y.data_type)));
+  if (get_tensor_byte_size(call.context, call.output(1)) < int64_t{register_bytes * register_bytes} / element_size)
     return call.fail(error, IsRow ? "SME 1D conv_transpose received insufficient scratch space."
                               : "SME 2D conv_transpose received insufficient scratch space.");
   if (call.op.input_count > 2 && get_tensor_data_type(call.context, call.input(2)) != y.data_type)
@@ -93,7 +93,7 @@ constexpr KernelRow transposed_kernel(KernelName name, int (*execute)(const OpCa
   return kernel<conv_sme2_params>(name, 1, 1, execute, deduce_conv_trans_sme2_shape);
 }
 
-constexpr KernelRow rows[] = {
+constexpr KernelRow kernel_rows[] = {
     absent_kernel(named<KERNEL_CONV_VXA_SPECIAL>, execute_conv_vxa_special_op),
     absent_kernel(named<KERNEL_CONV_VXA>),
     kernel<conv_dynamic_params>(named<KERNEL_CONV_VXA_DYNAMIC>, 1, 2, execute_for_absent_hardware,
@@ -111,6 +111,6 @@ constexpr KernelRow rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> device_convolution_kernels = rows;
+extern const std::span<const KernelRow> device_convolution_kernels = kernel_rows;
 
 }  // namespace velt

@@ -21,8 +21,8 @@ namespace {
 
 // A layer's parameters after the conversions that the SME kernels make: a single column becomes a row, and so does a
 // whole image if the window is 1 x 1.
-struct normalized_layer : conv_layer_parameters {
-  explicit normalized_layer(const conv_layer_parameters& layer) : conv_layer_parameters(layer) {
+struct flattened_layer : conv_layer_parameters {
+  explicit flattened_layer(const conv_layer_parameters& layer) : conv_layer_parameters(layer) {
     transpose_if_column(*this);
     if (x_stride == 1) flatten_pointwise(*this);
   }
@@ -39,10 +39,10 @@ struct normalized_layer : conv_layer_parameters {
 }  // namespace
 
 weight_format conv2d_params_repack_format(const conv_layer_parameters& original) {
-  const normalized_layer layer(original);
-  const uint64_t *const window = layer.w_desc.size, groups = std::max<uint64_t>(1, layer.groups);
+  const flattened_layer layer(original);
+  const uint64_t *const window_size = layer.w_desc.size, groups = std::max<uint64_t>(1, layer.groups);
   const bool has_large_image = saturating_product({static_element_count(layer.i_desc) / groups, layer.element_size()}) >
-                               saturating_product({groups, window[0], window[1], 0x800000});
+                               saturating_product({groups, window_size[0], window_size[1], 0x800000});
   return choose_block_format(layer, layer.o_desc.size[2] / groups,
                              has_large_image || layer.has_channels_in_same_cache_sets());
 }
@@ -50,11 +50,12 @@ weight_format conv2d_params_repack_format(const conv_layer_parameters& original)
 // With strides above 2, kernels copy the input first. The copy has a plane for each phase (position modulo stride), in
 // which elements that were a stride apart are contiguous.
 uint64_t conv2d_params_scratch_size(const conv_layer_parameters& original) {
-  const normalized_layer layer(original);
-  const uint64_t* const window = layer.w_desc.size;
+  const flattened_layer layer(original);
+  const uint64_t* const window_size = layer.w_desc.size;
   if (layer.has_channels_in_same_cache_sets())
-    return window[0] < 2 ? saturating_product({layer.inputs(), window[1], 64})
-                         : saturating_product({layer.i_desc.size[0], layer.inputs(), window[1], layer.element_size()});
+    return window_size[0] < 2
+               ? saturating_product({layer.inputs(), window_size[1], 64})
+               : saturating_product({layer.i_desc.size[0], layer.inputs(), window_size[1], layer.element_size()});
   if (layer.x_stride <= 2) return 0;
   const auto phase_elements = [](const window_axis& axis) {
     const auto step = static_cast<uint64_t>(axis.step), taps = static_cast<uint64_t>(axis.window),

@@ -188,7 +188,7 @@ struct layer_properties {
   int32_t generation;                    // VXA generation, or 0
   bool has_sme;
   uint64_t in_width = layer.i_desc.size[0], in_height = layer.i_desc.size[1], inputs = layer.i_desc.size[2],
-           width = layer.o_desc.size[0], height = layer.o_desc.size[1], outputs = layer.o_desc.size[2],
+           out_width = layer.o_desc.size[0], out_height = layer.o_desc.size[1], outputs = layer.o_desc.size[2],
            window_width = layer.w_desc.size[0], window_height = layer.w_desc.size[1],
            groups = std::max<uint64_t>(1, layer.groups), x_stride = layer.x_stride, y_stride = layer.y_stride,
            x_dilation = layer.x_dilation, y_dilation = layer.y_dilation;
@@ -197,10 +197,11 @@ struct layer_properties {
   bool has_pads() const { return velt::has_pads(layer); }
   bool is_dilated() const { return x_dilation > 1 || y_dilation > 1; }
   bool has_strides() const { return x_stride != 1 || y_stride != 1; }
-  bool is_row() const { return in_height == 1 && height == 1; }
-  bool is_pointwise_row() const {        // a 1 x 1 window without padding, stride or dilation, on images with one row
-    return in_width == width && is_row() && window_width == 1 && window_height == 1 && !is_dilated() && !has_pads() &&
-           !has_strides();
+  bool is_row() const { return in_height == 1 && out_height == 1; }
+  // Whether the window is 1 x 1, without padding, stride or dilation, on images with one row.
+  bool is_pointwise_row() const {
+    return in_width == out_width && is_row() && window_width == 1 && window_height == 1 && !is_dilated() &&
+           !has_pads() && !has_strides();
   }
   bool has_channel_multiples(uint64_t output_multiple, uint64_t input_multiple) const {
     return outputs % groups == 0 && inputs % groups == 0 && outputs / groups % output_multiple == 0 &&
@@ -208,21 +209,21 @@ struct layer_properties {
   }
   // Whether the window has one column and at least 64 rows, for one input channel.
   bool has_tall_window() const {
-    return inputs == 1 && height % 64 == 0 && window_width == 1 && window_height >= 64 && !is_dilated() &&
+    return inputs == 1 && out_height % 64 == 0 && window_width == 1 && window_height >= 64 && !is_dilated() &&
            groups == 1 && layer.x_padding == 0 && layer.y_padding % 4 == 0 && layer.y_padding < window_height &&
            std::ranges::all_of(layer.pad, [](uint64_t pad) { return pad == 0; }) && !has_strides() &&
-           height >= layer.y_padding && in_width == width;
+           out_height >= layer.y_padding && in_width == out_width;
   }
   bool is_depthwise() const { return groups == outputs && groups == inputs; }
   // Returns the id of the kernel for the newest VXA generation that the target supports, or 0.
   uint32_t find_newest_kernel(layer_kind kind) const {
-    for (int32_t n = std::min(generation, 3); n >= 0; --n) {
-      const auto kernels = network_kernels::by_generation[n];
-      const auto found = std::ranges::find_if(
+    for (int32_t candidate_generation = std::min(generation, 3); candidate_generation >= 0; --candidate_generation) {
+      const auto kernels = network_kernels::by_generation[candidate_generation];
+      const auto kernel_row = std::ranges::find_if(
           kernels, [&](const network_kernel& kernel) { return kernel.layer == kind && kernel.types == types; });
-      if (found != kernels.end())
-        return first_network_kernel + uint32_t(n) * network_ids_per_generation +
-               static_cast<uint32_t>(found - kernels.begin());
+      if (kernel_row != kernels.end())
+        return first_network_kernel + uint32_t(candidate_generation) * network_ids_per_generation +
+               static_cast<uint32_t>(kernel_row - kernels.begin());
     }
     return 0;
   }
@@ -231,14 +232,14 @@ struct layer_properties {
 // --- Rules, in the order in which they are tried ---------------------------------------------------------------------
 
 uint32_t find_pointwise_12_kernel(const layer_properties& layer) {
-  const bool is_supported = layer.width == 12 && layer.is_pointwise_row() && layer.inputs % 8 == 0 &&
+  const bool is_supported = layer.out_width == 12 && layer.is_pointwise_row() && layer.inputs % 8 == 0 &&
                             layer.outputs % 64 == 0 && layer.groups <= 1;
   return is_supported ? layer.find_newest_kernel(layer_kind::pointwise_12) : 0;
 }
 
 uint32_t find_pointwise_32_kernel(const layer_properties& layer, bool is_noncontiguous = false) {
   const bool is_supported =
-      layer.generation == 0 && layer.width == 32 && layer.is_pointwise_row() && layer.has_channel_multiples(4, 1);
+      layer.generation == 0 && layer.out_width == 32 && layer.is_pointwise_row() && layer.has_channel_multiples(4, 1);
   return is_supported ? layer.find_newest_kernel(is_noncontiguous ? layer_kind::noncontiguous_pointwise_32
                                                                   : layer_kind::pointwise_32)
                       : 0;
@@ -257,9 +258,9 @@ uint32_t find_pointwise_kernel(const layer_properties& layer, bool is_noncontigu
 
 uint32_t find_tall_window_kernel(const layer_properties& layer) {
   if (!layer.has_tall_window()) return 0;
-  if (layer.width == 12) return layer.find_newest_kernel(layer_kind::tall_window_12);
+  if (layer.out_width == 12) return layer.find_newest_kernel(layer_kind::tall_window_12);
   const uint32_t id = layer.find_newest_kernel(layer_kind::tall_window);
-  return id || layer.width != 32 ? id : layer.find_newest_kernel(layer_kind::tall_window_32);
+  return id || layer.out_width != 32 ? id : layer.find_newest_kernel(layer_kind::tall_window_32);
 }
 
 uint32_t find_three_taps_kernel(const layer_properties& layer) {
@@ -267,11 +268,11 @@ uint32_t find_three_taps_kernel(const layer_properties& layer) {
       layer.has_pads() || layer.has_strides())
     return 0;
   const uint64_t dilation = std::max<uint64_t>(1, layer.x_dilation);
-  if (layer.width == 12 && std::has_single_bit(dilation) && dilation <= 128 && layer.in_width == 12 + 2 * dilation)
+  if (layer.out_width == 12 && std::has_single_bit(dilation) && dilation <= 128 && layer.in_width == 12 + 2 * dilation)
     return layer.find_newest_kernel(layer_kind::three_taps) + static_cast<uint32_t>(std::countr_zero(dilation));
-  const bool is_known =
-      layer.groups == 448 && layer.generation >= 3 && layer.width == 128 && layer.layer.activation.function < 3;
-  return layer.find_newest_kernel(is_known ? layer_kind::three_taps_448 : layer_kind::three_taps_any_width);
+  const bool has_dedicated_kernel =
+      layer.groups == 448 && layer.generation >= 3 && layer.out_width == 128 && layer.layer.activation.function < 3;
+  return layer.find_newest_kernel(has_dedicated_kernel ? layer_kind::three_taps_448 : layer_kind::three_taps_any_width);
 }
 
 // Kernels for audio signals: long rows with overlapping windows of 80 or 64 samples.
@@ -280,21 +281,21 @@ uint32_t find_audio_80_kernel(const layer_properties& layer) {
       layer.window_height != 1 || layer.is_dilated() || layer.groups > 1 || layer.has_pads() || layer.x_stride != 40 ||
       layer.y_stride != 1)
     return 0;
-  if (layer.in_width == 1320 && layer.width == 32) return layer.find_newest_kernel(layer_kind::audio_32);
-  return layer.in_width == 520 && layer.width == 12 ? layer.find_newest_kernel(layer_kind::audio_12) : 0;
+  if (layer.in_width == 1320 && layer.out_width == 32) return layer.find_newest_kernel(layer_kind::audio_32);
+  return layer.in_width == 520 && layer.out_width == 12 ? layer.find_newest_kernel(layer_kind::audio_12) : 0;
 }
 uint32_t find_audio_64_kernel(const layer_properties& layer) {
-  if (layer.x_stride != 32 || layer.y_stride != 1 || layer.width > 128 || layer.inputs > 5 || layer.outputs % 64 ||
+  if (layer.x_stride != 32 || layer.y_stride != 1 || layer.out_width > 128 || layer.inputs > 5 || layer.outputs % 64 ||
       layer.window_width != 64 || layer.window_height != 1 || layer.is_dilated() || layer.groups > 1 ||
-      layer.has_pads() || layer.in_width < 64 || layer.width != (layer.in_width - 64) / 32 + 1 ||
-      layer.in_height != layer.height)
+      layer.has_pads() || layer.in_width < 64 || layer.out_width != (layer.in_width - 64) / 32 + 1 ||
+      layer.in_height != layer.out_height)
     return 0;
-  return layer.find_newest_kernel(layer.height == 1 ? layer_kind::wide_window_row : layer_kind::wide_window);
+  return layer.find_newest_kernel(layer.out_height == 1 ? layer_kind::wide_window_row : layer_kind::wide_window);
 }
 
 uint32_t find_grouped_pointwise_kernel(const layer_properties& layer) {
   const VELTActivationFunction activation = layer.layer.activation.function;
-  if (layer.groups < 2 || layer.width != 12 || !layer.is_pointwise_row() ||
+  if (layer.groups < 2 || layer.out_width != 12 || !layer.is_pointwise_row() ||
       activation == VELTActivationFunctionSoftmax || activation == VELTActivationFunctionLogSoftmax ||
       !layer.has_channel_multiples(32, 8))
     return 0;
@@ -304,18 +305,20 @@ uint32_t find_grouped_pointwise_kernel(const layer_properties& layer) {
 }
 
 uint32_t find_depthwise_kernel(const layer_properties& layer) {
-  if (layer.has_sme || !layer.is_depthwise() || layer.width != layer.in_width || layer.has_strides() ||
+  if (layer.has_sme || !layer.is_depthwise() || layer.out_width != layer.in_width || layer.has_strides() ||
       layer.is_dilated())
     return 0;
   const uint64_t taps = layer.window_width * layer.window_height;
-  const bool is_supported = layer.is_fp16() ? layer.layer.x_padding <= 32 && taps <= 32 &&
-                                                  (layer.width == 32 || layer.width == 64 || layer.width == 128)
-                                            : layer.layer.x_padding <= 16 && taps <= 16 && layer.width % 16 == 0;
+  const bool is_supported = layer.is_fp16()
+                                ? layer.layer.x_padding <= 32 && taps <= 32 &&
+                                      (layer.out_width == 32 || layer.out_width == 64 || layer.out_width == 128)
+                                : layer.layer.x_padding <= 16 && taps <= 16 && layer.out_width % 16 == 0;
   return is_supported ? layer.find_newest_kernel(layer_kind::depthwise) : 0;
 }
 uint32_t find_strided_depthwise_kernel(const layer_properties& layer) {
-  const bool is_supported = !layer.has_sme && layer.is_depthwise() && layer.groups * layer.width * layer.height > 15 &&
-                            layer.x_stride == 2 && layer.y_stride == 2 && !layer.is_dilated() &&
+  const bool is_supported = !layer.has_sme && layer.is_depthwise() &&
+                            layer.groups * layer.out_width * layer.out_height > 15 && layer.x_stride == 2 &&
+                            layer.y_stride == 2 && !layer.is_dilated() &&
                             layer.window_width * layer.window_height <= 16;
   return is_supported ? layer.find_newest_kernel(layer_kind::strided_depthwise) : 0;
 }

@@ -32,29 +32,33 @@ constexpr uint64_t max_buffer_bytes = 0x80000;
 // Whether a special kernel with fp16 images and a 3 x 3 window supports the layer. The kernel's buffers have to fit
 // into max_buffer_bytes.
 bool fits_fp16_kernel(const conv_layer_parameters& layer) {
-  const uint64_t *in = layer.i_desc.size, *out = layer.o_desc.size, *window = layer.w_desc.size, width = in[0],
-                 height = in[1], inputs = in[2];
+  const uint64_t *input_size = layer.i_desc.size, *output_size = layer.o_desc.size, *window_size = layer.w_desc.size,
+                 width = input_size[0], height = input_size[1], inputs = input_size[2];
   constexpr VELTDataType fp16 = VELTDataTypeFloat16, fp32 = VELTDataTypeFloat32;
-  const VELTDataType weights = layer.w_desc.data_type;
-  if (layer.i_desc.data_type != fp16 || layer.o_desc.data_type != fp16 || !is_one_of(weights, {fp16, fp32}) ||
-      (layer.bias.data && layer.bias.data_type != fp32) || window[0] != 3 || window[1] != 3)
+  const VELTDataType weight_type = layer.w_desc.data_type;
+  if (layer.i_desc.data_type != fp16 || layer.o_desc.data_type != fp16 || !is_one_of(weight_type, {fp16, fp32}) ||
+      (layer.bias.data && layer.bias.data_type != fp32) || window_size[0] != 3 || window_size[1] != 3)
     return false;
   const uint64_t has_activation = layer.activation.function >= 2;
-  const auto fits = [](std::initializer_list<uint64_t> parts) { return saturating_sum(parts) <= max_buffer_bytes; };
+  const auto fit_into_buffers = [](std::initializer_list<uint64_t> buffer_sizes) {
+    return saturating_sum(buffer_sizes) <= max_buffer_bytes;
+  };
   const auto has_stride = [&](uint64_t n) { return layer.x_stride == n && layer.y_stride == n; };
   const auto has_padding = [&](uint64_t n) { return layer.x_padding == n && layer.y_padding == n; };
   if (has_stride(2) && has_padding(0))
-    return fits({saturating_product({192, align_up(out[0], uint64_t{64})}),
-                 saturating_product({36, inputs, align_up(out[2], uint64_t{16})}),
-                 saturating_product({has_activation, 4, out[0], out[1]})});
-  if (!has_stride(1) || !has_padding(1) || weights != fp16) return false;
-  if (width <= 14 && height <= 14 && fits({saturating_product({832, inputs}), 0x4000, has_activation * 1024}))
+    return fit_into_buffers({saturating_product({192, align_up(output_size[0], uint64_t{64})}),
+                             saturating_product({36, inputs, align_up(output_size[2], uint64_t{16})}),
+                             saturating_product({has_activation, 4, output_size[0], output_size[1]})});
+  if (!has_stride(1) || !has_padding(1) || weight_type != fp16) return false;
+  if (width <= 14 && height <= 14 &&
+      fit_into_buffers({saturating_product({832, inputs}), 0x4000, has_activation * 1024}))
     return true;
-  if (width <= 30 && fits({saturating_product({64 * height + 320, inputs}), 2048 * height, has_activation * 1024}))
+  if (width <= 30 &&
+      fit_into_buffers({saturating_product({64 * height + 320, inputs}), 2048 * height, has_activation * 1024}))
     return true;
   return width >= 32 &&
-         fits({align_up(saturating_product({128, width}), uint64_t{4096}), saturating_product({320, inputs}),
-               saturating_product({has_activation, 4, width, height})});
+         fit_into_buffers({align_up(saturating_product({128, width}), uint64_t{4096}),
+                           saturating_product({320, inputs}), saturating_product({has_activation, 4, width, height})});
 }
 
 }  // namespace
@@ -81,24 +85,24 @@ weight_format conv_special_weight_format(const conv_layer_parameters& layer) {
 
 namespace {
 
-// The types of a layer, which decide on its kernels. General kernels support all types. Kernels for fp16_with_fp16_sums
-// and bf16_with_bf16_sums may round sums to 16 bits.
+// The combination of a layer's types, which decides on its kernel. General kernels support all types. Kernels for
+// fp16_with_fp16_sums and bf16_with_bf16_sums may round sums to 16 bits.
 enum class layer_class : uint8_t { general, fp32, fp16, bf16, fp16_with_fp16_sums, bf16_with_bf16_sums };
 
 layer_class classify_layer(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters) {
   const target_hardware hardware = get_target_hardware(target);
   const VELTDataType type = layer.i_desc.data_type;
   const bool has_same_types = layer.w_desc.data_type == type && layer.o_desc.data_type == type,
-             has_usual_bias = !layer.bias.data || is_one_of(layer.bias.data_type, {type, VELTDataTypeFloat32}),
+             has_supported_bias = !layer.bias.data || is_one_of(layer.bias.data_type, {type, VELTDataTypeFloat32}),
              allows_fp16_sums = accumulates_in_16_bits(parameters), is_newest_generation = hardware.vxa_generation >= 3;
   if (has_same_types && type == VELTDataTypeFloat16) {
-    if (allows_fp16_sums) return has_usual_bias ? layer_class::fp16_with_fp16_sums : layer_class::general;
+    if (allows_fp16_sums) return has_supported_bias ? layer_class::fp16_with_fp16_sums : layer_class::general;
     return is_newest_generation && hardware.has_matrix_extension <= 0 ? layer_class::fp16 : layer_class::general;
   }
   if (has_same_types && type == VELTDataTypeBFloat16 && is_newest_generation)
     return !allows_fp16_sums ? layer_class::bf16
-           : has_usual_bias  ? layer_class::bf16_with_bf16_sums
-                             : layer_class::general;
+           : has_supported_bias  ? layer_class::bf16_with_bf16_sums
+                                : layer_class::general;
   const bool is_fp32 = type == VELTDataTypeFloat32 && layer.w_desc.data_type == type;
   return is_fp32 && hardware.vxa_generation >= 2 ? layer_class::fp32 : layer_class::general;
 }
@@ -141,20 +145,20 @@ bool has_supported_strides(const conv_layer_parameters& layer) {
 }  // namespace
 
 bool convolution_a1_check(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters) {
-  const layer_class kind = classify_layer(target, layer, parameters);
-  const uint64_t* const in = layer.i_desc.size;
-  if (kind == layer_class::general && !has_supported_strides(layer)) return false;
-  if (in[0] == 0 || in[1] == 0)
+  const layer_class types = classify_layer(target, layer, parameters);
+  const uint64_t* const input_size = layer.i_desc.size;
+  if (types == layer_class::general && !has_supported_strides(layer)) return false;
+  if (input_size[0] == 0 || input_size[1] == 0)
     return report_failure_when_dumping<false>("VELT Convolutions A1: input is 0, no computation (-I %zu %zu %zu)",
-                                              in[0], in[1], in[2]);
-  if ((kind == layer_class::general || kind == layer_class::fp32) && !has_known_types(layer)) return false;
-  if (kind != layer_class::fp16 || layer.groups > 1) {
+                                              input_size[0], input_size[1], input_size[2]);
+  if ((types == layer_class::general || types == layer_class::fp32) && !has_known_types(layer)) return false;
+  if (types != layer_class::fp16 || layer.groups > 1) {
     if (layer.o_desc.size[2] == 1 && (!has_1x1_kernel(layer) || static_element_count(layer.i_desc) < 18000))
       return false;
     if (has_1x1_kernel(layer) && layer.w_desc.size[2] == 1) return false;
   }
   const auto are_at_most_1 = [](uint64_t x, uint64_t y) { return x <= 1 && y <= 1; };
-  if (kind != layer_class::general || is_int8(layer) || are_at_most_1(layer.x_stride, layer.y_stride) ||
+  if (types != layer_class::general || is_int8(layer) || are_at_most_1(layer.x_stride, layer.y_stride) ||
       are_at_most_1(layer.x_dilation, layer.y_dilation))
     return true;
   return report_failure_when_dumping<false>(
@@ -176,20 +180,21 @@ struct phase_copy_plan {
 };
 phase_copy_plan conv_a1_strided_input_plan(const conv_layer_parameters& layer) {
   constexpr uint64_t max_bytes = 0x400000;
-  const uint64_t element = element_bytes(layer.i_desc.data_type), *weights = layer.w_desc.size;
-  if (element == 0) return {};
-  const bool has_few_weights = saturating_product({weights[0], weights[1], weights[2], weights[3],
+  const uint64_t element_size = element_bytes(layer.i_desc.data_type), *weight_size = layer.w_desc.size;
+  if (element_size == 0) return {};
+  const bool has_few_weights = saturating_product({weight_size[0], weight_size[1], weight_size[2], weight_size[3],
                                                    element_bytes(layer.w_desc.data_type)}) <= max_bytes;
   const window_axis columns = columns_of(layer), rows = rows_of(layer);
-  const auto phase_elements = [](const window_axis& axis, uint64_t results) {
-    const auto step = static_cast<uint64_t>(axis.step), window_width = static_cast<uint64_t>(window_span(axis));
-    return saturating_product({((results - 1) * step + window_width + step - 1) / step, std::min(step, window_width)});
+  const auto phase_elements = [](const window_axis& axis, uint64_t output_size) {
+    const auto step = static_cast<uint64_t>(axis.step), window_extent = static_cast<uint64_t>(window_span(axis));
+    return saturating_product(
+        {((output_size - 1) * step + window_extent + step - 1) / step, std::min(step, window_extent)});
   };
   uint64_t rows_per_copy = layer.o_desc.size[1];
   for (phase_copy_plan plan;; rows_per_copy /= 2, plan.is_split = true) {
     plan.elements = saturating_product(
         {phase_elements(columns, layer.o_desc.size[0]), phase_elements(rows, rows_per_copy), layer.i_desc.size[2]});
-    if (layer.y_padding != 0 || saturating_product({plan.elements, element}) <= max_bytes || !has_few_weights ||
+    if (layer.y_padding != 0 || saturating_product({plan.elements, element_size}) <= max_bytes || !has_few_weights ||
         rows_per_copy < 2 || rows_per_copy % 2)
       return plan;
   }
@@ -241,33 +246,34 @@ uint64_t conv_a1_padded_input_size(layer_class kind, const conv_layer_parameters
 }  // namespace
 
 weight_format conv_a1_weight_repack_format(const conv_layer_parameters& layer) {
-  const uint64_t *window = layer.w_desc.size, image = static_element_count(layer.i_desc),
+  const uint64_t *window_size = layer.w_desc.size, image = static_element_count(layer.i_desc),
                  bytes = saturating_product({image, element_bytes(layer.i_desc.data_type)});
   return choose_block_format(layer, layer.o_desc.size[2],
-                             bytes > saturating_product({layer.groups, window[0], window[1], 0x800000}) ||
+                             bytes > saturating_product({layer.groups, window_size[0], window_size[1], 0x800000}) ||
                                  (image && has_strides(layer) && conv_a1_strided_input_plan(layer).is_split) ||
                                  has_channels_in_same_cache_sets(layer));
 }
 
 uint64_t conv_a1_scratch_size(int32_t target, const conv_layer_parameters& layer, const filter_parameters& parameters,
                               bool has_constant_weights) {
-  const layer_class kind = classify_layer(target, layer, parameters);
-  const uint64_t element = element_bytes(layer.i_desc.data_type), *in = layer.i_desc.size,
-                 *window = layer.w_desc.size;
-  const bool is_large_fp32 = get_target_hardware(target).vxa_generation > 1 &&
-                             layer.i_desc.data_type == VELTDataTypeFloat32 &&
-                             layer.w_desc.data_type == VELTDataTypeFloat32;
+  const layer_class types = classify_layer(target, layer, parameters);
+  const uint64_t element_size = element_bytes(layer.i_desc.data_type), *input_size = layer.i_desc.size,
+                 *window_size = layer.w_desc.size;
+  const bool is_accelerated_fp32 = get_target_hardware(target).vxa_generation > 1 &&
+                                   layer.i_desc.data_type == VELTDataTypeFloat32 &&
+                                   layer.w_desc.data_type == VELTDataTypeFloat32;
   uint64_t total_bytes = has_constant_weights ? 0 : repacked_weight_bytes(conv_a1_weight_repack_format(layer), layer);
-  const auto add_bytes = [&](std::initializer_list<uint64_t> factors) {
-    total_bytes = saturating_sum({total_bytes, saturating_product(factors)});
+  const auto add_buffer = [&](std::initializer_list<uint64_t> dimensions) {
+    total_bytes = saturating_sum({total_bytes, saturating_product(dimensions)});
   };
   if (has_strides(layer) &&
-      (kind == layer_class::fp16_with_fp16_sums || kind == layer_class::bf16_with_bf16_sums || is_large_fp32))
-    add_bytes({conv_a1_strided_input_plan(layer).elements, element});
-  if (needs_padded_input(kind, layer)) add_bytes({conv_a1_padded_input_size(kind, layer)});
-  if ((kind == layer_class::fp16_with_fp16_sums || is_large_fp32) && has_channels_in_same_cache_sets(layer) &&
-      layer.i_desc.stride[1] * element % 64 == 0)
-    window[0] < 2 ? add_bytes({in[2], window[1], 64}) : add_bytes({in[2], in[0], window[1], element});
+      (types == layer_class::fp16_with_fp16_sums || types == layer_class::bf16_with_bf16_sums || is_accelerated_fp32))
+    add_buffer({conv_a1_strided_input_plan(layer).elements, element_size});
+  if (needs_padded_input(types, layer)) add_buffer({conv_a1_padded_input_size(types, layer)});
+  if ((types == layer_class::fp16_with_fp16_sums || is_accelerated_fp32) && has_channels_in_same_cache_sets(layer) &&
+      layer.i_desc.stride[1] * element_size % 64 == 0)
+    window_size[0] < 2 ? add_buffer({input_size[2], window_size[1], 64})
+                       : add_buffer({input_size[2], input_size[0], window_size[1], element_size});
   return total_bytes;
 }
 

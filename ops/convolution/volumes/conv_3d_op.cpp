@@ -18,7 +18,8 @@ int conv_3d::validate() {
   if (const int failure = check_types(*this, types, "conv op only supports bf16, fp16 and fp32 operands"))
     return failure;
   return can_convolve_3d(input("input")->data_type, input("weights")->data_type, output("output")->data_type)
-             ? check_static_channels({output("output")})  // the executor checks the number of input channels
+             // The number of input channels may be dynamic, so it is checked when the graph runs.
+             ? check_static_channels({output("output")})
              : reject(*this, unsupported, "conv op does not support this mix of operand types");
 }
 
@@ -40,7 +41,7 @@ SupportedUnits conv_3d::supported_target_units() const {
 }
 
 int conv_3d::finalize_kernel(TargetUnit unit) {
-  // this back end allocates its scratch memory itself
+  // the host's kernels allocate their scratch memory themselves
   if (choose_back_end(*this, unit) == product_back_end::intel64) return 0;
   if (has_dynamic_images()) return create_or_resize_scratch(*this, dynamic_scratch_size), 0;
   const auto bytes = conv_3d_scratch_bytes(make_record(), transposed, choose_back_end(*this, unit), target_of(*this),

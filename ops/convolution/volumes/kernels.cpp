@@ -28,15 +28,17 @@ bool verify(const velt_graph_conv3d_params& record, const Operands& operands) {
 
 namespace {
 
-// Writes the size of the scratch tensor if the shapes of the images were dynamic and are known now.
+// Stores the size of the scratch tensor, if the shapes of input and output were dynamic and are known now.
 int write_scratch_size(const ShapeCall& call, bool is_transposed) {
   const auto shape = [&](const IR::SerializedTensor& tensor) { return make_tensor_shape_view(call.context, tensor); };
-  const int64_t* const declared = get_tensor_declared_sizes(call.context, call.output());
-  if (call.op.output_count < 2 || std::none_of(declared + 2, declared + 5, [](int64_t size) { return size < 0; }) ||
+  const int64_t* const declared_sizes = get_tensor_declared_sizes(call.context, call.output());
+  if (call.op.output_count < 2 ||
+      std::none_of(
+          declared_sizes + 2, declared_sizes + 5, [](int64_t size) { return size < 0; }) ||
       has_unknown_size(call.context, call.input(0)) || has_unknown_size(call.context, call.output()))
     return 0;
-  const auto* const kernels = std::ranges::find_if(conv_3d_kernels_by_back_end, [&](const conv_3d_kernels& k) {
-    return (is_transposed ? k.transposed : k.forward) == call.op.kernel_id;
+  const auto* const kernels = std::ranges::find_if(conv_3d_kernels_by_back_end, [&](const conv_3d_kernels& candidate) {
+    return (is_transposed ? candidate.transposed : candidate.forward) == call.op.kernel_id;
   });
   const auto bytes = conv_3d_scratch_bytes(op_params<velt_graph_conv3d_params>(call), is_transposed,
                                            product_back_end(kernels - std::begin(conv_3d_kernels_by_back_end)),
@@ -49,25 +51,27 @@ int write_scratch_size(const ShapeCall& call, bool is_transposed) {
 
 template <bool IsTransposed> int deduce_shape(const ShapeCall& call) {
   const auto& record = op_params<velt_graph_conv3d_params>(call);
-  const int64_t* const declared = get_tensor_declared_sizes(call.context, call.output());
+  const int64_t* const declared_sizes = get_tensor_declared_sizes(call.context, call.output());
   const QEF::shape input_shape = input_sizes(call);
   QEF::shape result = input_shape;
-  result[1] = declared[1];
+  result[1] = declared_sizes[1];
   for (size_t k = 0; k < 3; ++k) {
-    const int64_t in = input_shape[k + 2], padding = record.pad[2 * k] + record.pad[2 * k + 1],
+    const int64_t input_size = input_shape[k + 2], total_padding = record.pad[2 * k] + record.pad[2 * k + 1],
                   window = record.window[k], step = record.stride[k], dilation = record.dilation[k];
-    if (IsTransposed && declared[k + 2] >= 0) {
-      result[k + 2] = declared[k + 2];                   // the model may specify a larger output than the windows cover
+    if (IsTransposed && declared_sizes[k + 2] >= 0) {
+      // The output size in the model may be larger than what the windows cover.
+      result[k + 2] = declared_sizes[k + 2];
       continue;
     }
-    if (in < 0) continue;
-    const std::optional<int64_t> strided_size = IsTransposed ? checked_mul(in, step) : 0;
+    if (input_size < 0) continue;
+    const std::optional<int64_t> strided_size = IsTransposed ? checked_mul(input_size, step) : 0;
     if (!strided_size || *strided_size >= int64_t{1} << 62)
       return write_output_shape(call, "the result is too large", result);
-    const auto size = !IsTransposed ? count_windows(in, padding, window, step, dilation, record.pad_type)
-                      : record.pad_type == same_padding ? strided_size
-                                                        : *strided_size - step - padding + (window - 1) * dilation + 1;
-    if (!size || *size < 0) return call.fail(unsupported, kernel_too_large);
+    const auto size = !IsTransposed ? count_windows(input_size, total_padding, window, step, dilation, record.pad_type)
+                      : record.pad_type == same_padding
+                          ? strided_size
+                          : *strided_size - step - total_padding + (window - 1) * dilation + 1;
+    if (!size || *size < 0) return call.fail(unsupported, kernel_too_large_error);
     result[k + 2] = *size;
   }
   const int status = write_output_shape(call, {}, result);
@@ -78,7 +82,7 @@ template <bool IsTransposed> int deduce_shape(const ShapeCall& call) {
 
 // Returns the 16-bit type that operands are rounded to before the computation, or 0 if they aren't rounded. Sums are
 // fp32.
-VELTDataType operand_precision(const velt_graph_conv3d_params& record, VELTDataType weights, VELTDataType output) {
+VELTDataType find_rounding_type(const velt_graph_conv3d_params& record, VELTDataType weights, VELTDataType output) {
   const VELTDataType type = record.compute_type;
   return is_fp16_or_bf16(type) && (output == type || (output == VELTDataTypeFloat32 && weights == type)) ? type : 0;
 }
@@ -106,13 +110,13 @@ struct conv_3d_call {
   static bool is_below_size_limit(uint64_t size) { return size < uint64_t{1} << 31; }
 
   // Returns the window parameters for slices, rows or columns (k = 0, 1, 2).
-  window_axis axis(size_t k) const {
+  window_axis make_axis(size_t k) const {
     return {int64_t(input.size[k + 2]), int64_t(output.size[k + 2]),  int64_t(record.window[k]),
             int64_t(record.stride[k]), int64_t(record.dilation[k]), int64_t(record.pad[2 * k])};
   }
   convolution make_conv(const float* weights) const {
-    convolution conv = make_convolution(input, output, record.groups, axis(1), axis(2), single_thread);
-    conv.slices = axis(0), conv.weights = weights;
+    convolution conv = make_convolution(input, output, record.groups, make_axis(1), make_axis(2), single_thread);
+    conv.slices = make_axis(0), conv.weights = weights;
     return conv;
   }
 };
@@ -137,18 +141,18 @@ int execute_conv_3d_op(const OpCall& call) {
   if (element_count(conv_call.output) == 0) return 0;
   if (!conv_call.has_data()) return -1;
   if (!conv_call.has_matching_sizes(conv_call.output.size[1], conv_call.input.size[1] / conv_call.record.groups))
-    return call.fail(unsupported, channels_differ);
-  const VELTDataType precision =
-      operand_precision(conv_call.record, conv_call.weights.data_type, conv_call.output.data_type);
-  const packed_floats weights(conv_call.weights, precision, conv_call.single_thread);
+    return call.fail(unsupported, channels_differ_error);
+  const VELTDataType rounding_type =
+      find_rounding_type(conv_call.record, conv_call.weights.data_type, conv_call.output.data_type);
+  const packed_floats weights(conv_call.weights, rounding_type, conv_call.single_thread);
   convolution conv = conv_call.make_conv(weights.data());
   conv.accumulation = accumulation_order::channel_row_column, conv.skips_padding = true;
   if (conv_call.record.pad_type != explicit_padding)
     for (window_axis* axis : {&conv.slices, &conv.rows, &conv.columns})
       axis->padding_before = compute_same_padding(*axis, conv_call.record.pad_type).before;
-  if (!precision || precision == conv_call.input.data_type) return convolve(conv);
-  const packed_floats rounded(conv_call.input, precision, conv_call.single_thread);
-  conv.input = planes_of(rounded.tensor());
+  if (!rounding_type || rounding_type == conv_call.input.data_type) return convolve(conv);
+  const packed_floats rounded_input(conv_call.input, rounding_type, conv_call.single_thread);
+  conv.input = planes_of(rounded_input.tensor());
   return convolve(conv);
 }
 
@@ -157,7 +161,7 @@ int execute_conv_trans_3d_intel_op(const OpCall& call) {
   if (element_count(conv_call.output) == 0) return 0;
   if (!conv_call.has_data()) return -1;
   if (!conv_call.has_matching_sizes(conv_call.input.size[1], conv_call.output.size[1] / conv_call.record.groups))
-    return call.fail(unsupported, channels_differ);
+    return call.fail(unsupported, channels_differ_error);
   const packed_floats weights(conv_call.weights, 0, conv_call.single_thread);
   return convolve_transposed_by_taps(conv_call.make_conv(weights.data()));
 }
@@ -167,7 +171,7 @@ constexpr KernelRow make_row(KernelName name, int (*execute)(const OpCall&) = ex
   return kernel<velt_graph_conv3d_params>(name, 1, 2, execute, deduce_shape<IsTransposed>);
 }
 
-constexpr KernelRow rows[] = {
+constexpr KernelRow kernel_rows[] = {
     make_row<false>(named<KERNEL_CONV_3D>, execute_conv_3d_op),
     make_row<false>(named<KERNEL_CONV_3D_NEON>),
     make_row<false>(named<KERNEL_CONV_3D_VXA1>),
@@ -184,6 +188,6 @@ constexpr KernelRow rows[] = {
 
 }  // namespace
 
-extern const std::span<const KernelRow> volume_convolution_kernels = rows;
+extern const std::span<const KernelRow> volume_convolution_kernels = kernel_rows;
 
 }  // namespace velt

@@ -17,9 +17,10 @@ conv_3d_gemm_sizes gemm_sizes_of(const velt_graph_conv3d_params& record, bool is
 
 std::optional<uint64_t> conv_3d_unfolded_matrix_bytes(const velt_graph_conv3d_params& record, bool is_transposed,
                                                       const view& input, const view& output) {
-  const conv_3d_gemm_sizes p = gemm_sizes_of(record, is_transposed, input, output);
+  const conv_3d_gemm_sizes gemm_sizes = gemm_sizes_of(record, is_transposed, input, output);
   std::optional<uint64_t> bytes = element_bytes(input.data_type);
-  for (const uint64_t factor : {p.m, is_transposed ? p.n : p.k, is_transposed ? record.groups : 1})
+  for (const uint64_t factor :
+       {gemm_sizes.m, is_transposed ? gemm_sizes.n : gemm_sizes.k, is_transposed ? record.groups : 1})
     bytes = checked_mul(bytes, factor);
   return bytes;
 }
@@ -28,23 +29,24 @@ std::optional<uint64_t> conv_3d_scratch_bytes(const velt_graph_conv3d_params& re
                                               product_back_end back_end, int32_t target, const view& input,
                                               const view& weights, const view& output) {
   if (back_end == product_back_end::intel64) return 0;
-  const conv_3d_gemm_sizes p = gemm_sizes_of(record, is_transposed, input, output);
-  const auto make_operand = [](VELTDataType type, uint64_t count) {
+  const conv_3d_gemm_sizes gemm_sizes = gemm_sizes_of(record, is_transposed, input, output);
+  const auto make_operand = [](VELTDataType type, uint64_t leading_dimension) {
     const auto bytes = static_cast<uint32_t>(element_bytes(type));
-    return gemm_operand{type, count * bytes, bytes, 1};
+    return gemm_operand{type, leading_dimension * bytes, bytes, 1};
   };
-  const auto matrix = conv_3d_unfolded_matrix_bytes(record, is_transposed, input, output);
-  if (!matrix) return {};
-  return checked_add(*matrix,
-                     gemm_workspace_size(back_end, {.target = target,
-                                                    .transpose_b = is_transposed,
-                                                    .m = p.m,
-                                                    .n = p.n,
-                                                    .k = p.k,
-                                                    .a = make_operand(input.data_type, p.m),
-                                                    .b = make_operand(weights.data_type, is_transposed ? p.n : p.k),
-                                                    .c_type = output.data_type,
-                                                    .ldc = p.m}));
+  const auto unfolded_matrix_bytes = conv_3d_unfolded_matrix_bytes(record, is_transposed, input, output);
+  if (!unfolded_matrix_bytes) return {};
+  return checked_add(
+      *unfolded_matrix_bytes,
+      gemm_workspace_size(back_end, {.target = target,
+                                     .transpose_b = is_transposed,
+                                     .m = gemm_sizes.m,
+                                     .n = gemm_sizes.n,
+                                     .k = gemm_sizes.k,
+                                     .a = make_operand(input.data_type, gemm_sizes.m),
+                                     .b = make_operand(weights.data_type, is_transposed ? gemm_sizes.n : gemm_sizes.k),
+                                     .c_type = output.data_type,
+                                     .ldc = gemm_sizes.m}));
 }
 
 }  // namespace velt

@@ -9,9 +9,11 @@
 
 namespace velt {
 
-// Splits some planes into contiguous runs of elements, as long as possible. Calls f(i, offset, count) for each run: `i`
-// is the number of its first element, counted through all planes, and `offset` the offset of this element in memory.
-template <class F> static void for_each_packed_run(const VELTNDArrayDescriptor& image, size_t plane_count, F&& f) {
+// Splits some planes into contiguous runs of elements, as long as possible. Calls process_run(i, offset, count) for
+// each run: `i` is the index of its first element if the elements of all planes are numbered, and `offset` the offset
+// of this element in memory.
+template <class F>
+static void for_each_packed_run(const VELTNDArrayDescriptor& image, size_t plane_count, F&& process_run) {
   const size_t width = image.size[0], plane_elements = width * image.size[1],
                element_count = plane_count * plane_elements;
   const bool has_packed_rows = image.stride[0] == 1, has_packed_planes = has_packed_rows && image.stride[1] == width;
@@ -20,28 +22,30 @@ template <class F> static void for_each_packed_run(const VELTNDArrayDescriptor& 
                             : has_packed_rows                                      ? width
                                                                                    : 1;
   for (size_t i = 0; i < element_count; i += run_length)
-    f(i,
-      i / plane_elements * image.stride[2] + i % plane_elements / width * image.stride[1] + i % width * image.stride[0],
-      run_length);
+    process_run(i,
+                i / plane_elements * image.stride[2] + i % plane_elements / width * image.stride[1] +
+                    i % width * image.stride[0],
+                run_length);
 }
 
 void image_batch::read_planes(size_t batch_item, size_t channel, float* out, size_t plane_count) const {
-  const element_conversion conversion(type, VELTDataTypeFloat32);
+  const element_conversion to_fp32(type, VELTDataTypeFloat32);
   for_each_packed_run(shape, plane_count,
-                      [&, in = plane_ptr(batch_item, channel)](size_t i, size_t offset, size_t count) {
-                        conversion.convert(count, element_ptr(in, type, offset), out + i);
+                      [&, in = plane_ptr(batch_item, channel)](size_t first_element, size_t offset, size_t run_length) {
+                        to_fp32.convert(run_length, element_ptr(in, type, offset), out + first_element);
                       });
 }
 void image_batch::write_plane(size_t batch_item, size_t channel, const float* in) const {
-  for_each_packed_run(shape, 1, [&, out = plane_ptr(batch_item, channel)](size_t i, size_t offset, size_t count) {
-    convert_elements(count, VELTDataTypeFloat32, in + i, type, element_ptr(out, type, offset));
-  });
+  for_each_packed_run(
+      shape, 1, [&, out = plane_ptr(batch_item, channel)](size_t first_element, size_t offset, size_t run_length) {
+        convert_elements(run_length, VELTDataTypeFloat32, in + first_element, type, element_ptr(out, type, offset));
+      });
 }
 
 namespace {
 
-// The gradients of one plane: of the output, contiguous and followed by at least `pool_block` readable floats, and of
-// the input, to which fp32 values are added.
+// The gradients of one plane, in fp32. The output's gradient is contiguous and followed by at least `pool_block`
+// readable floats. Values are added to the input's gradient.
 struct plane_deltas {
   size_t batch_item, channel;
   const float* out_delta;
@@ -59,13 +63,15 @@ class plane_delta_loop {
         allocated_buffer_(is_in_place() || scratch ? 0 : args.in_delta.shape.size[0] * args.in_delta.shape.size[1]),
         buffer_(scratch ? scratch : allocated_buffer_.data()) {}
 
-  // Calls f(plane) for each plane.
-  // - transform_out_deltas: null, or called before f with (batch_item, channel, count, out_delta) for several adjacent
-  //   planes; may change `out_delta`
-  // - overwrites_in_delta: f initializes the gradient of the input itself; otherwise f gets the old gradient if it is
-  //   accumulated, and else 0
+  // Calls process_plane(plane) for each plane.
+  // - transform_out_deltas: null, or a function that may change the output's gradient first. It is called with
+  //   (batch_item,
+  //   channel, count, out_delta) for several adjacent planes.
+  // - overwrites_in_delta: whether process_plane initializes the gradient of the input. Otherwise, the gradient is 0
+  //   or, if
+  //   the layer accumulates gradients, the old one.
   template <class Transform, class F>
-  void for_each_plane(bool overwrites_in_delta, Transform transform_out_deltas, F&& f) const {
+  void for_each_plane(bool overwrites_in_delta, Transform transform_out_deltas, F&& process_plane) const {
     constexpr bool has_transform = !std::is_null_pointer_v<Transform>;
     const VELTNDArrayDescriptor &in = args.in_delta.shape, &out = args.out_delta.shape;
     const size_t window_count = out.size[0] * out.size[1], max_planes = std::max<size_t>(1, 1024 / window_count);
@@ -86,15 +92,16 @@ class plane_delta_loop {
         if (!overwrites_in_delta && !args.accumulates)
           for (size_t y = 0; y < in.size[1]; ++y) std::fill_n(in_delta + y * in_delta_row_stride, in.size[0], 0.0f);
         if (args.accumulates && !is_in_place()) args.in_delta.read_planes(batch_item, channel, in_delta);
-        f(plane_deltas{batch_item, channel,
-                       reads_in_place ? reinterpret_cast<const float*>(args.out_delta.plane_ptr(batch_item, channel))
-                                      : &out_deltas[(channel - first_channel) * window_count],
-                       in_delta});
+        process_plane(plane_deltas{batch_item, channel,
+                                   reads_in_place
+                                       ? reinterpret_cast<const float*>(args.out_delta.plane_ptr(batch_item, channel))
+                                       : &out_deltas[(channel - first_channel) * window_count],
+                                   in_delta});
         if (!is_in_place()) args.in_delta.write_plane(batch_item, channel, in_delta);
       }
     }
   }
-  template <class F> void for_each_plane(F&& f) const { for_each_plane(false, nullptr, f); }
+  template <class F> void for_each_plane(F&& process_plane) const { for_each_plane(false, nullptr, process_plane); }
   void accumulate(float& sum, float value) const {
     sum += value;
     if (args.rounds_to_bf16) sum = to_float(to_bf16(sum));
@@ -140,17 +147,17 @@ void add_deltas_by_index(const plane_delta_loop& planes, bool scatters_to_input)
   planes.for_each_plane([&](const plane_deltas& plane) {
     planes.args.indices.for_each_indexed_element(
         plane.batch_item, plane.channel, scatters_to_input ? out : in, scatters_to_input ? in : out,
-        scatters_to_input ? planes.in_delta_row_stride : width, [&](size_t y, size_t x, size_t target) {
-          if (scatters_to_input) planes.accumulate(plane.in_delta[target], plane.out_delta[y * width + x]);
-          else planes.accumulate(plane.in_delta[y * planes.in_delta_row_stride + x], plane.out_delta[target]);
+        scatters_to_input ? planes.in_delta_row_stride : width, [&](size_t y, size_t x, size_t target_offset) {
+          if (scatters_to_input) planes.accumulate(plane.in_delta[target_offset], plane.out_delta[y * width + x]);
+          else planes.accumulate(plane.in_delta[y * planes.in_delta_row_stride + x], plane.out_delta[target_offset]);
         });
   });
 }
 
-// Returns the factor that each element has in an average, or nullopt if windows have different factors.
+// Returns the factor by which elements are multiplied in averages, or nullopt if it isn't the same for all windows.
 std::optional<float> find_uniform_factor(const pooling_filter& filter) {
-  const auto is_last_window_inside = [](const window_axis& axis, uint64_t padded) {
-    return (axis.out - 1) * axis.step + axis.window <= static_cast<int64_t>(padded);
+  const auto is_last_window_inside = [](const window_axis& axis, uint64_t padded_size) {
+    return (axis.out - 1) * axis.step + axis.window <= static_cast<int64_t>(padded_size);
   };
   if (!filter.function->includes_padding() || (filter.has_long_windows() && filter.has_padding()) ||
       !is_last_window_inside(filter.columns, filter.padded_width) ||
@@ -162,8 +169,8 @@ std::optional<float> find_uniform_factor(const pooling_filter& filter) {
 // Computes the gradient of averages: each element of a window gets the same fraction of the window's gradient.
 void add_average_gradients(const plane_delta_loop& planes) {
   const pool_gradient& args = planes.args;
-  // A single column that is processed as a row must get the same additions. Adding -0 where no window begins never
-  // changes a value, whereas adding 0 would change -0.
+  // The gradient of a single column that is processed as a row must get the same bits as that of a column. Adding -0
+  // where no window begins never changes a value, whereas adding 0 would change -0.
   const sum_gradient distributor(args.filter.rows, args.filter.columns, args.filter.is_transposed ? -0.0f : 0.0f);
   const std::optional<float> uniform_factor = find_uniform_factor(args.filter);
   const auto distribute_deltas = [&](const plane_deltas& plane) {
@@ -190,13 +197,13 @@ void add_norm_gradients(const plane_delta_loop& planes) {
   const pooling_plan norm_plan(norm, args.in.type, VELTDataTypeFloat32, make_pool_strides(args.in.shape),
                                {0, ptrdiff_t(columns.out), 1, ptrdiff_t(window_count)}, args.filter.first_algorithm());
   const sum_gradient distributor(rows, columns);
-  std::vector<float> norms, factors(width * height), elements(width * height);
+  std::vector<float> norms, delta_sums(width * height), elements(width * height);
   // Finds the elements that are in no window. They get 0, even if they are NaN or infinite.
-  distributor.distribute_window_values(std::vector<float>(window_count + pool_block, 1.0f).data(), 1, factors.data(),
+  distributor.distribute_window_values(std::vector<float>(window_count + pool_block, 1.0f).data(), 1, delta_sums.data(),
                                        columns.in, false, false);
   std::vector<size_t> uncovered_elements;
-  for (size_t i = 0; i < factors.size(); ++i)
-    if (factors[i] == 0) uncovered_elements.push_back(i);
+  for (size_t i = 0; i < delta_sums.size(); ++i)
+    if (delta_sums[i] == 0) uncovered_elements.push_back(i);
   const auto divide_by_norms = [&](size_t batch_item, size_t channel, size_t count, float* out_delta) {
     norms.resize(count * window_count);
     norm_plan.run(args.in.plane_ptr(batch_item, channel), norms.data(), count);
@@ -206,13 +213,13 @@ void add_norm_gradients(const plane_delta_loop& planes) {
     }
   };
   planes.for_each_plane(false, divide_by_norms, [&](const plane_deltas& plane) {
-    distributor.distribute_window_values(plane.out_delta, 1, factors.data(), columns.in, false, false);
+    distributor.distribute_window_values(plane.out_delta, 1, delta_sums.data(), columns.in, false, false);
     args.in.read_planes(plane.batch_item, plane.channel, elements.data());
     for (const size_t i : uncovered_elements) elements[i] = 0;
     for (size_t y = 0; y < height; ++y) {
       float* const in_delta = plane.in_delta + y * planes.in_delta_row_stride;
-      const float *const factor = &factors[y * width], *const element = &elements[y * width];
-      for (size_t x = 0; x < width; ++x) planes.accumulate(in_delta[x], factor[x] * element[x]);
+      const float *const delta_sum_row = &delta_sums[y * width], *const element_row = &elements[y * width];
+      for (size_t x = 0; x < width; ++x) planes.accumulate(in_delta[x], delta_sum_row[x] * element_row[x]);
     }
   });
 }
@@ -221,8 +228,8 @@ void add_norm_gradients(const plane_delta_loop& planes) {
 
 void compute_pool_gradient(const pool_gradient& gradient, range planes, float* scratch) {
   const plane_delta_loop loop(gradient, planes, scratch);
-  switch (gradient.filter.function->gradient) {
-    case pool_gradient_rule::none: return;               // rejected by check_gradient_operands
+  switch (gradient.filter.function->gradient_rule) {
+    case pool_gradient_rule::none: return;               // check_gradient_operands has rejected these functions
     case pool_gradient_rule::equal_parts: return add_average_gradients(loop);
     case pool_gradient_rule::to_maximum:
       return gradient.indices.data ? add_deltas_by_index(loop, true) : add_deltas_to_maxima(loop);

@@ -26,12 +26,12 @@ struct pool_gradient {
   const pooling_filter& filter;
   const pool_indices& indices;
   image_batch in, out_delta, in_delta;
-  bool accumulates;                      // adds to the old elements of `in_delta`
+  bool accumulates;                      // adds the gradient to `in_delta` instead of overwriting it
   bool rounds_to_bf16;                   // sums are rounded to bf16 after each addition
 };
 
-// Computes the gradients of some planes, which are numbered through all images of the batch. `scratch` has a float for
-// each element of an input plane. If it is null, the function allocates memory.
+// Computes the input's gradient for some planes. Planes are numbered through all images of the batch. `scratch` has a
+// float for each element of an input plane. If it is null, the function allocates memory.
 void compute_pool_gradient(const pool_gradient& gradient, range planes, float* scratch);
 
 }  // namespace velt

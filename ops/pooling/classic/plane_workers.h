@@ -41,9 +41,9 @@ class plane_workers {
   bool has_failed() const { return has_failed_; }
   bool has_arena() const { return arena_ != nullptr; }
 
-  // Calls f(planes, rows, scratch) for ranges that cover all planes. If there are fewer planes than threads, large
-  // planes are split into ranges of rows.
-  template <class F> void run(size_t plane_count, size_t row_count, size_t plane_elements, F&& f) const {
+  // Calls process_planes(planes, rows, scratch) for ranges that cover all planes. If there are fewer planes than
+  // threads, large planes are split into ranges of rows.
+  template <class F> void run(size_t plane_count, size_t row_count, size_t plane_elements, F&& process_planes) const {
     constexpr size_t chunk_elements = 0x10000;
     plane_elements = std::max<size_t>(1, plane_elements);
     const size_t planes_per_chunk = std::clamp<size_t>(chunk_elements / plane_elements, 1,
@@ -56,8 +56,8 @@ class plane_workers {
                      float* const scratch =
                          scratch_ ? reinterpret_cast<float*>(scratch_ + worker * worker_size_) : nullptr;
                      const size_t first_plane = i / chunks_per_plane * planes_per_chunk;
-                     f(range{first_plane, std::min(plane_count, first_plane + planes_per_chunk)},
-                       even_chunk(row_count, i % chunks_per_plane, chunks_per_plane), scratch);
+                     process_planes(range{first_plane, std::min(plane_count, first_plane + planes_per_chunk)},
+                                    even_chunk(row_count, i % chunks_per_plane, chunks_per_plane), scratch);
                    });
   }
 

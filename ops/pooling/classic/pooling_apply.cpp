@@ -22,7 +22,8 @@ template <class F> void with_floating_type(VELTDataType type, F&& f) {
   else f(std::type_identity<bf16>{});
 }
 
-// The rows of an output plane, as fp32: in the output itself if that is possible, or else in a scratch buffer.
+// The fp32 rows in which an output plane is computed: the output itself if it has contiguous fp32 rows, or else a
+// scratch buffer.
 struct fp32_rows {
   float* data;
   ptrdiff_t row_stride;
@@ -34,7 +35,7 @@ class forward_pass {
   forward_pass(const pooling_filter& filter, const filter_call& call, const pool_indices& indices)
       : transposed_(transpose_single_column(filter)), filter_(transposed_ ? *transposed_ : filter),
         function_(*filter.function), call_(call),
-        indices_(function_.indices == pool_index_use::none ? pool_indices{} : indices), in_(filter_.layer.i_desc),
+        indices_(function_.index_use == pool_index_use::none ? pool_indices{} : indices), in_(filter_.layer.i_desc),
         out_(filter_.layer.o_desc) {
     if (!is_unpooling() && !indices_.data)
       plan_.emplace(make_pooling(), in_.data_type, VELTDataTypeFloat32, make_pool_strides(in_), make_row_strides(),
@@ -47,8 +48,8 @@ class forward_pass {
     if (is_unpooling() && !indices_.data) return report_failure("VELT Pooling UnMax: indices array is NULL");
     if (!indices_.data) return 0;
     if (!indices_.has_known_type()) return report_failure("VELT Pooling: case not implemented");
-    const size_t end = (in_.size[1] - 1) * in_.stride[1] + (in_.size[0] - 1) * in_.stride[0] + 1;
-    return is_unpooling() || can_hold_indices(indices_.type, end)
+    const size_t index_limit = (in_.size[1] - 1) * in_.stride[1] + (in_.size[0] - 1) * in_.stride[0] + 1;
+    return is_unpooling() || can_hold_indices(indices_.type, index_limit)
                ? 0
                : report_failure("VELT Pooling: %s", index_type_too_small);
   }
@@ -63,8 +64,8 @@ class forward_pass {
   }
 
   size_t bytes_per_worker() const { return writes_in_place() ? 0 : out_.size[0] * out_.size[1] * sizeof(float); }
-  // Returns the scratch size per thread in bytes for layers with preallocated memory, which callers have measured
-  // before allocating it. Returns nullopt on overflow.
+  // Returns the minimum scratch size per thread in bytes, for layers with preallocated memory. Callers have measured
+  // this size before they allocated the memory. Returns nullopt on overflow.
   std::optional<size_t> min_arena_bytes() const {
     const uint64_t width = transposed_ ? filter_.padded_height : filter_.padded_width;
     const auto rows = checked_mul<size_t>(filter_.layer.kernel_height + 4, width + 32);
@@ -87,7 +88,7 @@ class forward_pass {
   size_t splittable_rows() const { return is_unpooling() ? 1 : out_.size[1]; }
 
  private:
-  bool is_unpooling() const { return function_.indices == pool_index_use::reads; }
+  bool is_unpooling() const { return function_.index_use == pool_index_use::reads; }
   bool writes_in_place() const { return out_.data_type == VELTDataTypeFloat32 && out_.stride[0] == 1; }
   pool_strides make_row_strides() const {
     return writes_in_place() ? make_pool_strides(out_) : pool_strides{0, ptrdiff_t(out_.size[0]), 1};
@@ -166,23 +167,24 @@ class forward_pass {
       for (size_t y = row_range.begin; y < row_range.end; ++y)
         filter_.convert_sums_to_averages(rows[int64_t(y)], int64_t(y));
     float* const row = rows[int64_t(row_range.begin)];
-    const size_t n = (row_range.end - row_range.begin) * out_.size[0];
+    const size_t value_count = (row_range.end - row_range.begin) * out_.size[0];
     const VELTActivation& activation = filter_.layer.activation;
     if (is_softmax(activation.function)) {
-      apply_activation_to_rows(VELTDataTypeFloat32, row, activation, n, 1, n, 0);
+      apply_activation_to_rows(VELTDataTypeFloat32, row, activation, value_count, 1, value_count, 0);
     } else if (filter_.bias || activation.function != VELTActivationFunctionIdentity) {
       float bias = filter_.bias ? filter_.bias[channel] : 0;
-      // Maxima and unpooling copy elements. They round the bias to the output's type before they add it.
-      if (function_.indices != pool_index_use::none)
+      // Maxima and unpooling copy elements of the input, so the bias is rounded to the output's type before it is
+      // added.
+      if (function_.index_use != pool_index_use::none)
         with_floating_type(out_.data_type,
                            [&]<class T>(std::type_identity<T>) { bias = to_float(from_float<T>(bias)); });
-      apply_bias_and_activation(VELTDataTypeFloat32, row, row, activation, n, bias);
+      apply_bias_and_activation(VELTDataTypeFloat32, row, row, activation, value_count, bias);
     }
     if (writes_in_place()) return;
     with_floating_type(out_.data_type, [&]<class T>(std::type_identity<T>) {
       T* const out_row = reinterpret_cast<T*>(out) + row_range.begin * out_.stride[1];
-      if (out_.stride[0] == 1) convert_elements(n, VELTDataTypeFloat32, row, out_.data_type, out_row);
-      else for (size_t x = 0; x < n; ++x) out_row[x * out_.stride[0]] = from_float<T>(row[x]);
+      if (out_.stride[0] == 1) convert_elements(value_count, VELTDataTypeFloat32, row, out_.data_type, out_row);
+      else for (size_t x = 0; x < value_count; ++x) out_row[x * out_.stride[0]] = from_float<T>(row[x]);
     });
   }
 
@@ -212,7 +214,7 @@ int pooling_filter_apply_batch(const pooling_filter& filter, const filter_call& 
     return workers.has_arena() ? -1 : report_failure("VELT Pooling Apply: allocation of work buffer failed");
   const auto &in = filter.layer.i_desc.size, &out = filter.layer.o_desc.size;
   workers.run(call.batch_size * filter.channels(), pass.splittable_rows(), std::max(in[0] * in[1], out[0] * out[1]),
-              [&](range planes, range rows, float* memory) { pass.run(planes, rows, memory); });
+              [&](range planes, range rows, float* scratch) { pass.run(planes, rows, scratch); });
   return 0;
 }
 

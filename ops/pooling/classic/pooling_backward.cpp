@@ -50,21 +50,21 @@ int backpropagate_activation(const pooling_filter& filter, const filter_call& ca
 
 // Returns `sum` plus the n elements of a contiguous plane. The order of the partial sums (eight vectors of four lanes)
 // must not change, because the last bits of the result depend on it.
-float add_plane_elements(float sum, const float* x, size_t n) {
+float add_plane_elements(float sum, const float* elements, size_t plane_size) {
   float sums[8][4] = {}, even_sums[4], odd_sums[4];
   size_t i = 0;
-  for (; n - i >= 32; i += 32)
+  for (; plane_size - i >= 32; i += 32)
     for (size_t k = 0; k < 8; ++k)
-      for (size_t j = 0; j < 4; ++j) sums[k][j] += x[i + 4 * k + j];
+      for (size_t j = 0; j < 4; ++j) sums[k][j] += elements[i + 4 * k + j];
   for (size_t j = 0; j < 4; ++j) {
     even_sums[j] = ((sums[2][j] + sums[0][j]) + sums[4][j]) + sums[6][j];
     odd_sums[j] = ((sums[3][j] + sums[1][j]) + sums[5][j]) + sums[7][j];
   }
-  for (; n - i >= 8; i += 8)
-    for (size_t j = 0; j < 4; ++j) even_sums[j] += x[i + j], odd_sums[j] += x[i + 4 + j];
+  for (; plane_size - i >= 8; i += 8)
+    for (size_t j = 0; j < 4; ++j) even_sums[j] += elements[i + j], odd_sums[j] += elements[i + 4 + j];
   sum += ((even_sums[0] + odd_sums[0]) + (even_sums[2] + odd_sums[2])) +
          ((even_sums[1] + odd_sums[1]) + (even_sums[3] + odd_sums[3]));
-  for (; i < n; ++i) sum += x[i];
+  for (; i < plane_size; ++i) sum += elements[i];
   return sum;
 }
 
@@ -72,14 +72,14 @@ void store_bias_delta(const image_batch& delta, size_t batch_size, VELTNDArrayDe
   const size_t width = delta.shape.size[0], channels = delta.shape.size[2];
   const bool is_packed = delta.shape.stride[0] == 1 && delta.shape.stride[1] == width;
   std::vector<float> plane(width * delta.shape.size[1]);
-  for (size_t c = 0; c < channels; ++c) {
+  for (size_t channel = 0; channel < channels; ++channel) {
     float sum = 0;
     for (size_t batch_item = 0; batch_item < batch_size; ++batch_item) {
-      delta.read_planes(batch_item, c, plane.data());
+      delta.read_planes(batch_item, channel, plane.data());
       sum = is_packed ? add_plane_elements(sum, plane.data(), plane.size())
                       : std::accumulate(plane.begin(), plane.end(), sum);
     }
-    const size_t offset = c * std::max<size_t>(1, bias.stride[0]);
+    const size_t offset = channel * std::max<size_t>(1, bias.stride[0]);
     ndarray_set_float(bias, offset, is_accumulated_gradient(&bias) ? ndarray_get_float(bias, offset) + sum : sum);
   }
   bias.size[0] = channels, bias.size[1] = bias.size[2] = bias.size[3] = 0;
@@ -136,13 +136,13 @@ int check_activation(const pooling_filter& filter, const void* out) {
 }
 
 int check_gradient_operands(const pooling_function& function, const pool_indices& indices, const void* in) {
-  if (function.gradient == pool_gradient_rule::none)
+  if (function.gradient_rule == pool_gradient_rule::none)
     return report_failure("VELT Pooling Backward: unsupported pooling function");
   const bool uses_indices =
-      function.indices == pool_index_use::reads || (function.indices == pool_index_use::writes && indices.data);
+      function.index_use == pool_index_use::reads || (function.index_use == pool_index_use::writes && indices.data);
   if (uses_indices && !indices.has_known_type()) return report_failure("VELT Pooling: case not implemented");
   if (uses_indices && !indices.data) return report_failure("VELT Pooling UnMax: indices array is NULL");
-  const bool reads_input = !uses_indices && function.gradient != pool_gradient_rule::equal_parts;
+  const bool reads_input = !uses_indices && function.gradient_rule != pool_gradient_rule::equal_parts;
   return reads_input && !in ? report_failure("VELT Pooling Backward: the input is needed") : 0;
 }
 

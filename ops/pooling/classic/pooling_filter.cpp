@@ -17,9 +17,9 @@ namespace {
 // int64.
 constexpr uint64_t size_limit = uint64_t{1} << 31;
 
-bool check_image(const VELTNDArrayDescriptor& d, const char* layout_message, const char* invalid_message) {
-  if (d.layout != VELTDataLayoutImageCHW) return report_failure<false>(layout_message);
-  if (validate_ndarray_descriptor(d) != 0 || ndarray_data_size(d) == ~uint64_t{0})
+bool check_image(const VELTNDArrayDescriptor& image, const char* layout_message, const char* invalid_message) {
+  if (image.layout != VELTDataLayoutImageCHW) return report_failure<false>(layout_message);
+  if (validate_ndarray_descriptor(image) != 0 || ndarray_data_size(image) == ~uint64_t{0})
     return report_failure<false>(invalid_message);
   return true;
 }
@@ -32,8 +32,8 @@ void normalize_parameters(pooling_layer_parameters& layer) {
     layer.padding_x = pads[0], layer.padding_y = pads[2];
     std::ranges::fill(pads, 0);
   }
-  for (uint64_t* x : {&layer.stride_x, &layer.stride_y, &layer.dilation_x, &layer.dilation_y})
-    *x = std::max<uint64_t>(*x, 1);
+  for (uint64_t* value : {&layer.stride_x, &layer.stride_y, &layer.dilation_x, &layer.dilation_y})
+    *value = std::max<uint64_t>(*value, 1);
 }
 
 bool check_images(const pooling_layer_parameters& layer, const pooling_function* function) {
@@ -51,7 +51,7 @@ bool check_images(const pooling_layer_parameters& layer, const pooling_function*
   if (layer.kernel_width > 16 || layer.kernel_height > 16)
     log_when_dumping("VELT Pooling: optimized code supports kernel width/height up to 16");
   const bool is_dilated = layer.dilation_x > 1 || layer.dilation_y > 1;
-  return !is_dilated || (function && function->indices != pool_index_use::none) ||
+  return !is_dilated || (function && function->index_use != pool_index_use::none) ||
          report_failure<false>("VELT Pooling: dilation only supported for VELTPoolingFunctionMax/UnMax");
 }
 
@@ -68,11 +68,11 @@ text<120> format_padding(const pooling_layer_parameters& layer) {
 bool set_axes_and_padding(pooling_filter& filter, const pooling_layer_parameters& original) {
   const pooling_layer_parameters& layer = filter.layer;
   const bool is_symmetric = layer.padding_x != 0 || layer.padding_y != 0;
-  const uint64_t values[] = {layer.kernel_width, layer.kernel_height, layer.stride_x,  layer.stride_y,
-                             layer.dilation_x,   layer.dilation_y,    layer.padding_x, layer.padding_y,
-                             layer.pad[0],       layer.pad[1],        layer.pad[2],    layer.pad[3]};
+  const uint64_t window_values[] = {layer.kernel_width, layer.kernel_height, layer.stride_x,  layer.stride_y,
+                                    layer.dilation_x,   layer.dilation_y,    layer.padding_x, layer.padding_y,
+                                    layer.pad[0],       layer.pad[1],        layer.pad[2],    layer.pad[3]};
   const auto &in = layer.i_desc.size, &out = layer.o_desc.size;
-  if (std::ranges::any_of(values, [](uint64_t x) { return x >= size_limit; }) ||
+  if (std::ranges::any_of(window_values, [](uint64_t x) { return x >= size_limit; }) ||
       std::max({in[0], in[1], out[0], out[1]}) >= size_limit)
     return report_failure<false>(
         "VELT_POOLING: input size computation wraparound input (%zu x %zu), output (%zu x %zu), stride (%zu x %zu), "
@@ -83,14 +83,14 @@ bool set_axes_and_padding(pooling_filter& filter, const pooling_layer_parameters
                  top = is_symmetric ? layer.padding_y : layer.pad[2];
   filter.padded_width = in[0] + left + (is_symmetric ? left : layer.pad[1]);
   filter.padded_height = in[1] + top + (is_symmetric ? top : layer.pad[3]);
-  const auto axis = [&](size_t k, uint64_t window, uint64_t step, uint64_t dilation, uint64_t before) {
+  const auto make_axis = [&](size_t k, uint64_t window, uint64_t step, uint64_t dilation, uint64_t padding_before) {
     return window_axis{int64_t(in[k]), int64_t(out[k]),   int64_t(window),
-                       int64_t(step),  int64_t(dilation), int64_t(before)};
+                       int64_t(step),  int64_t(dilation), int64_t(padding_before)};
   };
-  filter.columns = axis(0, layer.kernel_width, layer.stride_x, layer.dilation_x, left);
-  filter.rows = axis(1, layer.kernel_height, layer.stride_y, layer.dilation_y, top);
+  filter.columns = make_axis(0, layer.kernel_width, layer.stride_x, layer.dilation_x, left);
+  filter.rows = make_axis(1, layer.kernel_height, layer.stride_y, layer.dilation_y, top);
   if (!filter.function) return report_failure<false>("VELT_POOLING: invalid pooling function");
-  if (filter.function->indices == pool_index_use::reads) return true;
+  if (filter.function->index_use == pool_index_use::reads) return true;
   if ((out[0] - 1) * layer.stride_x + 1 > filter.padded_width ||
       (out[1] - 1) * layer.stride_y + 1 > filter.padded_height)
     return report_failure<false>(
@@ -151,13 +151,14 @@ void dump_pooling(const filter_record& record, const filter_call&, const char* c
 }  // namespace
 
 const filter_family pooling_family = {
-    .apply = [](const filter_record& f,
-                const filter_call& call) { return pooling_filter_apply_batch(to_pooling_filter(f), call, {}); },
+    .apply = [](const filter_record& record,
+                const filter_call& call) { return pooling_filter_apply_batch(to_pooling_filter(record), call, {}); },
     .backward =
-        [](const filter_record& f, const filter_call& call, const filter_gradients& g) {
-          // a copy, because the call changes the sizes
-          VELTNDArrayDescriptor bias = g.bias_delta ? *g.bias_delta : VELTNDArrayDescriptor{};
-          return pooling_filter_apply_backward_batch(to_pooling_filter(f), call, g, {}, g.bias_delta ? &bias : nullptr);
+        [](const filter_record& record, const filter_call& call, const filter_gradients& gradients) {
+          // the gradient of the bias changes the sizes in its descriptor, so the caller's is copied
+          VELTNDArrayDescriptor bias = gradients.bias_delta ? *gradients.bias_delta : VELTNDArrayDescriptor{};
+          return pooling_filter_apply_backward_batch(to_pooling_filter(record), call, gradients, {},
+                                                     gradients.bias_delta ? &bias : nullptr);
         },
     .destroy = destroy_pooling,
     .log_call = dump_pooling,
@@ -192,7 +193,7 @@ void pooling_filter::convert_sums_to_averages(float* sums, int64_t row) const {
     }
     return;
   }
-  // The first windows end within the padding. Only the remaining ones need a correction.
+  // The first windows end before the end of the padding. Only the remaining ones need a correction.
   const int64_t full_windows = last_full_start < 0 ? 0 : std::min(columns.out, last_full_start / columns.step + 1);
   for (int64_t i = 0; i < full_windows; ++i) sums[i] = sums[i] * factor * row_factor;
   for (int64_t i = full_windows; i < columns.out; ++i)
@@ -211,7 +212,8 @@ pooling_filter* pooling_filter_create(const pooling_layer_parameters* original,
   if (!check_images(layer, filter.function)) return nullptr;
   normalize_parameters(layer);
   if (!set_axes_and_padding(filter, *original)) return nullptr;
-  // Without padding, averages with and without padding have to be the same bits, so both use the same algorithm.
+  // Averages that include padding and averages that don't must have the same bits if there is no padding. So both use
+  // the function that includes it.
   if (layer.pooling_function == VELTPoolingFunctionAvgE && !filter.has_padding())
     filter.function = find_pooling_function(VELTPoolingFunctionAvgI);
   if (!is_floating(layer.i_desc.data_type))
@@ -229,10 +231,12 @@ pooling_filter* pooling_filter_create(const pooling_layer_parameters* original,
   void* const memory =
       allocate_filter(filter.parameters, sizeof(pooling_filter) + (has_bias ? channels * sizeof(float) : 0));
   if (!memory) return nullptr;
-  for (VELTNDArrayDescriptor* d : {&layer.i_desc, &layer.o_desc, &layer.bias}) ndarray_fill_default_strides(*d);
+  for (VELTNDArrayDescriptor* descriptor : {&layer.i_desc, &layer.o_desc, &layer.bias})
+    ndarray_fill_default_strides(*descriptor);
   if (has_bias) {
     filter.bias = reinterpret_cast<float*>(static_cast<std::byte*>(memory) + sizeof(pooling_filter));
-    for (size_t c = 0; c < channels; ++c) filter.bias[c] = ndarray_get_float(layer.bias, c * layer.bias.stride[0]);
+    for (size_t channel = 0; channel < channels; ++channel)
+      filter.bias[channel] = ndarray_get_float(layer.bias, channel * layer.bias.stride[0]);
     layer.bias.data_type = VELTDataTypeFloat32, layer.bias.stride[0] = 1;
   }
   layer.bias.data = filter.bias;
@@ -263,8 +267,8 @@ void transpose_column_image(VELTNDArrayDescriptor& image) {
 std::optional<pooling_filter> transpose_single_column(const pooling_filter& filter) {
   const window_axis &x = filter.columns, &y = filter.rows;
   const auto is_column = [](const VELTNDArrayDescriptor& image) { return image.size[0] == 1 && image.stride[1] == 1; };
-  // Rows with fewer than 8 sums of four adjacent elements add these in pairs, and columns don't. Therefore, such a
-  // column must not be processed as a row. Neither must one with a softmax, which is applied to rows.
+  // In rows with fewer than 8 sums, sums of four adjacent elements are added in pairs. In columns, they aren't, so a
+  // column with such sums must not be processed as a row. Neither must one with a softmax, which is applied to rows.
   const bool has_paired_sums =
       filter.function->reduction && filter.function->reduction->is_sum && y.window == 4 && y.step == 4 && y.out < 8;
   if (!is_column(filter.layer.i_desc) || !is_column(filter.layer.o_desc) || x.window != 1 || x.padding_before != 0 ||

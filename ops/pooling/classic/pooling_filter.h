@@ -16,7 +16,7 @@ struct pooling_filter : filter_record {
   pooling_layer_parameters layer;        // default strides, steps and dilations are filled in
   const pooling_function* function;      // the row of the table in functions.h
   window_axis rows, columns;
-  uint64_t padded_width, padded_height;  // size of the input with padding on both sides
+  uint64_t padded_width, padded_height;  // size of the input, including the padding on both sides
   bool is_transposed;                    // a column that is processed as a row; set by `transpose_single_column`
   float* bias;                           // one value for each channel, or null
 
@@ -45,12 +45,13 @@ struct pool_indices {
   size_t stride = 0;
 
   bool has_known_type() const { return type == VELTDataTypeUInt32 || type == VELTDataTypeUInt64; }
-  // Calls f(y, x, offset) for each element (y, x) in a plane of `indexed`. `offset` is the position in a plane of
-  // `target` that the element's index refers to, if rows are contiguous and have a stride of `target_row_stride`. Skips
-  // elements whose index is outside of the plane.
+  // Calls process_element(y, x, offset) for each element (y, x) in a plane of `indexed`. Its index refers to an element
+  // in a plane of `target`, and `offset` is the offset of that element if rows are contiguous and have a stride of
+  // `target_row_stride`. Skips elements whose index is outside of the plane.
   template <class F>
   void for_each_indexed_element(size_t batch_item, size_t channel, const VELTNDArrayDescriptor& indexed,
-                                const VELTNDArrayDescriptor& target, size_t target_row_stride, F&& f) const {
+                                const VELTNDArrayDescriptor& target, size_t target_row_stride,
+                                F&& process_element) const {
     const auto [width, height] = std::pair(target.size[0], target.size[1]);
     const bool is_packed = target.stride[0] == 1 && target.stride[1] == width && target_row_stride == width;
     const auto visit_indices = [&](const auto* indices) {
@@ -59,12 +60,12 @@ struct pool_indices {
         for (size_t x = 0; x < indexed.size[0]; ++x) {
           const uint64_t index = index_row[x * indexed.stride[0]];
           if (is_packed) {
-            if (index < width * height) f(y, x, index);
+            if (index < width * height) process_element(y, x, index);
             continue;
           }
           const uint64_t target_row = index / target.stride[1], remainder = index % target.stride[1];
           if (target_row < height && remainder % target.stride[0] == 0 && remainder / target.stride[0] < width)
-            f(y, x, target_row * target_row_stride + remainder / target.stride[0]);
+            process_element(y, x, target_row * target_row_stride + remainder / target.stride[0]);
         }
     };
     if (type == VELTDataTypeUInt32) visit_indices(static_cast<const uint32_t*>(data));

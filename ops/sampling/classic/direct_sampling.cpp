@@ -11,7 +11,7 @@
 namespace velt {
 namespace {
 
-// Whether a layout lists the innermost dimension first. The layout of `in` applies to all tensors of a call.
+// Whether a layout lists the innermost dimension first. The layout of `in` applies to all tensors of the call.
 bool is_innermost_first(VELTDataLayout layout) {
   return layout == 0x18001 || ((layout & 0xffff) == 0x8000 && layout_rank(layout) >= 1 && layout_rank(layout) <= 8);
 }
@@ -67,9 +67,11 @@ int crop_resize_backward(const crop_resize_parameters& crop, const VELTNDArrayDe
 
 int affine_grid_sample(const affine_grid_sample_parameters& sampling, const VELTNDArrayDescriptor& in,
                        const VELTNDArrayDescriptor& transform, const VELTNDArrayDescriptor& out) {
-  const auto is_fp32 = [](const VELTNDArrayDescriptor& d) { return d.data_type == VELTDataTypeFloat32 && d.data; };
-  const auto has_supported_size = [](const VELTNDArrayDescriptor& d) {
-    return d.size[2] - 1 < 1u << 30 && d.size[3] - 1 < 1u << 30;
+  const auto is_fp32 = [](const VELTNDArrayDescriptor& descriptor) {
+    return descriptor.data_type == VELTDataTypeFloat32 && descriptor.data;
+  };
+  const auto has_supported_size = [](const VELTNDArrayDescriptor& descriptor) {
+    return descriptor.size[2] - 1 < 1u << 30 && descriptor.size[3] - 1 < 1u << 30;
   };
   if (sampling.grid_mode != 1 || sampling.sample_mode != 1)
     return report_failure_with_errno("VELT Affine Resize: layer parameter is not supported\n");
@@ -96,9 +98,9 @@ int affine_grid_sample(const affine_grid_sample_parameters& sampling, const VELT
     return positions;
   };
   const std::vector<float> xs = make_grid(columns), ys = make_grid(rows);
-  const float width = static_cast<float>(in_image.width - 1), height = static_cast<float>(in_image.height - 1);
+  const float max_x = static_cast<float>(in_image.width - 1), max_y = static_cast<float>(in_image.height - 1);
   // Clamps a position to the image. Returns 0 for a NaN.
-  const auto clamp_to_image = [](float x, float last) { return x > 0 ? std::min(x, last) : 0; };
+  const auto clamp_to_image = [](float x, float max_position) { return x > 0 ? std::min(x, max_position) : 0; };
   pixel_positions pixels;
   std::vector<float> x_positions(columns), y_positions(columns);
   for (size_t transform_index = 0; transform_index < transform.size[0]; ++transform_index) {
@@ -106,9 +108,9 @@ int affine_grid_sample(const affine_grid_sample_parameters& sampling, const VELT
     const sampled_image out_plane(out_image, 0, static_cast<ptrdiff_t>(transform_index * rows * columns));
     for (size_t row = 0; row < rows; ++row) {
       for (size_t k = 0; k < columns; ++k) {
-        const float x = ((matrix[0] * xs[k] + matrix[1] * ys[row]) + matrix[2] + 1) * (width * 0.5f),
-                    y = ((matrix[3] * xs[k] + matrix[4] * ys[row]) + matrix[5] + 1) * (height * 0.5f);
-        x_positions[k] = clamp_to_image(x, width), y_positions[k] = clamp_to_image(y, height);
+        const float x = ((matrix[0] * xs[k] + matrix[1] * ys[row]) + matrix[2] + 1) * (max_x * 0.5f),
+                    y = ((matrix[3] * xs[k] + matrix[4] * ys[row]) + matrix[5] + 1) * (max_y * 0.5f);
+        x_positions[k] = clamp_to_image(x, max_x), y_positions[k] = clamp_to_image(y, max_y);
       }
       pixels.locate(in_image.make_sampled_plane(pixel_padding::border), x_positions, y_positions);
       sample_pixels(out_plane, static_cast<ptrdiff_t>(row) * out_plane.row_stride, columns, in_image, pixels.data(),

@@ -43,12 +43,12 @@ bool check_layer(const resize_layer_parameters& layer, resize_filter& filter) {
 
 const resize_filter& to_resize_filter(const filter_record& record) { return static_cast<const resize_filter&>(record); }
 
-int backpropagate_resize(const filter_record& record, const filter_call& call, const filter_gradients& g) {
-  if (g.bias_delta) return report_failure("Resize filter has no bias: bias_delta must be NULL.");
-  if (g.weights_delta) return report_failure("Resize filter has no weights: weights_delta must be NULL.");
-  if (!g.in_delta || !g.in_delta->data)
+int backpropagate_resize(const filter_record& record, const filter_call& call, const filter_gradients& gradients) {
+  if (gradients.bias_delta) return report_failure("Resize filter has no bias: bias_delta must be NULL.");
+  if (gradients.weights_delta) return report_failure("Resize filter has no weights: weights_delta must be NULL.");
+  if (!gradients.in_delta || !gradients.in_delta->data)
     return report_failure("Resize filter: backward pass requires in_delta and in_delta->data to be non-NULL.");
-  return resize_filter_apply_backward_batch(to_resize_filter(record), call.batch_size, g);
+  return resize_filter_apply_backward_batch(to_resize_filter(record), call.batch_size, gradients);
 }
 
 void dump_resize(const filter_record& record, const filter_call&, const char* call_text) {
@@ -60,11 +60,11 @@ void dump_resize(const filter_record& record, const filter_call&, const char* ca
 
 // --- Traversal, for both passes --------------------------------------------------------------------------------------
 
-// A resize of one or two dimensions, `column` and `row`: their taps, and a loop nest over all other dimensions.
+// How to resize images along one or two dimensions: the taps of these dimensions, and a loop nest over all others.
 struct resize_plan {
   axis_taps columns, rows;
-  size_t column, row;                    // indices of the dimensions; the rank stands for none
-  loop_nest<2> outer_nest;               // strides of output and input
+  size_t column_dimension, row_dimension;  // if only one dimension is resized, the other index may be the rank
+  loop_nest<2> outer_nest;               // offsets are in the output and the input
 };
 
 axis_taps make_filter_taps(const resize_filter& filter, size_t k) {
@@ -78,10 +78,15 @@ axis_taps make_filter_taps(const resize_filter& filter, size_t k) {
 }
 
 // `out` and `in` have the sizes of the filter's tensors, and any strides.
-resize_plan make_resize_plan(const resize_filter& filter, const view& out, const view& in, size_t column, size_t row) {
-  resize_plan plan{make_filter_taps(filter, column), make_filter_taps(filter, row), column, row, {}};
+resize_plan make_resize_plan(const resize_filter& filter, const view& out, const view& in, size_t column_dimension,
+                             size_t row_dimension) {
+  resize_plan plan{make_filter_taps(filter, column_dimension),
+                   make_filter_taps(filter, row_dimension),
+                   column_dimension,
+                   row_dimension,
+                   {}};
   for (size_t k = 0; k < out.rank; ++k)
-    if (k != column && k != row) plan.outer_nest.add(out.size[k], {out.stride[k], in.stride[k]});
+    if (k != column_dimension && k != row_dimension) plan.outer_nest.add(out.size[k], {out.stride[k], in.stride[k]});
   return plan;
 }
 
@@ -106,15 +111,16 @@ int check_downsampling(const resize_filter& filter, bool is_backward) {
                                        : "VELT Resize: downsampling has no support for 3 or higher dimension.\n");
 }
 
-// Returns the view with size 1 in both dimensions, so that it has one element for each plane.
-view collapse_plane(view tensor, size_t column, size_t row) {
-  tensor.size[column] = tensor.size[row] = 1;
+// Returns a view of the first element of each plane: both dimensions of the planes have size 1.
+view collapse_plane(view tensor, size_t column_dimension, size_t row_dimension) {
+  tensor.size[column_dimension] = tensor.size[row_dimension] = 1;
   return tensor;
 }
 
-// Calls f(output offset, input offset) for each output element and the input element nearest to it. Any number of
-// dimensions may be resized.
-template <class F> void for_each_nearest_pair(const resize_filter& filter, const view& out, const view& in, F&& f) {
+// Calls process_pair(output offset, input offset) for each output element and the input element nearest to it. Any
+// number of dimensions may be resized.
+template <class F>
+void for_each_nearest_pair(const resize_filter& filter, const view& out, const view& in, F&& process_pair) {
   std::vector<axis_taps> taps;
   for (size_t k = 0; k < out.rank; ++k) taps.push_back(make_filter_taps(filter, k));
   size_t index[max_rank] = {};
@@ -125,7 +131,7 @@ template <class F> void for_each_nearest_pair(const resize_filter& filter, const
       in_offset += taps[k].positions[index[k]] * in.stride[k];
     }
     for (size_t i = 0; i < out.size[0]; ++i, out_offset += out.stride[0])
-      f(out_offset, in_offset + taps[0].positions[i] * in.stride[0]);
+      process_pair(out_offset, in_offset + taps[0].positions[i] * in.stride[0]);
     for (size_t k = 1; k < out.rank && ++index[k] == out.size[k]; ++k) index[k] = 0;
   }
 }
@@ -133,8 +139,8 @@ template <class F> void for_each_nearest_pair(const resize_filter& filter, const
 }  // namespace
 
 const filter_family resize_family = {
-    .apply = [](const filter_record& f,
-                const filter_call& call) { return resize_filter_apply_batch(to_resize_filter(f), call); },
+    .apply = [](const filter_record& record,
+                const filter_call& call) { return resize_filter_apply_batch(to_resize_filter(record), call); },
     .backward = backpropagate_resize,
     .destroy = free_filter<resize_filter>,
     .log_call = dump_resize,
@@ -161,28 +167,33 @@ int resize_filter_apply_batch(const resize_filter& filter, const filter_call& ca
   if (const int status = check_downsampling(filter, false)) return status;
   const size_t bytes = element_bytes(filter.input.data_type);
   std::vector<size_t> resized = find_resized_dimensions(filter);
-  // Copies may resize the dimensions in any order. That of the strides is the fastest.
+  // Nearest-neighbour resizing copies elements, so it may process the dimensions in any order. The order of the strides
+  // is the fastest.
   if (filter.method == 0) std::ranges::sort(resized, {}, [&](size_t k) { return filter.output.stride[k]; });
   const auto item_ptr = [&](auto* data, size_t stride, size_t i) { return data + i * stride * bytes; };
   const auto *in = static_cast<const std::byte*>(call.in);
   auto* out = static_cast<std::byte*>(call.out);
-  // If fewer than two dimensions are resized, others are used as rows and columns.
-  size_t column = resized.empty() ? 0 : resized[0], row = resized.size() > 1 ? resized[1] : filter.input.rank;
+  // If fewer than two dimensions are resized, other dimensions are processed as rows and columns, without a change of
+  // size.
+  size_t column_dimension = resized.empty() ? 0 : resized[0],
+         row_dimension = resized.size() > 1 ? resized[1] : filter.input.rank;
   if (resized.size() < 2)
     for (size_t k = filter.input.rank; k-- > 0;)
-      if (k != column) row = k;
-  const resize_plan plan = make_resize_plan(filter, filter.output, filter.input, column, row);
+      if (k != column_dimension) row_dimension = k;
+  const resize_plan plan = make_resize_plan(filter, filter.output, filter.input, column_dimension, row_dimension);
   const image_resize resize(plan.rows, plan.columns, filter.input.data_type);
   std::vector<float> scratch(resize.scratch_size());
   for (size_t i = 0; i < call.batch_size; ++i) {
     const auto resize_plane = [&](ptrdiff_t out_offset, ptrdiff_t in_offset) {
       resize.run(item_ptr(in, call.in_stride, i) + in_offset * ptrdiff_t(bytes),
-                 {stride_or_zero(filter.input, row), stride_or_zero(filter.input, column)},
+                 {stride_or_zero(filter.input, row_dimension), stride_or_zero(filter.input, column_dimension)},
                  item_ptr(out, call.out_stride, i) + out_offset * ptrdiff_t(bytes),
-                 {stride_or_zero(filter.output, row), stride_or_zero(filter.output, column)}, scratch.data());
+                 {stride_or_zero(filter.output, row_dimension), stride_or_zero(filter.output, column_dimension)},
+                 scratch.data());
     };
     if (resized.size() > 2)
-      for_each_nearest_pair(filter, collapse_plane(filter.output, column, row), filter.input, resize_plane);
+      for_each_nearest_pair(filter, collapse_plane(filter.output, column_dimension, row_dimension), filter.input,
+                            resize_plane);
     else
       for_each_run(plan.outer_nest, all_runs(plan.outer_nest),
                    [&](const auto& offsets, size_t) { resize_plane(offsets[0], offsets[1]); });
@@ -211,9 +222,9 @@ bool check_delta(const view& delta, const view& tensor, const char* name, const 
 
 float round_to_type(VELTDataType type, float x) { return type == VELTDataTypeFloat32 ? x : to_float(to_half(x)); }
 
-// Adds the gradient of an output row to rows of the input's gradient. Each element of the input has taps: the outputs
-// that were interpolated from it, and their weights. Taps are stored in layers (the first tap of each element, then the
-// second tap of each element, and so on), so that they are added in the order of the outputs.
+// Adds the gradient of an output row to rows of the input's gradient. The taps of an input element are the outputs that
+// were interpolated from it, with their weights. Taps are stored in layers (the first tap of each element, then the
+// second tap of each element, and so on), so that the kernel adds them in the order of the outputs.
 class row_gradient_taps {
  public:
   row_gradient_taps(const axis_taps& taps, VELTDataType type)
@@ -222,14 +233,15 @@ class row_gradient_taps {
     std::vector<size_t> tap_counts(columns_);
     const auto add_tap = [&](int64_t in_index, size_t out_index, float weight) {
       const auto i = static_cast<size_t>(in_index);
-      const size_t block = tap_counts[i]++ * blocks_ + i / 16;
-      if (block >= taps_.size()) taps_.resize(taps_.size() + blocks_, empty_block());
-      taps_[block].positions[i % 16] = static_cast<int32_t>(out_index), taps_[block].weights[i % 16] = weight;
+      const size_t block_index = tap_counts[i]++ * blocks_ + i / 16;
+      if (block_index >= taps_.size()) taps_.resize(taps_.size() + blocks_, empty_block());
+      taps_[block_index].positions[i % 16] = static_cast<int32_t>(out_index),
+      taps_[block_index].weights[i % 16] = weight;
     };
     for (size_t i = 0; i < taps.out; ++i) {
-      const float right = round_to_type(type, taps.weights[i]);
-      add_tap(taps.positions[i], i, round_to_type(type, 1 - right));
-      if (right != 0) add_tap(std::min<int64_t>(taps.positions[i] + 1, taps.in - 1), i, right);
+      const float right_weight = round_to_type(type, taps.weights[i]);
+      add_tap(taps.positions[i], i, round_to_type(type, 1 - right_weight));
+      if (right_weight != 0) add_tap(std::min<int64_t>(taps.positions[i] + 1, taps.in - 1), i, right_weight);
     }
     // Missing taps get the position of the next tap, so that positions are ascending, as kernels need them.
     auto next_position = static_cast<int32_t>(taps.out - 1);
@@ -271,11 +283,11 @@ class row_gradient_taps {
   }
 
   // Returns the elements of a row as a contiguous array: the row itself if possible, and else a copy.
-  float* pack_row(weighted_sum_row row, std::vector<float>& copy) const {
+  float* pack_row(weighted_sum_row row, std::vector<float>& packed_copy) const {
     if (row.stride == 1) return row.data;
-    copy.resize(columns_);
-    for (size_t i = 0; i < columns_; ++i) copy[i] = row.data[static_cast<ptrdiff_t>(i) * row.stride];
-    return copy.data();
+    packed_copy.resize(columns_);
+    for (size_t i = 0; i < columns_; ++i) packed_copy[i] = row.data[static_cast<ptrdiff_t>(i) * row.stride];
+    return packed_copy.data();
   }
   void unpack_row(const float* values, weighted_sum_row row) const {
     if (values != row.data)
@@ -320,18 +332,20 @@ void accumulate_input_gradient(const resize_filter& filter, const view& out, con
   auto* const delta = static_cast<float*>(in.data);
   const VELTDataType type = out.data_type;
   const std::vector<size_t> resized = find_resized_dimensions(filter);
-  size_t column = resized.empty() ? 0 : resized[0], row = resized.size() > 1 ? resized[1] : in.rank;
-  // With three or more resized dimensions and short or strided rows, adding element by element is faster.
-  if (resized.size() > 2 && (out.size[column] < 32 || out.stride[column] != 1))
+  size_t column_dimension = resized.empty() ? 0 : resized[0], row_dimension = resized.size() > 1 ? resized[1] : in.rank;
+  // With three or more resized dimensions and short or strided rows, adding single elements is faster than adding rows.
+  if (resized.size() > 2 && (out.size[column_dimension] < 32 || out.stride[column_dimension] != 1))
     return for_each_nearest_pair(filter, out, in, [&](ptrdiff_t out_offset, ptrdiff_t in_offset) {
       delta[in_offset] += type == VELTDataTypeFloat32 ? static_cast<const float*>(out.data)[out_offset]
                                                       : to_float(static_cast<const half*>(out.data)[out_offset]);
     });
-  // accumulate_plane_gradients splits long sums only by rows, so a single resized dimension has to be that of the rows.
-  if (row == in.rank && out.size[column] / in.size[column] > max_fp32_terms) std::swap(column, row);
-  const resize_plan plan = make_resize_plan(filter, out, in, column, row);
+  // accumulate_plane_gradients only splits long sums by rows, so a single resized dimension is processed as that of the
+  // rows.
+  if (row_dimension == in.rank && out.size[column_dimension] / in.size[column_dimension] > max_fp32_terms)
+    std::swap(column_dimension, row_dimension);
+  const resize_plan plan = make_resize_plan(filter, out, in, column_dimension, row_dimension);
   row_gradient_taps row_taps(plan.columns, type);
-  const plane_strides delta_strides{stride_or_zero(in, row), stride_or_zero(in, column)};
+  const plane_strides delta_strides{stride_or_zero(in, row_dimension), stride_or_zero(in, column_dimension)};
   const auto add_rows = [&](ptrdiff_t out_offset, range rows, float* sums, plane_strides strides) {
     for (size_t j = rows.begin; j < rows.end; ++j) {
       const float lower_weight = round_to_type(type, plan.rows.weights[j]),
@@ -340,31 +354,36 @@ void accumulate_input_gradient(const resize_filter& filter, const view& out, con
       const auto make_sum_row = [&](int64_t y, float weight) {
         return row_gradient_taps::weighted_sum_row{sums + y * strides.row, strides.column, weight};
       };
-      const bool is_packed = stride_or_zero(out, row) == static_cast<ptrdiff_t>(plan.columns.out);
-      row_taps.add_to_rows(element_ptr(out, out_offset + static_cast<ptrdiff_t>(j) * stride_or_zero(out, row)),
-                           stride_or_zero(out, column), is_packed ? (plan.rows.out - 1 - j) * plan.columns.out : 0,
-                           make_sum_row(upper, upper_weight), make_sum_row(lower, lower_weight));
+      const bool is_packed = stride_or_zero(out, row_dimension) == static_cast<ptrdiff_t>(plan.columns.out);
+      row_taps.add_to_rows(
+          element_ptr(out, out_offset + static_cast<ptrdiff_t>(j) * stride_or_zero(out, row_dimension)),
+          stride_or_zero(out, column_dimension), is_packed ? (plan.rows.out - 1 - j) * plan.columns.out : 0,
+          make_sum_row(upper, upper_weight), make_sum_row(lower, lower_weight));
     }
   };
   if (resized.size() < 3) return accumulate_plane_gradients(plan, delta, delta_strides, add_rows);
-  for_each_nearest_pair(filter, collapse_plane(out, column, row), in, [&](ptrdiff_t out_offset, ptrdiff_t in_offset) {
-    add_rows(out_offset, {0, plan.rows.out}, delta + in_offset, delta_strides);
-  });
+  for_each_nearest_pair(filter, collapse_plane(out, column_dimension, row_dimension), in,
+                        [&](ptrdiff_t out_offset, ptrdiff_t in_offset) {
+                          add_rows(out_offset, {0, plan.rows.out}, delta + in_offset, delta_strides);
+                        });
 }
 
 }  // namespace
 
-int resize_filter_apply_backward_batch(const resize_filter& filter, size_t batch_size, const filter_gradients& g) {
+int resize_filter_apply_backward_batch(const resize_filter& filter, size_t batch_size,
+                                       const filter_gradients& gradients) {
   view in, out;
-  if (ndarray_to_canonical(*g.in_delta, in) != 0 || ndarray_to_canonical(*g.out_delta, out) != 0) return -1;
+  if (ndarray_to_canonical(*gradients.in_delta, in) != 0 || ndarray_to_canonical(*gradients.out_delta, out) != 0)
+    return -1;
   if (!check_delta(in, filter.input, "input", "input") || !check_delta(out, filter.output, "output", "output"))
     return -1;
   if (const int status = check_downsampling(filter, true)) return status;
   in.data_type = out.data_type = filter.input.data_type;
   for (size_t i = 0; i < batch_size; ++i) {
     view delta = in, out_item = out;
-    delta.data = element_ptr(in, i * g.in_delta_stride), out_item.data = element_ptr(out, i * g.out_delta_stride);
-    if (!is_accumulated_gradient(g.in_delta)) canonical_zero_fill(delta, delta.data);
+    delta.data = element_ptr(in, i * gradients.in_delta_stride),
+    out_item.data = element_ptr(out, i * gradients.out_delta_stride);
+    if (!is_accumulated_gradient(gradients.in_delta)) canonical_zero_fill(delta, delta.data);
     accumulate_in_fp32(delta, [&](const view& sums) { accumulate_input_gradient(filter, out_item, sums); });
   }
   return 0;

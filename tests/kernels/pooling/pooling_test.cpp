@@ -237,8 +237,8 @@ TEST(Pooling, RepeatsNumbersOfWindows) {
   for (int64_t x = 0; x < 2 * pool_block; ++x) {
     const int64_t position = x + columns.padding_before, k = x % pool_block;
     block_windows& block = blocks[x / pool_block];
-    block.window_offset[k] = static_cast<int32_t>(position / columns.step) - block.first_window;
-    block.covered |= uint32_t{position % columns.step < columns.window} << k;
+    block.window_offsets[k] = static_cast<int32_t>(position / columns.step) - block.first_window;
+    block.covered_mask |= uint32_t{position % columns.step < columns.window} << k;
   }
   std::vector<float> window_values(12 + pool_block);
   for (size_t i = 0; i < 12; ++i) window_values[i] = static_cast<float>(i + 1);

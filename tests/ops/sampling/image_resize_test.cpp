@@ -133,10 +133,10 @@ template <class T> void expect_bilinear_crops(size_t type) {
                 const auto product = [&](ptrdiff_t at, float vertical, float horizontal) {
                   return round(round(to_float(in[at]) * vertical) * horizontal);
                 };
-                float sum = round(product(y.first + x.first, y.first_weight, x.first_weight) +
-                                  product(y.first + x.second, y.first_weight, x.second_weight));
-                sum = round(sum + product(y.second + x.first, y.second_weight, x.first_weight));
-                sum += product(y.second + x.second, y.second_weight, x.second_weight);
+                float sum = round(product(y.first_offset + x.first_offset, y.first_weight, x.first_weight) +
+                                  product(y.first_offset + x.second_offset, y.first_weight, x.second_weight));
+                sum = round(sum + product(y.second_offset + x.first_offset, y.second_weight, x.first_weight));
+                sum += product(y.second_offset + x.second_offset, y.second_weight, x.second_weight);
                 const T* const result = out.data() + 2 * i * n + k * static_cast<size_t>(column_stride);
                 ASSERT_EQ(to_float(*result), to_float(from_float<T>(sum)))
                     << "type " << type << ", " << n << " by " << step << ", " << column << " apart: " << i << " " << k;
