@@ -67,8 +67,8 @@ std::unique_ptr<Program> compile_graph_program(program_holder holder, const char
 velt_graph_t compile_graph_buffer(program_holder holder, const char* function_name,
                                   const GraphOptionsInternal& options) {
   const std::unique_ptr<Program> program = compile_graph_program(std::move(holder), function_name, options);
-  if (!program || !IR::commit_outputs(*program->image, program->weights.get())) return null_graph;
-  return release_to_caller(*program->image, program->image->is_file());
+  if (!program || !IR::commit_outputs(*program->graph_image, program->weights_image.get())) return null_graph;
+  return release_to_caller(*program->graph_image, program->graph_image->is_file());
 }
 
 velt_graph_t repack_weights_compile(program_holder holder, const char* function_name,
@@ -91,12 +91,12 @@ velt_graph_t repack_weights_compile(program_holder holder, const char* function_
 
   const std::unique_ptr<Program> program = compile_graph_program(std::move(holder), function_name, options);
   if (!program) return null_graph;
-  IR::gen::mark_graph_complete(program->image->data());
+  IR::gen::mark_graph_complete(program->graph_image->data());
   const auto* existing_data = static_cast<const std::byte*>(existing_graph.data);
-  if (!std::ranges::equal(program->image->bytes(), std::span{existing_data, header.total_file_size}))
+  if (!std::ranges::equal(program->graph_image->bytes(), std::span{existing_data, header.total_file_size}))
     return reject_graph();
-  if (!IR::commit_outputs(*program->image, program->weights.get())) return null_graph;
-  return program->weights->is_file() ? null_graph : release_to_caller(*program->weights, true);
+  if (!IR::commit_outputs(*program->graph_image, program->weights_image.get())) return null_graph;
+  return program->weights_image->is_file() ? null_graph : release_to_caller(*program->weights_image, true);
 }
 
 }  // namespace velt::graph_compiler

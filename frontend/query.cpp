@@ -188,7 +188,7 @@ int VELTGraphGetArgumentInterleaveFactors(velt_graph_t graph, const char* functi
 
 int64_t VELTGraphGetArgumentPosition(velt_graph_t graph, const char* function, const char* argument) {
   const EntryPoint caller{
-      .name = "VELTGraphGetArgumentPosition", .subject = "VELT GraphGetArgPosition", .decimal = true};
+      .name = "VELTGraphGetArgumentPosition", .subject = "VELT GraphGetArgPosition", .uses_decimal_version = true};
   return with_argument_view(graph, caller, int64_t{-1}, [&](const GraphView& view) -> int64_t {
     int64_t position = -1;
     const auto find_position = [&](uint64_t i, auto&, const char* name) {
@@ -249,14 +249,14 @@ int VELTGraphContextGetTensor(velt_graph_context_t context, const char* function
 
 int64_t VELTGraphGetWorkspaceSize_v2(velt_graph_t graph, const char* function) {
   const EntryPoint caller{
-      .name = "VELTGraphGetWorkspaceSize", .subject = "VELT GraphGetWorkspaceSize", .decimal = true};
+      .name = "VELTGraphGetWorkspaceSize", .subject = "VELT GraphGetWorkspaceSize", .uses_decimal_version = true};
   return with_graph_view(graph, caller, int64_t{-1}, [&](const GraphView& view) -> int64_t {
     TemporaryContext context(view);
     const IR::SerializedFunction* record = find_function(view, function);
     if (!record || !record->has_dynamic_sizes()) return get_function_workspace_size(context, function);
-    return refuse(context,
-                  "VELT IR describes a graph with dynamic sizes, VELTGraphContextGetWorkspaceSize() must be used "
-                  "instead of VELTGraphGetWorkspaceSize().");
+    return report_error(context,
+                        "VELT IR describes a graph with dynamic sizes, VELTGraphContextGetWorkspaceSize() must be used "
+                        "instead of VELTGraphGetWorkspaceSize().");
   });
 }
 
@@ -295,7 +295,8 @@ const char* VELTGraphGetPackageVersion(void) { return IR::package_version; }
 
 uint64_t VELTGraphGetOperationCount(velt_graph_t graph) {
   constexpr char entry_point[] = "VELTGraphGetOperationCount";
-  if (!check_version(graph, {.name = entry_point, .subject = entry_point, .decimal = true})) return invalid_count;
+  if (!check_version(graph, {.name = entry_point, .subject = entry_point, .uses_decimal_version = true}))
+    return invalid_count;
   return read_header(graph).operation_count;
 }
 

@@ -70,7 +70,7 @@ class constant_folder {
   // too small, so that the results are computed at run time. Without this limit, broadcasts and concatenations could
   // turn a few constants into a huge graph.
   bool reserve_budget(const Operation& op) {
-    std::optional<int64_t>& budget = block_.program()->folding_budget;
+    std::optional<int64_t>& budget = block_.program()->folding_budget_bytes;
     if (!budget) budget = min_budget + 16 * std::min(constant_bytes(), int64_t{1} << 56);
     int64_t bytes = 0;
     for (const auto& [name, result] : op.outputs()) {

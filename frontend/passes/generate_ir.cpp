@@ -38,7 +38,7 @@ class FunctionWriter {
     entry.name = function_.name;
     entry.top_subgraph = builder_.subgraphs.size();
     entry.persistent_size = function_.persistent_byte_size;
-    entry.scratch_size = contents.max_scratch;
+    entry.scratch_size = contents.max_scratch_bytes;
     entry.dynamic_sizes = contents.has_dynamic_shapes;
     entry.unbounded_sizes = function_.has_dynamic_partition;
     entry.first_tensor = builder_.tensors.size();
@@ -204,7 +204,7 @@ class FunctionWriter {
 int generate_ir_pass(Program& program) {
   const GraphOptionsInternal& options = *program.options();
   IR::gen::Builder builder;
-  builder.compact = options.wants_small_graph();
+  builder.small_graph = options.wants_small_graph();
   builder.deduplication_mode = options.deduplication_mode;
   builder.separate_weights = options.separates_weights();
   builder.needs_tensor_names = options.get_generate_debug_info();
@@ -233,8 +233,8 @@ int generate_ir_pass(Program& program) {
 
   IR::Outputs outputs = IR::write_outputs(builder, options);
   if (!outputs.graph) return -1;
-  program.image = std::move(outputs.graph);
-  program.weights = std::move(outputs.weights);
+  program.graph_image = std::move(outputs.graph);
+  program.weights_image = std::move(outputs.weights);
   return 1;
 }
 

@@ -66,8 +66,8 @@ int report_fault(const GraphView& graph, const ImageFault& fault, const GraphOpt
 // isn't visible to other processes yet.
 int workspace_layout_pass(Program& program) {
   GraphView graph;
-  std::byte* image = program.image->data();
-  init_graph_sections(graph, image, program.image->size(), true);
+  std::byte* image = program.graph_image->data();
+  init_graph_sections(graph, image, program.graph_image->size(), true);
   if (graph.status != ViewStatus::valid) return -1;
   if (const std::optional<ImageFault> fault = verify_image(graph, true))
     return report_fault(graph, *fault, *program.options());

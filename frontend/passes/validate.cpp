@@ -50,7 +50,7 @@ bool every_call_has_at_most_one_instance(const Program& program, const Function&
 int validate(Subgraph& root, bool stop_at_first) {
   int result = 0;
   visit_blocks_post_order(root, [&](const Subgraph& block) {
-    if (const Operation* op = block.dag.find_cycle()) {
+    if (const Operation* op = block.dag.find_operation_on_cycle()) {
       reject(*op, error, "operation depends on its own result");
       result = -1;
       return !stop_at_first;

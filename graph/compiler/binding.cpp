@@ -13,7 +13,7 @@ Binding& Bindings::find_or_insert(std::string_view name) {
   const size_t index =
       size_ == 0 || std::string_view(entries_[size_ - 1].first) < name ? size_ : find_insertion_index(name);
   if (index != size_ && entries_[index].first == name) return entries_[index].second;
-  // Copy the name before any entry is moved: the copy allocates, and may throw.
+  // Copies the name before any entry is moved, since the copy allocates memory and may throw.
   small_string copied_name = name;
   if (size_ == capacity_) reserve(size_ + 1);
   for (size_t i = size_; i > index; --i) {
@@ -33,19 +33,19 @@ void Bindings::remove(const value_type* entry) {
 
 // Extends the array in place if it is the arena's last allocation. This is the usual case, because most bindings of an
 // operation are added right after each other.
-void Bindings::reserve(size_t capacity) {
-  if (capacity <= capacity_) return;
-  if (entries_ && arena_resize_in_place(entries_, capacity_ * sizeof(value_type), capacity * sizeof(value_type))) {
-    capacity_ = static_cast<uint32_t>(capacity);
+void Bindings::reserve(size_t new_capacity) {
+  if (new_capacity <= capacity_) return;
+  if (entries_ && arena_resize_in_place(entries_, capacity_ * sizeof(value_type), new_capacity * sizeof(value_type))) {
+    capacity_ = static_cast<uint32_t>(new_capacity);
     return;
   }
-  capacity = std::max<size_t>(capacity, 2 * size_);
-  auto* entries = static_cast<value_type*>(arena_allocate(capacity * sizeof(value_type)));
-  std::uninitialized_move_n(entries_, size_, entries);
+  new_capacity = std::max<size_t>(new_capacity, 2 * size_);
+  auto* new_entries = static_cast<value_type*>(arena_allocate(new_capacity * sizeof(value_type)));
+  std::uninitialized_move_n(entries_, size_, new_entries);
   std::destroy_n(entries_, size_);
   arena_release(entries_, capacity_ * sizeof(value_type));
-  entries_ = entries;
-  capacity_ = static_cast<uint32_t>(capacity);
+  entries_ = new_entries;
+  capacity_ = static_cast<uint32_t>(new_capacity);
 }
 
 }  // namespace velt::graph_compiler

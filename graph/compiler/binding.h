@@ -30,8 +30,9 @@ struct BindingLink { BindingLink *previous_ = nullptr, *next_ = nullptr; };
 class Binding : BindingLink {
  public:
   Binding() = default;
-  Binding(const Binding& other) : tensor_(other.tensor_) {}        // the copy isn't added to a list
-  Binding(Binding&& other) noexcept                                // takes the place of `other` in its list
+  Binding(const Binding& other) : tensor_(other.tensor_) {}        // the copy isn't added to the tensor's list of users
+                                                                   // or producers
+  Binding(Binding&& other) noexcept                                // replaces `other` in the tensor's list
       : BindingLink{other.previous_, other.next_}, tensor_(other.tensor_), operation_(other.operation_) {
     if (next_) previous_->next_ = next_->previous_ = this;
     other.next_ = nullptr;
@@ -48,8 +49,8 @@ class Binding : BindingLink {
   Operation* operation_ = nullptr;
 };
 
-// The input or output bindings of an operation, in an array that is sorted by name. Adding or removing an entry moves
-// all entries after it, which invalidates references and iterators.
+// The input or output bindings of an operation, in an array that is sorted by operand name. Adding or removing an entry
+// moves all entries after it, which invalidates references and iterators.
 class Bindings {
  public:
   struct value_type { small_string first; Binding second; };         // name of the operand, and its tensor
@@ -98,7 +99,7 @@ class Bindings {
  private:
   // Returns the index of the first name that is not less than `name`.
   size_t find_insertion_index(std::string_view name) const;
-  void reserve(size_t capacity);
+  void reserve(size_t new_capacity);
 
   value_type* entries_ = nullptr;
   uint32_t size_ = 0, capacity_ = 0;

@@ -14,8 +14,8 @@ namespace {
 
 std::atomic<uint64_t> next_equivalence_class{1};
 
-// Returns a hash of two hashes. A sum or an exclusive or would return the same value for all pairs of equal hashes, as
-// in x * x.
+// Combines two hashes into one. An exclusive or would be 0 for all pairs of equal hashes, such as those of the operands
+// of x * x.
 uint64_t combine_hash(uint64_t seed, uint64_t value) {
   seed = (seed ^ value) * 0x9e3779b97f4a7c15u;
   return seed ^ seed >> 32;
@@ -47,9 +47,9 @@ view make_view(VELTDataType type, const size_list& shape, const size_list& strid
 
 uint64_t tensor_storage_byte_size(const ConstantDescriptor& descriptor) {
   if (descriptor.byte_size) return descriptor.byte_size;
-  const uint64_t elements =
+  const uint64_t element_count =
       descriptor.shape.empty() ? 1 : uint64_t(descriptor.shape[0]) * uint64_t(descriptor.strides[0]);
-  return (elements * element_bits(descriptor.data_type) + 7) / 8;
+  return (element_count * element_bits(descriptor.data_type) + 7) / 8;
 }
 
 ConstantSource::pointer ConstantSource::from_memory(std::shared_ptr<const std::byte[]> data,
@@ -63,17 +63,17 @@ ConstantSource::pointer ConstantSource::from_generator(ConstantDescriptor descri
                                                        std::shared_ptr<const GeneratorRecord> record) {
   generator gen{generate, std::move(inputs), std::move(record), {}, 0, false};
   const pointer source(new ConstantSource(std::move(descriptor), std::move(gen)));
-  source->adjust_pending_consumers(1);
+  source->adjust_input_consumer_counts(1);
   return source;
 }
 
 ConstantSource::ConstantSource(ConstantDescriptor descriptor, std::variant<stored_data, generator> origin)
     : descriptor_(std::move(descriptor)), origin_(std::move(origin)), equivalence_class_(next_equivalence_class++) {
-  if (const stored_data* memory = std::get_if<stored_data>(&origin_)) {
-    inline_ = !memory->file_position;
-    hash_ = memory->file_position
-                ? combine_hash(std::hash<std::string>{}(memory->file_position->path), memory->file_position->offset)
-                : std::hash<const void*>{}(memory->data.get());
+  if (const stored_data* stored = std::get_if<stored_data>(&origin_)) {
+    is_inline_ = !stored->file_position;
+    hash_ = stored->file_position
+                ? combine_hash(std::hash<std::string>{}(stored->file_position->path), stored->file_position->offset)
+                : std::hash<const void*>{}(stored->data.get());
     return;
   }
   const generator& gen = std::get<generator>(origin_);
@@ -81,18 +81,18 @@ ConstantSource::ConstantSource(ConstantDescriptor descriptor, std::variant<store
   if (gen.record) hash_ = combine_hash(hash_, gen.record->hash());
   for (const pointer& input : gen.inputs) {
     hash_ = combine_hash(hash_, input->hash_);
-    inline_ &= input->inline_;
+    is_inline_ &= input->is_inline_;
   }
 }
 
-// Releases the inputs in a loop. A folded constant may have a chain of inputs that is as long as the model, so that
-// recursive destructors could overflow the stack.
+// Releases the inputs, and their inputs in turn, in a loop. The chain of folded constants may be as long as the model,
+// so recursive destructors could overflow the stack.
 ConstantSource::~ConstantSource() {
   std::vector<pointer> released_sources;
   const auto release_inputs = [&](ConstantSource& source) {
     generator* gen = std::get_if<generator>(&source.origin_);
     if (!gen) return;
-    if (!gen->has_generated) source.adjust_pending_consumers(size_t(-1));
+    if (!gen->has_run) source.adjust_input_consumer_counts(size_t(-1));
     std::move(gen->inputs.begin(), gen->inputs.end(), std::back_inserter(released_sources));
     gen->inputs.clear();
   };
@@ -103,26 +103,26 @@ ConstantSource::~ConstantSource() {
       released_sources.pop_back();
       if (source.use_count() == 1) release_inputs(const_cast<ConstantSource&>(*source));
     }
-  // If there is no memory for the worklist, the remaining inputs are released recursively.
+  // If there is no memory for the list of released sources, the remaining inputs are released recursively.
   } catch (const std::bad_alloc&) {
   }
 }
 
-void ConstantSource::adjust_pending_consumers(size_t increment) const {
+void ConstantSource::adjust_input_consumer_counts(size_t increment) const {
   for (const pointer& input : std::get<generator>(origin_).inputs)
     if (const generator* gen = std::get_if<generator>(&input->origin_)) {
-      gen->pending_consumers += increment;
+      gen->pending_consumer_count += increment;
       free_unneeded_result(*input);
     }
 }
 
 void ConstantSource::free_unneeded_result(const ConstantSource& source) {
   const generator& gen = std::get<generator>(source.origin_);
-  if (gen.pending_consumers == 0) std::vector<std::byte>().swap(gen.cached_result);
+  if (gen.pending_consumer_count == 0) std::vector<std::byte>().swap(gen.cached_result);
 }
 
-std::vector<const ConstantSource*> ConstantSource::pending_generators() const {
-  std::vector<const ConstantSource*> order;
+std::vector<const ConstantSource*> ConstantSource::find_generators_to_run() const {
+  std::vector<const ConstantSource*> sorted_sources;
   arena_set<const ConstantSource*> visited;
   struct frame { const ConstantSource* source; size_t next_input; };
   std::vector<frame> stack{{this, 0}};
@@ -131,7 +131,7 @@ std::vector<const ConstantSource*> ConstantSource::pending_generators() const {
     frame& top = stack.back();
     const std::vector<pointer>& inputs = std::get<generator>(top.source->origin_).inputs;
     if (top.next_input == inputs.size()) {
-      order.push_back(top.source);
+      sorted_sources.push_back(top.source);
       stack.pop_back();
       continue;
     }
@@ -139,38 +139,38 @@ std::vector<const ConstantSource*> ConstantSource::pending_generators() const {
     const generator* gen = std::get_if<generator>(&input->origin_);
     if (gen && gen->cached_result.empty() && visited.insert(input).second) stack.push_back({input, 0});
   }
-  return order;
+  return sorted_sources;
 }
 
 bool ConstantSource::read_into(std::span<std::byte> destination) const {
   const size_t copied_size = std::min<uint64_t>(byte_size(), destination.size());
   std::fill(destination.begin() + ptrdiff_t(copied_size), destination.end(), std::byte{});
-  if (const stored_data* memory = std::get_if<stored_data>(&origin_)) {
-    if (copied_size) std::memcpy(destination.data(), memory->data.get(), copied_size);
+  if (const stored_data* stored = std::get_if<stored_data>(&origin_)) {
+    if (copied_size) std::memcpy(destination.data(), stored->data.get(), copied_size);
     return true;
   }
   const generator& requested_generator = std::get<generator>(origin_);
   const std::vector<const ConstantSource*> generators_to_run =
-      requested_generator.cached_result.empty() ? pending_generators() : std::vector<const ConstantSource*>{};
+      requested_generator.cached_result.empty() ? find_generators_to_run() : std::vector<const ConstantSource*>{};
   std::vector<ConstantDescriptor> input_descriptors;
   bool succeeded = true;
   for (const ConstantSource* source : generators_to_run) {
     const generator& gen = std::get<generator>(source->origin_);
     input_descriptors.clear();
     for (const pointer& input : gen.inputs) {
-      const stored_data* memory = std::get_if<stored_data>(&input->origin_);
+      const stored_data* stored = std::get_if<stored_data>(&input->origin_);
       input_descriptors.push_back(input->descriptor_);
-      input_descriptors.back().data = memory ? const_cast<std::byte*>(memory->data.get())
+      input_descriptors.back().data = stored ? const_cast<std::byte*>(stored->data.get())
                                              : std::get<generator>(input->origin_).cached_result.data();
     }
-    // The requested constant itself is written to `destination` directly. It needs a buffer only if other generators
-    // read the result, or if `destination` is too small.
+    // The result of this source is written to `destination` directly. It needs a buffer of its own only if other
+    // generators read it, or if `destination` has another size.
     ConstantDescriptor output_descriptor = source->descriptor_;
-    const bool writes_to_destination = source == this && gen.pending_consumers == 0 && copied_size == byte_size();
+    const bool writes_to_destination = source == this && gen.pending_consumer_count == 0 && copied_size == byte_size();
     if (!writes_to_destination) gen.cached_result.resize(source->byte_size());
     output_descriptor.data = writes_to_destination ? destination.data() : gen.cached_result.data();
     if (!(succeeded = gen.generate(output_descriptor, input_descriptors, gen.record.get()))) break;
-    if (!std::exchange(gen.has_generated, true)) source->adjust_pending_consumers(size_t(-1));
+    if (!std::exchange(gen.has_run, true)) source->adjust_input_consumer_counts(size_t(-1));
   }
   if (succeeded && !requested_generator.cached_result.empty())
     std::memcpy(destination.data(), requested_generator.cached_result.data(), copied_size);
@@ -200,19 +200,19 @@ bool ConstantSource::equals_except_inputs(const ConstantSource& other) const {
 }
 
 bool ConstantSource::equals(const IR::gen::DataSource& other) const {
-  std::set<source_pair> compared;
-  std::vector<source_pair> worklist{{this, static_cast<const ConstantSource*>(&other)}};
-  while (!worklist.empty()) {
-    const auto [a, b] = worklist.back();
-    worklist.pop_back();
-    if (a->equivalence_class_ == b->equivalence_class_ || !compared.insert({a, b}).second) continue;
+  std::set<source_pair> compared_pairs;
+  std::vector<source_pair> pairs_to_compare{{this, static_cast<const ConstantSource*>(&other)}};
+  while (!pairs_to_compare.empty()) {
+    const auto [a, b] = pairs_to_compare.back();
+    pairs_to_compare.pop_back();
+    if (a->equivalence_class_ == b->equivalence_class_ || !compared_pairs.insert({a, b}).second) continue;
     if (!a->equals_except_inputs(*b)) return false;
     if (const generator* gen = std::get_if<generator>(&a->origin_))
       for (size_t i = 0; i < gen->inputs.size(); ++i)
-        worklist.push_back({gen->inputs[i].get(), std::get<generator>(b->origin_).inputs[i].get()});
+        pairs_to_compare.push_back({gen->inputs[i].get(), std::get<generator>(b->origin_).inputs[i].get()});
   }
-  // All compared pairs are equal. Record this, so that later comparisons needn't descend to their inputs again.
-  for (const auto& [a, b] : compared) b->equivalence_class_ = a->equivalence_class_;
+  // All compared pairs are equal. Record this, so that later comparisons needn't compare their inputs again.
+  for (const auto& [a, b] : compared_pairs) b->equivalence_class_ = a->equivalence_class_;
   return true;
 }
 

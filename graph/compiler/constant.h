@@ -43,12 +43,12 @@ inline view view_of(const ConstantDescriptor& constant) {
   return make_view(constant.data_type, constant.shape, constant.strides, constant.data);
 }
 
-// Base class of the parameters of a generator. Two generators are equal if they have the same function, equal
-// parameters and equal inputs.
+// Base class of the parameters that are passed to a `GenerateFunction`. Two generators are equal if they have the same
+// function, equal parameters and equal inputs.
 struct GeneratorRecord {
   virtual ~GeneratorRecord() = default;
   virtual bool equals(const GeneratorRecord& other) const = 0;   // `other` has the same dynamic type as this record
-  // Override this if many generators have the same function and inputs.
+  // Override this if many generators have the same function and inputs, and differ only in their parameters.
   virtual uint64_t hash() const { return 0; }
 };
 // Base class of records that are equal if all their fields are equal. A derived class only has to default operator==.
@@ -60,8 +60,8 @@ template <class Record> struct ComparableRecord : GeneratorRecord {
   friend bool operator==(const ComparableRecord&, const ComparableRecord&) { return true; }
 };
 
-// Computes the data of a constant. Must write all bytes of `output`. Returns false if it fails, and the compilation
-// fails, too.
+// Computes the data of a constant from the data of `inputs`. Must write all bytes of `output`. If it returns false, the
+// compilation fails.
 using GenerateFunction = bool (*)(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                              const GeneratorRecord* record);
 
@@ -104,7 +104,7 @@ class ConstantSource : public IR::gen::DataSource {
 
   // Whether the data may be stored in the serialized graph even if weights are stored in a separate file. False for
   // data from the model's weight files, and for constants that are computed from it.
-  bool is_inline() const { return inline_; }
+  bool is_inline() const { return is_inline_; }
 
  private:
   struct stored_data { std::shared_ptr<const std::byte[]> data; std::optional<WeightFilePosition> file_position; };
@@ -112,25 +112,25 @@ class ConstantSource : public IR::gen::DataSource {
     GenerateFunction generate;
     std::vector<pointer> inputs;
     std::shared_ptr<const GeneratorRecord> record;
-    mutable std::vector<std::byte> cached_result;  // empty if there is none
-    mutable size_t pending_consumers = 0;        // number of generators that read this result and haven't run yet
-    mutable bool has_generated = false;
+    mutable std::vector<std::byte> cached_result;  // empty if the result isn't cached
+    mutable size_t pending_consumer_count = 0;   // number of generators that read this result and haven't run yet
+    mutable bool has_run = false;
   };
   using source_pair = std::pair<const ConstantSource*, const ConstantSource*>;
 
   ConstantSource(ConstantDescriptor descriptor, std::variant<stored_data, generator> origin);
   // Returns the generators that must run before this source has its data, in topological order. The last one is this
   // source.
-  std::vector<const ConstantSource*> pending_generators() const;
-  void adjust_pending_consumers(size_t increment) const;
+  std::vector<const ConstantSource*> find_generators_to_run() const;
+  void adjust_input_consumer_counts(size_t increment) const;
   static void free_unneeded_result(const ConstantSource& source);
   bool equals_except_inputs(const ConstantSource& other) const;
 
   ConstantDescriptor descriptor_;
   std::variant<stored_data, generator> origin_;
   uint64_t hash_ = 0;
-  mutable uint64_t equivalence_class_;           // sources with equal numbers are known to have equal data
-  bool inline_ = true;
+  mutable uint64_t equivalence_class_;           // two sources with the same number are known to have equal data
+  bool is_inline_ = true;
 };
 
 }  // namespace velt::graph_compiler

@@ -13,7 +13,7 @@ namespace velt::graph_compiler {
 void throw_key_not_found() { throw std::out_of_range("map::at:  key not found"); }
 
 IR::gen::Tensor* TensorMap::at(const Tensor* tensor) const {
-  if (IR::gen::Tensor* ir = find(tensor)) return ir;
+  if (IR::gen::Tensor* ir_tensor = find(tensor)) return ir_tensor;
   throw_key_not_found();
 }
 
@@ -35,49 +35,49 @@ bool contains_tensor(const Operation::Bindings& bindings, const Tensor* tensor) 
 void Operation::set_input(std::string_view name, Tensor* tensor) {
   throw_if_null(tensor);
   Binding& binding = inputs_.find_or_insert(name);
-  if (slot_ != no_slot && binding) owner->dag.remove_user(binding);
+  if (index_in_owner_ != not_owned && binding) owner->dag.remove_user(binding);
   binding.tensor_ = tensor;
-  if (slot_ != no_slot) owner->dag.add_user(this, binding);
+  if (index_in_owner_ != not_owned) owner->dag.add_user(this, binding);
 }
 
 void Operation::set_output(std::string_view name, Tensor* tensor) {
   throw_if_null(tensor);
   Binding& binding = outputs_.find_or_insert(name);
-  if (slot_ != no_slot && binding) owner->dag.remove_producer(binding);
+  if (index_in_owner_ != not_owned && binding) owner->dag.remove_producer(binding);
   binding.tensor_ = tensor;
-  if (slot_ != no_slot) owner->dag.add_producer(this, binding);
+  if (index_in_owner_ != not_owned) owner->dag.add_producer(this, binding);
 }
 
 void Operation::remove_input(std::string_view name) {
   const auto found =
       std::find_if(inputs_.begin(), inputs_.end(), [&](const auto& entry) { return entry.first == name; });
   if (found == inputs_.end()) {
-    if (slot_ != no_slot) throw_key_not_found();
+    if (index_in_owner_ != not_owned) throw_key_not_found();
     return;
   }
-  if (slot_ != no_slot) owner->dag.remove_user(found->second);
+  if (index_in_owner_ != not_owned) owner->dag.remove_user(found->second);
   inputs_.remove(found);
 }
 
 void Operation::remove_inputs_if(const std::function<bool(const Tensor*)>& predicate) {
   inputs_.remove_if([&](Bindings::value_type& entry) {
     if (!predicate(entry.second)) return false;
-    if (slot_ != no_slot) owner->dag.remove_user(entry.second);
+    if (index_in_owner_ != not_owned) owner->dag.remove_user(entry.second);
     return true;
   });
 }
 
 void Operation::add_control_dependency(Tensor* tensor) {
   throw_if_null(tensor);
-  // The list of dependencies may be long. Each dependency is also listed as a user of its tensor, so a search in the
-  // users is enough if there are fewer of them.
-  const bool may_be_present = slot_ == no_slot ||
-                              owner->users_of(tensor).has_more_than(control_dependencies().size()) ||
-                              std::ranges::count(owner->users_of(tensor), this) != 0;
-  if (may_be_present && std::ranges::any_of(control_dependencies(), [&](Tensor* t) { return t == tensor; })) return;
+  // The list of dependencies may be long, so it is searched only if it may contain the tensor. An operation is a user
+  // of all tensors that it depends on: if it isn't in the tensor's list of users, the dependency is new.
+  const bool may_be_duplicate = index_in_owner_ == not_owned ||
+                                owner->users_of(tensor).has_more_than(control_dependencies().size()) ||
+                                std::ranges::count(owner->users_of(tensor), this) != 0;
+  if (may_be_duplicate && std::ranges::any_of(control_dependencies(), [&](Tensor* t) { return t == tensor; })) return;
   Binding& binding = control_dependencies_.get_or_create().emplace_back();
   binding.tensor_ = tensor;
-  if (slot_ != no_slot) owner->dag.add_user(this, binding);
+  if (index_in_owner_ != not_owned) owner->dag.add_user(this, binding);
 }
 
 void Operation::rebind_inputs(const Tensor* old, Tensor* replacement) {
@@ -86,9 +86,9 @@ void Operation::rebind_inputs(const Tensor* old, Tensor* replacement) {
   if (auto* dependencies = control_dependencies_.get())
     for (Binding& binding : *dependencies) {
       if (binding != old) continue;
-      if (slot_ != no_slot) owner->dag.remove_user(binding);
+      if (index_in_owner_ != not_owned) owner->dag.remove_user(binding);
       binding.tensor_ = replacement;
-      if (slot_ != no_slot) owner->dag.add_user(this, binding);
+      if (index_in_owner_ != not_owned) owner->dag.add_user(this, binding);
     }
 }
 
@@ -130,21 +130,21 @@ int Operation::validate() {
   return check_types(*this, floating, "operation only supports fp16 and fp32 operands");
 }
 
-// Whether elements of the tensor overlap in memory, as rows of a caller's buffer may do. Only elementwise operations
-// accept views with overlapping elements, since a small buffer could have any number of elements. Dynamic sizes count
+// Whether several elements of the tensor may have the same address, as in a caller's buffer whose rows overlap. Only
+// elementwise operations accept such views, since a small buffer could have any number of elements. Dynamic sizes count
 // as 2.
 static bool has_overlapping_elements(const Tensor& tensor) {
-  view elements = view_of(tensor);
+  view layout = view_of(tensor);
   for (size_t k = 0; k < tensor.rank(); ++k)
-    if (tensor.strides[k] < 0) elements.size[k] = 1;
-    else if (tensor.shape[k] < 0) elements.size[k] = 2;
-  return !spans_all_elements(elements);
+    if (tensor.strides[k] < 0) layout.size[k] = 1;
+    else if (tensor.shape[k] < 0) layout.size[k] = 2;
+  return !spans_all_elements(layout);
 }
 
 bool Operation::can_use_view(const Tensor& tensor, const Tensor& view) const {
   if (!is_elementwise() && has_overlapping_elements(view)) return false;
-  const int64_t run_length = view.contiguous_extent();
-  return run_length > 63 || run_length == tensor.num_elements();
+  const int64_t contiguous_elements = view.contiguous_extent();
+  return contiguous_elements > 63 || contiguous_elements == tensor.num_elements();
 }
 
 TensorSet shape_inputs_if_dynamic(const Operation& op) {
@@ -217,9 +217,9 @@ IR::gen::Operation make_kernel_call(const Operation& op, const TensorMap& tensor
                                     std::initializer_list<std::string_view> inputs) {
   IR::gen::Operation call = begin_kernel_call(op, kernel_id);
   const auto add_operand = [&](auto& operands, std::string_view name, auto find_optional, auto find_required) {
-    const bool may_be_missing = name.ends_with('?');
-    if (may_be_missing) name.remove_suffix(1);
-    if (const Tensor* tensor = may_be_missing ? (op.*find_optional)(name) : (op.*find_required)(name))
+    const bool is_optional = name.ends_with('?');
+    if (is_optional) name.remove_suffix(1);
+    if (const Tensor* tensor = is_optional ? (op.*find_optional)(name) : (op.*find_required)(name))
       operands.push_back(tensors.at(tensor));
   };
   for (const std::string_view name : outputs)

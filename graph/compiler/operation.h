@@ -45,17 +45,17 @@ enum AliasDirection : int {
 class TensorMap {
  public:
   IR::gen::Tensor* at(const Tensor* tensor) const;      // throws "map::at:  key not found"
-  // or null
-  IR::gen::Tensor* find(const Tensor* tensor) const { return tensor->ir_; }
-  void add(const Tensor* tensor, IR::gen::Tensor* ir) { tensor->ir_ = ir; }
+  // returns null if the tensor isn't in the map
+  IR::gen::Tensor* find(const Tensor* tensor) const { return tensor->ir_tensor_; }
+  void add(const Tensor* tensor, IR::gen::Tensor* ir_tensor) { tensor->ir_tensor_ = ir_tensor; }
 };
 
 class Operation : public arena_allocated {
   // Members that almost every traversal of a graph reads come first, so that they share a cache line.
   graph_compiler::Bindings inputs_, outputs_;
   heap_optional<std::list<Binding>> control_dependencies_;
-  static constexpr uint32_t no_slot = ~uint32_t{0};
-  uint32_t slot_ = no_slot;         // index in the owner's list of operations, or `no_slot`
+  static constexpr uint32_t not_owned = ~uint32_t{0};
+  uint32_t index_in_owner_ = not_owned;  // index in the owner's list of operations, or `not_owned`
 
  public:
   using Bindings = graph_compiler::Bindings;
@@ -73,7 +73,7 @@ class Operation : public arena_allocated {
   small_string type;
   small_string location;            // position in the source text of the model, for messages
   heap_optional<std::set<std::string>> attributes;
-  VELTDataType compute_type = 0;    // if 0, computes in the data type of the operands
+  VELTDataType compute_type = 0;    // if 0, the operation computes in the data type of its operands
   uint64_t qef_op_id = ~uint64_t{0};
 
   // The input and output tensors, sorted by name. `control_dependencies` are tensors that the operation doesn't read,
@@ -87,9 +87,9 @@ class Operation : public arena_allocated {
   void set_input(std::string_view name, Tensor* tensor);
   void set_output(std::string_view name, Tensor* tensor);
   void remove_input(std::string_view name);
-  // removes all in one pass, since an operation may have thousands
+  // removes all inputs in one pass, since an operation may have thousands
   void remove_inputs_if(const std::function<bool(const Tensor*)>& predicate);
-  void add_control_dependency(Tensor* tensor);          // does nothing if the dependency exists
+  void add_control_dependency(Tensor* tensor);          // does nothing if the operation already has this dependency
   // Replace the tensor `old` by `replacement`: `rebind_inputs` in all inputs and control dependencies, `rebind_outputs`
   // in all outputs.
   void rebind_inputs(const Tensor* old, Tensor* replacement);
@@ -97,9 +97,9 @@ class Operation : public arena_allocated {
 
   Tensor* input(std::string_view name) const;           // throws "map::at:  key not found"
   Tensor* output(std::string_view name) const;
-  Tensor* find_input(std::string_view name) const;      // null if there is none
+  Tensor* find_input(std::string_view name) const;      // returns null if no tensor is bound to the name
   Tensor* find_output(std::string_view name) const;
-  bool reads(const Tensor* tensor) const;               // as an input
+  bool reads(const Tensor* tensor) const;               // whether the tensor is an input, not only a control dependency
   bool writes(const Tensor* tensor) const;
 
   uint32_t hash() const;
@@ -154,7 +154,7 @@ class Operation : public arena_allocated {
 
   // Code generation, after the last change of the graph.
   virtual SupportedUnits supported_target_units() const { return {}; }
-  virtual int finalize_kernel(TargetUnit) { return 0; }     // mainly adds scratch memory
+  virtual int finalize_kernel(TargetUnit) { return 0; }     // mainly to add scratch tensors
   virtual int repack_data(TargetUnit) { return 0; }         // packs constants for the kernel
   virtual int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) = 0;
 
@@ -191,12 +191,12 @@ class Operation : public arena_allocated {
   // For streaming: finds the state that this operation updates, and stores in it by how many bytes each execution
   // advances the state. Returns a nonzero value after logging an error.
   virtual int detect_streaming() { return 0; }
-  // Called for an operation that updates a part of a state, after its output was replaced by the next version of the
-  // state. Makes the operation write only the changed part, directly into the memory of the state. Returns the
-  // operations that write to the state from now on, or an empty list if nothing changed.
+  // Called for an operation whose output was replaced by the next version of a state. If the operation changes only a
+  // slice of the state, makes it write only this slice, into the memory of the state. `previous` is the version before
+  // the change.
   //
-  // The returned operations must run after all readers of `previous`. `CanDelay` returns whether an operation can run
-  // that late.
+  // Returns the operations that write to the state from now on, or an empty list if nothing changed. They must run
+  // after all operations that read `previous`. `CanDelay` returns whether an operation can run that late.
   using CanDelay = std::function<bool(const Operation&)>;
   virtual std::vector<Operation*> make_in_place(Tensor* /*previous*/, const CanDelay&) { return {}; }
 
@@ -205,7 +205,7 @@ class Operation : public arena_allocated {
   friend class Subgraph;
 };
 
-// Iterates over a list of operations or tensors, and prefetches the objects that come next. In a large program these
+// Iterates over a list of operations or tensors, and prefetches the next objects of the list. In a large program they
 // aren't in the cache any more, and the cache misses would take longer than the work of most passes.
 template <class List> class PrefetchedList {
  public:
@@ -230,7 +230,7 @@ template <class List> class PrefetchedList {
 
  private:
   static constexpr ptrdiff_t prefetch_distance = 3;
-  // Also prefetches the memory after an operation, where its bindings and outputs usually are.
+  // For an operation, also prefetches the memory after the object, where its bindings and outputs usually are.
   template <class Object> static void prefetch(const Object* object) {
     constexpr size_t size = std::is_same_v<Object, Tensor> ? sizeof(Tensor) : 640;
     for (size_t offset = 0; offset < size; offset += 64)
@@ -257,8 +257,9 @@ int check_static_shapes(const Operation& op,
 
 bool has_dynamic_operand(const Operation& op);          // whether the shape or the strides of any operand are dynamic
 
-// Return an option and the compile target of the function that contains the operation.
+// Whether the function that contains the operation is compiled for a single thread.
 bool has_single_thread_option(const Operation& op);
+// Returns the compile target of the program that contains the operation.
 int32_t target_of(const Operation& op);
 
 // Returns a text such as "[1, 2]", for descriptions of operations.
@@ -279,7 +280,7 @@ IR::gen::Operation make_kernel_call(const Operation& op, const TensorMap& tensor
                                     std::initializer_list<std::string_view> inputs);
 IR::gen::Operation make_kernel_call(const Operation& op, const TensorMap& tensors, uint32_t kernel_id);
 
-// Adds a kernel call with a parameter record to the serialized graph. Most `generate_ir` functions only call this
+// Adds a kernel call with the parameters `record` to the serialized graph. Most `generate_ir` functions only call this
 // function.
 template <class Record>
 int emit_kernel_call(IR::gen::Builder& builder, const Operation& op, const TensorMap& tensors, uint32_t kernel_id,
@@ -302,8 +303,8 @@ constexpr uint32_t find_code(std::span<const NamedCode> table, std::string_view 
 
 namespace op {
 
-// An operation that computes nothing and has no kernel. Its operands are still bound, which keeps them alive and
-// ordered.
+// An operation that computes nothing and has no kernel. Binding a tensor to it keeps the tensor alive, and the tensor's
+// producer before the users of the output.
 class nop : public Operation {
  public:
   std::string to_string() const override;

@@ -15,22 +15,22 @@ namespace velt::graph_compiler {
 // --- Producers and users of tensors -----------------------------------------------------------------
 //
 // Almost every tensor is used in only one subgraph. So the tensor itself holds the lists of users and producers for the
-// first subgraph that binds it. Each further subgraph holds its own lists in `foreign_bindings_`. Subgraphs are
+// first subgraph that binds it. Each further subgraph holds its own lists in `non_inline_bindings_`. Subgraphs are
 // identified by their ids, because a tensor may outlive them.
 
 TensorBindings& OperationDAG::get_or_add_bindings(Tensor* tensor) {
-  order_is_current_ = false;
-  if (tensor->first_binding_subgraph_ == -1) tensor->first_binding_subgraph_ = owner_.id;
-  if (tensor->first_binding_subgraph_ == owner_.id) return tensor->bindings_;
-  const auto [entry, added] = foreign_bindings_.try_emplace(tensor);
-  if (added) tensor->other_binding_subgraphs_.get_or_create().push_back(owner_.id);
+  is_cached_order_valid_ = false;
+  if (tensor->first_binding_subgraph_id_ == -1) tensor->first_binding_subgraph_id_ = owner_.id;
+  if (tensor->first_binding_subgraph_id_ == owner_.id) return tensor->inline_bindings_;
+  const auto [entry, added] = non_inline_bindings_.try_emplace(tensor);
+  if (added) tensor->other_binding_subgraph_ids_.get_or_create().push_back(owner_.id);
   return entry->second;
 }
 
 const TensorBindings* OperationDAG::find_bindings(const Tensor* tensor) const {
-  if (tensor->first_binding_subgraph_ == owner_.id) return &tensor->bindings_;
-  const auto found = foreign_bindings_.find(tensor);
-  return found == foreign_bindings_.end() ? nullptr : &found->second;
+  if (tensor->first_binding_subgraph_id_ == owner_.id) return &tensor->inline_bindings_;
+  const auto found = non_inline_bindings_.find(tensor);
+  return found == non_inline_bindings_.end() ? nullptr : &found->second;
 }
 
 void OperationDAG::add_user(Operation* op, Binding& binding) { get_or_add_bindings(binding).users.append(op, binding); }
@@ -73,24 +73,26 @@ const OperationList& OperationDAG::users_of(const Tensor* tensor) const {
 // the predecessors of each operation as indices ("slots") into the subgraph's list of operations. The traversals only
 // read these indices, which fit into the cache.
 
-// For each operation, the operations that must run before it.
+// The operations that must run before each operation. Operations are represented by their indices in the subgraph's
+// list of operations.
 struct OperationDAG::Predecessors {
-  std::vector<uint32_t> offsets{0}, slots;   // predecessors of k: slots[offsets[k]] to slots[offsets[k + 1] - 1]
+  std::vector<uint32_t> offsets{0}, indices;  // predecessors of k: indices[offsets[k]] to indices[offsets[k + 1] - 1]
 
   size_t size() const { return offsets.size() - 1; }
-  std::span<const uint32_t> of_operation(uint32_t slot) const {
-    return std::span(slots).subspan(offsets[slot], offsets[slot + 1] - offsets[slot]);
+  std::span<const uint32_t> of_operation(uint32_t operation_index) const {
+    return std::span(indices).subspan(offsets[operation_index],
+                                      offsets[operation_index + 1] - offsets[operation_index]);
   }
 };
 
 template <class F>
 OperationDAG::Predecessors OperationDAG::collect_predecessors(bool include_scheduling_constraints,
                                                               F&& visit_operation) const {
-  Predecessors result;
-  result.offsets.reserve(owner_.owned_operations_.size() + 1);
-  result.slots.reserve(2 * owner_.owned_operations_.size());
+  Predecessors predecessors;
+  predecessors.offsets.reserve(owner_.owned_operations_.size() + 1);
+  predecessors.indices.reserve(2 * owner_.owned_operations_.size());
   const auto add_producers = [&](const Tensor* tensor) {
-    for (const Operation* producer : producers_of(tensor)) result.slots.push_back(producer->slot_);
+    for (const Operation* producer : producers_of(tensor)) predecessors.indices.push_back(producer->index_in_owner_);
   };
   const decltype(owner_.extra_scheduling_predecessors) no_predecessors;
   const auto& extra_predecessors =
@@ -99,11 +101,12 @@ OperationDAG::Predecessors OperationDAG::collect_predecessors(bool include_sched
     for (const auto& [name, tensor] : op->inputs()) add_producers(tensor);
     for (const Binding& tensor : op->control_dependencies()) add_producers(tensor);
     if (const auto extra_entry = extra_predecessors.find(op); extra_entry != extra_predecessors.end())
-      for (const Operation* predecessor : extra_entry->second) result.slots.push_back(predecessor->slot_);
-    result.offsets.push_back(static_cast<uint32_t>(result.slots.size()));
-    visit_operation(*op);                    // `op` is in the cache now
+      for (const Operation* predecessor : extra_entry->second)
+        predecessors.indices.push_back(predecessor->index_in_owner_);
+    predecessors.offsets.push_back(static_cast<uint32_t>(predecessors.indices.size()));
+    visit_operation(*op);                    // called here, while `op` is in the cache
   }
-  return result;
+  return predecessors;
 }
 
 namespace {
@@ -111,7 +114,7 @@ namespace {
 constexpr auto ignore_operation = [](const Operation&) {};
 
 struct Traversal {
-  std::vector<uint32_t> order;               // topological order: every operation comes after its predecessors
+  std::vector<uint32_t> sorted_indices;      // topological order: every operation comes after its predecessors
   std::optional<uint32_t> operation_on_cycle;  // set if the graph has a cycle
 };
 
@@ -123,22 +126,22 @@ Traversal traverse_depth_first(const Predecessors& predecessors, std::vector<uin
   enum class state : uint8_t { unseen, in_progress, finished };
   std::vector<state> states(predecessors.size());
   Traversal result;
-  result.order.reserve(predecessors.size());
+  result.sorted_indices.reserve(predecessors.size());
   sort_siblings(std::span(stack));
   while (!stack.empty()) {
-    const uint32_t op = stack.back();
-    if (states[op] == state::unseen) {
-      states[op] = state::in_progress;
-      const size_t first_pushed = stack.size();
-      for (const uint32_t predecessor : predecessors.of_operation(op)) {
+    const uint32_t index = stack.back();
+    if (states[index] == state::unseen) {
+      states[index] = state::in_progress;
+      const size_t predecessors_begin = stack.size();
+      for (const uint32_t predecessor : predecessors.of_operation(index)) {
         if (states[predecessor] == state::unseen) stack.push_back(predecessor);
         if (states[predecessor] == state::in_progress) result.operation_on_cycle = predecessor;
       }
-      sort_siblings(std::span(stack).subspan(first_pushed));
+      sort_siblings(std::span(stack).subspan(predecessors_begin));
       continue;
     }
-    if (states[op] == state::in_progress) result.order.push_back(op);
-    states[op] = state::finished;
+    if (states[index] == state::in_progress) result.sorted_indices.push_back(index);
+    states[index] = state::finished;
     stack.pop_back();
   }
   return result;
@@ -152,14 +155,14 @@ constexpr auto keep_order = [](std::span<uint32_t>) {};
 // as equal if their static sizes are small. Otherwise an unrolled recurrent layer would compute the inputs of all steps
 // before its first step, if the inputs are narrower than the state.
 double estimate_max_output_size(const Operation& op) {
-  constexpr double dynamic_size = 0x1p64, small_tensor = 0x1p12;
+  constexpr double assumed_dynamic_size = 0x1p64, min_static_elements = 0x1p12;
   double max_size = 0;
   for (const auto& [name, tensor] : op.outputs()) {
     const Tensor& base = *tensor->base();
     double size = 1;
     if (base.has_dynamic_shape()) {
-      for (const int64_t n : base.shape) size *= n < 0 ? dynamic_size : static_cast<double>(n);
-      size = std::max(size, dynamic_size * small_tensor);
+      for (const int64_t n : base.shape) size *= n < 0 ? assumed_dynamic_size : static_cast<double>(n);
+      size = std::max(size, assumed_dynamic_size * min_static_elements);
     } else {
       size = static_cast<double>(base.data_size_in_bytes());
     }
@@ -170,61 +173,63 @@ double estimate_max_output_size(const Operation& op) {
 
 }  // namespace
 
-std::vector<uint32_t> OperationDAG::output_producer_slots() const {
-  std::vector<uint32_t> slots;
+std::vector<uint32_t> OperationDAG::output_producer_indices() const {
+  std::vector<uint32_t> indices;
   for (const Tensor* output : owner_.outputs)
-    for (const Operation* producer : producers_of(output)) slots.push_back(producer->slot_);
-  return slots;
+    for (const Operation* producer : producers_of(output)) indices.push_back(producer->index_in_owner_);
+  return indices;
 }
 
-std::vector<Operation*> OperationDAG::operations_in_slots(const std::vector<uint32_t>& slots) const {
+std::vector<Operation*> OperationDAG::get_operations(const std::vector<uint32_t>& indices) const {
   std::vector<Operation*> operations;
-  operations.reserve(slots.size());
-  for (const uint32_t slot : slots) operations.push_back(owner_.owned_operations_[slot].get());
+  operations.reserve(indices.size());
+  for (const uint32_t index : indices) operations.push_back(owner_.owned_operations_[index].get());
   return operations;
 }
 
 OperationDAG::Order OperationDAG::dependency_order() const {
-  if (order_is_current_ && std::ranges::equal(ordered_outputs_, owner_.outputs)) return order_;
-  ordered_outputs_.assign(owner_.outputs.begin(), owner_.outputs.end());
-  std::vector<uint32_t> roots = output_producer_slots();
+  if (is_cached_order_valid_ && std::ranges::equal(cached_order_outputs_, owner_.outputs)) return cached_order_;
+  cached_order_outputs_.assign(owner_.outputs.begin(), owner_.outputs.end());
+  std::vector<uint32_t> roots = output_producer_indices();
   std::ranges::reverse(roots);
   const Traversal traversal =
       traverse_depth_first(collect_predecessors(false, ignore_operation), std::move(roots), keep_order);
-  order_cycle_ = traversal.operation_on_cycle ? owner_.owned_operations_[*traversal.operation_on_cycle].get() : nullptr;
-  order_.operations_ = std::make_shared<const std::vector<Operation*>>(operations_in_slots(traversal.order));
-  order_is_current_ = true;
-  return order_;
+  cached_cycle_operation_ =
+      traversal.operation_on_cycle ? owner_.owned_operations_[*traversal.operation_on_cycle].get() : nullptr;
+  cached_order_.operations_ = std::make_shared<const std::vector<Operation*>>(get_operations(traversal.sorted_indices));
+  is_cached_order_valid_ = true;
+  return cached_order_;
 }
 
 std::vector<Operation*> OperationDAG::unreachable_operations() const {
   std::vector<Operation*> dead;
   const Order reachable = dependency_order();
   if (reachable.size() == owner_.owned_operations_.size()) return dead;
-  std::vector<bool> reached(owner_.owned_operations_.size());
-  for (const Operation* op : reachable) reached[op->slot_] = true;
+  std::vector<bool> is_reachable(owner_.owned_operations_.size());
+  for (const Operation* op : reachable) is_reachable[op->index_in_owner_] = true;
   for (const auto& op : owner_.owned_operations_)
-    if (!reached[op->slot_]) dead.push_back(op.get());
+    if (!is_reachable[op->index_in_owner_]) dead.push_back(op.get());
   return dead;
 }
 
 std::vector<Operation*> OperationDAG::schedule_order() const {
   // Operations with smaller outputs run first. If the sizes are equal, the operation with the smaller id runs first.
-  struct priority { double size; int64_t id; auto operator<=>(const priority&) const = default; };
+  struct priority { double max_output_size; int64_t id; auto operator<=>(const priority&) const = default; };
   std::vector<priority> priorities;
   priorities.reserve(owner_.owned_operations_.size());
   const Predecessors predecessors = collect_predecessors(
       true, [&](const Operation& op) { priorities.push_back({estimate_max_output_size(op), op.id}); });
   const auto sort_descending = [&](std::span<uint32_t> siblings) {
     if (siblings.size() > 1)
-      std::ranges::sort(siblings, std::greater<>(), [&](uint32_t slot) -> const priority& { return priorities[slot]; });
+      std::ranges::sort(siblings, std::greater<>(),
+                        [&](uint32_t index) -> const priority& { return priorities[index]; });
   };
-  return operations_in_slots(traverse_depth_first(predecessors, output_producer_slots(), sort_descending).order);
+  return get_operations(traverse_depth_first(predecessors, output_producer_indices(), sort_descending).sorted_indices);
 }
 
-const Operation* OperationDAG::find_cycle() const {
+const Operation* OperationDAG::find_operation_on_cycle() const {
   if (owner_.extra_scheduling_predecessors->empty() && dependency_order().size() == owner_.owned_operations_.size())
-    return order_cycle_;
+    return cached_cycle_operation_;
   std::vector<uint32_t> stack(owner_.owned_operations_.size());
   std::iota(stack.rbegin(), stack.rend(), 0u);
   const Traversal traversal =

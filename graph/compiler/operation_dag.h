@@ -13,8 +13,8 @@ struct OperationById {
 };
 using OperationSet = std::set<Operation*, OperationById>;
 
-// The graph of the dependencies. `dependency_order` and `schedule_order` only contain operations that an output of the
-// subgraph depends on.
+// The graph of the dependencies between operations. `dependency_order` and `schedule_order` omit dead operations, which
+// no output of the subgraph depends on.
 class OperationDAG {
  public:
   explicit OperationDAG(const Subgraph& owner) : owner_(owner) {}
@@ -49,8 +49,8 @@ class OperationDAG {
   std::vector<Operation*> schedule_order() const;
   // Returns an operation that depends on itself, or null. Also considers dead operations and
   // `extra_scheduling_predecessors`.
-  const Operation* find_cycle() const;
-  bool has_no_cycle() const { return !find_cycle(); }
+  const Operation* find_operation_on_cycle() const;
+  bool has_no_cycle() const { return !find_operation_on_cycle(); }
 
  private:
   friend class Operation;
@@ -66,19 +66,19 @@ class OperationDAG {
   const TensorBindings* find_bindings(const Tensor* tensor) const;
   struct Predecessors;
   template <class F> Predecessors collect_predecessors(bool include_scheduling_constraints, F&& visit_operation) const;
-  std::vector<uint32_t> output_producer_slots() const;
-  std::vector<Operation*> operations_in_slots(const std::vector<uint32_t>& slots) const;
+  std::vector<uint32_t> output_producer_indices() const;
+  std::vector<Operation*> get_operations(const std::vector<uint32_t>& indices) const;
 
   const Subgraph& owner_;
   // Users and producers of tensors that another subgraph has bound first. Never iterate over this map: the order
   // depends on addresses.
-  arena_map<const Tensor*, TensorBindings> foreign_bindings_;
+  arena_map<const Tensor*, TensorBindings> non_inline_bindings_;
   // The cached result of `dependency_order`, and the subgraph outputs that it was computed for. Valid until a binding
   // changes.
-  mutable Order order_;
-  mutable std::vector<const Tensor*> ordered_outputs_;
-  mutable const Operation* order_cycle_ = nullptr;     // an operation on a cycle, or null
-  mutable bool order_is_current_ = false;
+  mutable Order cached_order_;
+  mutable std::vector<const Tensor*> cached_order_outputs_;
+  mutable const Operation* cached_cycle_operation_ = nullptr;  // an operation on a cycle, or null
+  mutable bool is_cached_order_valid_ = false;
 };
 
 }  // namespace velt::graph_compiler

@@ -28,7 +28,7 @@ static Operation* find_matching_producer(const Pattern& pattern, const Tensor* t
              : nullptr;
 }
 
-static bool matches_without_inputs(const Pattern& pattern, const Tensor* tensor) {
+static bool matches_ignoring_inputs(const Pattern& pattern, const Tensor* tensor) {
   switch (pattern.form) {
     case Pattern::Form::any: return true;
     case Pattern::Form::constant: return tensor->is_constant();
@@ -37,10 +37,10 @@ static bool matches_without_inputs(const Pattern& pattern, const Tensor* tensor)
 }
 
 bool Pattern::might_match(const Tensor* tensor) const {
-  if (form != Form::produced) return matches_without_inputs(*this, tensor);
+  if (form != Form::produced) return matches_ignoring_inputs(*this, tensor);
   const Operation* producer = find_matching_producer(*this, tensor);
   return producer && std::ranges::all_of(inputs, [&](const auto& input) {
-    const auto matches_input = [&](const auto& entry) { return matches_without_inputs(*input.second, entry.second); };
+    const auto matches_input = [&](const auto& entry) { return matches_ignoring_inputs(*input.second, entry.second); };
     if (details.any_order) return std::ranges::any_of(producer->inputs(), matches_input);
     const auto found = producer->inputs().find(input.first);
     return found != producer->inputs().end() && matches_input(*found);
@@ -53,37 +53,37 @@ class PatternMatcher {
  public:
   PatternMatchResult match(const Pattern& pattern, Tensor* root) {
     root_ = root;
-    if (!match_tensor(pattern, root) || has_external_users() || uses_outer_tensors()) return {};
+    if (!match_tensor(pattern, root) || has_external_users() || uses_uncaptured_tensors()) return {};
     match_.root = root;
     return std::move(match_);
   }
 
  private:
-  // The lists that grow during the match. When a subpattern fails, they are truncated to their previous sizes.
-  auto backtracked_lists() {
+  // The lists that grow while a pattern is matched. If a subpattern fails, they are truncated to their previous sizes.
+  auto partial_result_lists() {
     return std::tie(match_.operations, match_.internal_tensors, match_.kept_tensors, match_.operands,
-                    match_.named_tensors_, bound_patterns_);
+                    match_.named_tensors_, matched_patterns_);
   }
 
   bool match_tensor(const Pattern& pattern, Tensor* tensor) {
-    for (const auto& [bound_pattern, bound_tensor] : bound_patterns_)
-      if (bound_pattern == &pattern) return bound_tensor == tensor;
+    for (const auto& [matched_pattern, matched_tensor] : matched_patterns_)
+      if (matched_pattern == &pattern) return matched_tensor == tensor;
     // A tensor that is computed in an enclosing subgraph can only match as an operand, not as an intermediate result.
     if (pattern.form == Pattern::Form::produced && tensor->owner != root_->owner) return false;
-    if (!matches_without_inputs(pattern, tensor)) return false;
+    if (!matches_ignoring_inputs(pattern, tensor)) return false;
     const std::array previous_sizes =
-        std::apply([](auto&... list) { return std::array{list.size()...}; }, backtracked_lists());
-    if (match_without_predicate(pattern, tensor)) {
+        std::apply([](auto&... list) { return std::array{list.size()...}; }, partial_result_lists());
+    if (match_structure(pattern, tensor)) {
       if (!pattern.details.name.empty()) match_.record_name(pattern.details.name, tensor);
       if (!pattern.details.predicate || pattern.details.predicate(*tensor, match_))
-        return bound_patterns_.emplace_back(&pattern, tensor), true;
+        return matched_patterns_.emplace_back(&pattern, tensor), true;
     }
     std::apply([&, i = size_t{0}](auto&... list) mutable { (list.resize(previous_sizes[i++]), ...); },
-               backtracked_lists());
+               partial_result_lists());
     return false;
   }
 
-  bool match_without_predicate(const Pattern& pattern, Tensor* tensor) {
+  bool match_structure(const Pattern& pattern, Tensor* tensor) {
     if (pattern.form != Pattern::Form::produced) return match_.operands.push_back(tensor), true;
     Operation* producer = find_matching_producer(pattern, tensor);
     if (!match_inputs(pattern, *producer)) return false;
@@ -99,13 +99,15 @@ class PatternMatcher {
         Tensor* tensor = producer.find_input(input.first);
         return tensor && match_tensor(*input.second, tensor);
       });
-    uint64_t used_inputs = 0;
-    for (const auto& [name, input] : pattern.inputs) {
-      const size_t count = std::min<size_t>(producer.inputs().size(), 64);
+    uint64_t used_input_mask = 0;
+    for (const auto& [name, input_pattern] : pattern.inputs) {
+      const size_t input_count = std::min<size_t>(producer.inputs().size(), 64);
       size_t i = 0;
-      while (i < count && ((used_inputs >> i & 1) || !match_tensor(*input, producer.inputs().begin()[i].second))) ++i;
-      if (i == count) return false;
-      used_inputs |= uint64_t{1} << i;
+      while (i < input_count &&
+             ((used_input_mask >> i & 1) || !match_tensor(*input_pattern, producer.inputs().begin()[i].second)))
+        ++i;
+      if (i == input_count) return false;
+      used_input_mask |= uint64_t{1} << i;
     }
     return true;
   }
@@ -119,8 +121,9 @@ class PatternMatcher {
     });
   }
 
-  // Whether a predicate has recorded a tensor of an enclosing subgraph that no operation of this subgraph uses.
-  bool uses_outer_tensors() const {
+  // Whether a predicate has recorded a tensor of an enclosing subgraph that no operation of this subgraph uses yet. A
+  // rewrite that uses such a tensor would add a new input to the subgraph.
+  bool uses_uncaptured_tensors() const {
     const Subgraph* block = root_->owner;
     return std::ranges::any_of(match_.named_tensors_, [&](const auto& entry) {
       const Tensor* tensor = entry.second;
@@ -130,7 +133,7 @@ class PatternMatcher {
 
   const Tensor* root_ = nullptr;
   PatternMatchResult match_;
-  std::vector<std::pair<const Pattern*, const Tensor*>> bound_patterns_;
+  std::vector<std::pair<const Pattern*, const Tensor*>> matched_patterns_;
 };
 
 PatternMatchResult Pattern::match(Tensor* tensor) const { return PatternMatcher().match(*this, tensor); }
@@ -138,8 +141,8 @@ PatternMatchResult Pattern::match(Tensor* tensor) const { return PatternMatcher(
 PatternPointer produced_by(std::string_view kinds, Pattern::Inputs inputs, PatternDetails details) {
   assert(std::ranges::is_sorted(inputs, {}, &Pattern::Inputs::value_type::first));
   std::vector<std::string_view> kind_list;
-  for (size_t end; (end = kinds.find('|')) != kinds.npos; kinds.remove_prefix(end + 1))
-    kind_list.push_back(kinds.substr(0, end));
+  for (size_t separator; (separator = kinds.find('|')) != kinds.npos; kinds.remove_prefix(separator + 1))
+    kind_list.push_back(kinds.substr(0, separator));
   kind_list.push_back(kinds);
   return std::make_shared<const Pattern>(Pattern::Form::produced, std::move(kind_list), std::move(inputs),
                                          std::move(details));
@@ -177,7 +180,7 @@ bool is_constant(const Tensor& tensor, float value) {
   }
 }
 
-PatternPredicate constant_is(float value) {
+PatternPredicate value_equals(float value) {
   return [value](const Tensor& tensor, PatternMatchResult&) { return is_constant(tensor, value); };
 }
 

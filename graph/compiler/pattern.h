@@ -1,7 +1,7 @@
 // Patterns describe a tensor by the tree of operations that compute it. `Pattern::match` tests whether a tensor is
 // computed this way.
 //
-//   auto x = make_any_pattern("input"), one = make_constant_pattern({}, constant_is(1));
+//   auto x = make_any_pattern("input"), one = make_constant_pattern({}, value_equals(1));
 //   auto rest = produced_by("sub", {{"input0", one}, {"input1", x}});
 //   auto both = commutative_op("mul", x, rest);                                                        // x * (1 - x)
 //
@@ -19,7 +19,8 @@
 
 namespace velt::graph_compiler {
 
-// The result of a match. Converts to false if the pattern didn't match. All matched operations belong to one subgraph.
+// The result of a match, which converts to false if the pattern didn't match. All matched operations belong to one
+// subgraph.
 class PatternMatchResult {
  public:
   Tensor* root = nullptr;                        // the tensor that the pattern describes
@@ -48,7 +49,8 @@ using PatternPointer = std::shared_ptr<const Pattern>;
 
 struct PatternDetails {
   std::string_view name = {};          // the matched tensor is recorded under this name; must be a string literal
-  // The inputs may match in any order. Each input pattern takes the first unused operand that matches, sorted by name.
+  // The input patterns may match the operation's inputs in any order. Each pattern takes the first unused input that
+  // matches, in the order of the inputs' names.
   bool any_order = false;
   // The rewrite still produces the tensor, so the tensor may have users outside the match.
   bool keeps_result = false;
@@ -80,7 +82,7 @@ PatternPointer make_constant_rank_k_pattern(size_t rank, std::string_view name);
 // Whether the tensor is a constant with a single element that equals `value`, after rounding `value` to the type of the
 // tensor.
 bool is_constant(const Tensor& tensor, float value);
-PatternPredicate constant_is(float value);
+PatternPredicate value_equals(float value);
 
 // Returns the operation that produces the tensor. Returns null if there are several producers, none, or one of another
 // class than `Op`.

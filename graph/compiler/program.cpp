@@ -30,7 +30,7 @@ void Function::add_input(Tensor* tensor) {
   inputs.push_back(tensor);
 }
 
-// If the function doesn't own the tensor, the tensor is an argument already.
+// The program owns all function arguments. So a tensor that the function doesn't own is an argument already.
 int Function::add_output(Tensor* tensor) {
   if (!owns(tensor)) {
     report_message(error, "func " + name, "Repeated output tensors are not supported", ~uint64_t{0});

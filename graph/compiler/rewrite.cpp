@@ -99,7 +99,7 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> fold_to_constant(
 Tensor* add_tensor_like(Subgraph& subgraph, const Tensor& prototype, std::string name, VELTDataType type) {
   std::unique_ptr<Tensor> clone = prototype.copy_as_plain_tensor();
   clone->is_function_input = clone->is_function_output = false;
-  // Set contiguous strides: those of an interleaved buffer may span groups of elements.
+  // The elements of a buffer or state may be interleaved or padded. Those of the new tensor are contiguous.
   if (prototype.is_buffer() || prototype.as_mutable()) clone->set_shape(clone->shape);
   if (!name.empty()) clone->set_name(std::move(name));
   if (type) clone->data_type = type;

@@ -36,7 +36,8 @@ void Subgraph::clear() {
   }
   outputs.clear();
   operations.clear();
-  // Frees operations and tensors alternately, as they were allocated. So each part of the memory is read only once.
+  // Frees operations and tensors alternately, in the order of their allocation, so that each part of the memory is read
+  // only once.
   for (size_t i = 0, tensor_index = 0; i < owned_operations_.size(); ++i) {
     owned_operations_[i] = nullptr;
     for (const size_t tensors_end = tensors.size() * (i + 1) / owned_operations_.size(); tensor_index < tensors_end;
@@ -45,7 +46,7 @@ void Subgraph::clear() {
   }
   owned_operations_.clear();
   tensors.clear();
-  dag.foreign_bindings_.clear();
+  dag.non_inline_bindings_.clear();
 }
 
 bool Subgraph::is_same_or_nested_in(const Subgraph* block) const {
@@ -59,27 +60,29 @@ bool Subgraph::is_same_or_nested_in(const Subgraph* block) const {
 Tensor* Subgraph::add_tensor(std::unique_ptr<Tensor> tensor) {
   tensor->owner = this;
   if (tensor->id == -1) tensor->id = program_->next_tensor_id++;
-  tensor->slot_ = static_cast<uint32_t>(tensors.size());
+  tensor->index_in_owner_ = static_cast<uint32_t>(tensors.size());
   return tensors.emplace_back(std::move(tensor)).get();
 }
 
 std::unique_ptr<Tensor> Subgraph::release_tensor(Tensor* tensor) {
   assert(owns(tensor));
-  std::unique_ptr<Tensor> released = std::move(tensors[tensor->slot_]);
+  std::unique_ptr<Tensor> released = std::move(tensors[tensor->index_in_owner_]);
   // Fill the gap with the last tensor, unless the released tensor was the last one.
   if (tensors.back()) {
-    tensors.back()->slot_ = tensor->slot_;
-    tensors[tensor->slot_] = std::move(tensors.back());
+    tensors.back()->index_in_owner_ = tensor->index_in_owner_;
+    tensors[tensor->index_in_owner_] = std::move(tensors.back());
   }
   tensors.pop_back();
   tensor->owner = nullptr;
-  tensor->slot_ = Tensor::no_slot;
+  tensor->index_in_owner_ = Tensor::not_owned;
   return released;
 }
 
 Tensor* Subgraph::adopt_tensor(Tensor* tensor) { return add_tensor(parent->release_tensor(tensor)); }
 
-bool Subgraph::owns(const Tensor* tensor) const { return tensor->owner == this && tensor->slot_ != Tensor::no_slot; }
+bool Subgraph::owns(const Tensor* tensor) const {
+  return tensor->owner == this && tensor->index_in_owner_ != Tensor::not_owned;
+}
 
 // --- Operations -------------------------------------------------------------------------------------
 
@@ -92,7 +95,7 @@ Operation* Subgraph::add_operation_with_id(std::unique_ptr<Operation> op, int64_
   op->owner = this;
   op->id = id;
   if (op->qef_op_id == ~uint64_t{0}) op->qef_op_id = program_->validated_op_id;
-  op->slot_ = static_cast<uint32_t>(owned_operations_.size());
+  op->index_in_owner_ = static_cast<uint32_t>(owned_operations_.size());
   dag.add_operation(op.get());
   return owned_operations_.emplace_back(std::move(op)).get();
 }
@@ -100,13 +103,13 @@ Operation* Subgraph::add_operation_with_id(std::unique_ptr<Operation> op, int64_
 std::unique_ptr<Operation> Subgraph::remove_operation(Operation* op) {
   if (!owns(op)) return nullptr;
   dag.remove_operation(op);
-  std::unique_ptr<Operation> removed = std::move(owned_operations_[op->slot_]);
-  if (op->slot_ + 1 != owned_operations_.size()) {
-    owned_operations_.back()->slot_ = op->slot_;
-    owned_operations_[op->slot_] = std::move(owned_operations_.back());
+  std::unique_ptr<Operation> removed = std::move(owned_operations_[op->index_in_owner_]);
+  if (op->index_in_owner_ + 1 != owned_operations_.size()) {
+    owned_operations_.back()->index_in_owner_ = op->index_in_owner_;
+    owned_operations_[op->index_in_owner_] = std::move(owned_operations_.back());
   }
   owned_operations_.pop_back();
-  op->slot_ = Operation::no_slot;
+  op->index_in_owner_ = Operation::not_owned;
   return removed;
 }
 
@@ -117,21 +120,21 @@ Operation* Subgraph::replace_operation(Operation* old, std::unique_ptr<Operation
   return add_operation_with_id(std::move(op), old->id);
 }
 
-void Subgraph::take_over_output(Tensor* tensor, Operation* op, std::string_view output) {
+void Subgraph::take_over_output(Tensor* tensor, Operation* op, std::string_view output_name) {
   if (Operation* producer = sole_producer_of(tensor)) producer->rebind_outputs(tensor, add_tensor(tensor->clone()));
-  op->set_output(output, tensor);
+  op->set_output(output_name, tensor);
 }
 
-// Calls f for this subgraph and for nested blocks if their operations use or produce the tensor. May also call f for
-// blocks whose operations did so earlier.
-template <class F> void Subgraph::for_each_block_using(const Tensor* tensor, F&& f) const {
-  const auto visit_subgraph = [&](int32_t id) {
+// Calls `visit` for this subgraph and its nested blocks if their operations use or produce the tensor. May also call it
+// for blocks whose operations have used the tensor earlier.
+template <class F> void Subgraph::for_each_block_using(const Tensor* tensor, F&& visit) const {
+  const auto visit_if_nested = [&](int32_t id) {
     Subgraph* block = id < 0 ? nullptr : program_->subgraphs_[size_t(id)];
-    if (block && block->is_same_or_nested_in(this)) f(*block);
+    if (block && block->is_same_or_nested_in(this)) visit(*block);
   };
-  visit_subgraph(tensor->first_binding_subgraph_);
-  for (size_t i = 0; i < tensor->other_binding_subgraphs_->size(); ++i)
-    visit_subgraph((*tensor->other_binding_subgraphs_)[i]);
+  visit_if_nested(tensor->first_binding_subgraph_id_);
+  for (size_t i = 0; i < tensor->other_binding_subgraph_ids_->size(); ++i)
+    visit_if_nested((*tensor->other_binding_subgraph_ids_)[i]);
 }
 
 void Subgraph::replace_uses(const Tensor* old, Tensor* replacement) {
@@ -156,7 +159,7 @@ void Subgraph::move_operations(const OperationSet& ops) {
       if (!parent_owns || parent->outputs.contains(tensor)) outputs.insert(tensor);
       if (parent_owns) adopt_tensor(tensor);
     }
-    for (const Operation::NestedBlock& carried : op->carried_tensors()) carried.subgraph->parent = this;
+    for (const Operation::NestedBlock& nested_block : op->carried_tensors()) nested_block.subgraph->parent = this;
     add_operation(parent->remove_operation(op));
   }
   // Moves all child blocks in one pass, since there may be thousands. If the allocation fails, no block has moved.
@@ -183,14 +186,14 @@ void Subgraph::remove_child(Subgraph* child) {
 
 bool Subgraph::is_visible_outside(const Tensor* tensor) const {
   if (tensor->owner != this || outputs.contains(const_cast<Tensor*>(tensor))) return true;
-  // Loops access the results of their body by address.
+  // This operation reads the results of a loop's body, which the loop accesses by address.
   const auto is_block_output = [](const Operation* user) { return user->kind == "subgraph_outputs_sink"; };
   return parent && std::ranges::any_of(users_of(tensor), is_block_output);
 }
 
 bool Subgraph::is_private(const Tensor* tensor) const {
-  const bool bound_elsewhere = (tensor->first_binding_subgraph_ != id && tensor->first_binding_subgraph_ != -1) ||
-                               !tensor->other_binding_subgraphs_->empty();
+  const bool bound_elsewhere = (tensor->first_binding_subgraph_id_ != id && tensor->first_binding_subgraph_id_ != -1) ||
+                               !tensor->other_binding_subgraph_ids_->empty();
   return !bound_elsewhere && !is_visible_outside(tensor) && !storage_root(tensor)->is_function_output;
 }
 
@@ -270,8 +273,10 @@ TensorSet Subgraph::captured_tensors(bool include_constants) const {
 Subgraph::StorageSummary Subgraph::summarize_storage() const {
   StorageSummary result;
   std::vector<std::pair<int64_t, Tensor*>> roots_by_id;
-  const uint32_t visit_mark = ++program_->last_mark_;
-  const auto is_first_visit = [&](Tensor* root) { return std::exchange(root->mark_, visit_mark) != visit_mark; };
+  const uint32_t traversal_id = ++program_->last_traversal_id_;
+  const auto is_first_visit = [&](Tensor* root) {
+    return std::exchange(root->last_traversal_id_, traversal_id) != traversal_id;
+  };
   const auto add_storage_root = [&](Tensor* tensor) {
     if (Tensor* root = storage_root(tensor); !root->is_constant() && is_first_visit(root))
       roots_by_id.emplace_back(root->id, root);
@@ -288,7 +293,7 @@ Subgraph::StorageSummary Subgraph::summarize_storage() const {
         result.has_dynamic_shapes = result.has_dynamic_shapes || tensor->has_dynamic_shape();
       }
       for (Tensor* tensor : op->extra_dependencies()) add_storage_root(tensor);
-      result.max_scratch = std::max(result.max_scratch, op->get_scratch_size(block.target_unit_of(op)));
+      result.max_scratch_bytes = std::max(result.max_scratch_bytes, op->get_scratch_size(block.target_unit_of(op)));
     }
     return true;
   });

@@ -40,7 +40,7 @@ class Subgraph : public arena_allocated {
   uint32_t ir_index = ~0u;                         // index in the serialized graph; set when the graph is written
   heap_optional<std::map<Operation*, OperationSet, OperationById>> extra_scheduling_successors,
       extra_scheduling_predecessors;
-  std::vector<std::unique_ptr<Tensor>> tensors;    // unordered
+  std::vector<std::unique_ptr<Tensor>> tensors;    // the tensors that this block owns, unordered
   std::vector<Operation*> operations;              // in the order of execution; set by the scheduler
   OperationDAG dag{*this};
 
@@ -67,7 +67,7 @@ class Subgraph : public arena_allocated {
   void retire_operation(Operation* op);
   // Removes `old`, and adds `op` with the id of `old`.
   Operation* replace_operation(Operation* old, std::unique_ptr<Operation> op);
-  void take_over_output(Tensor* tensor, Operation* op, std::string_view output);
+  void take_over_output(Tensor* tensor, Operation* op, std::string_view output_name);
   // Replace a tensor in this block and in all blocks nested in it:
   // - `replace_uses` replaces the tensor where it is an input of an operation.
   // - `replace_tensor` also replaces it where it is an output of an operation. With `update_outputs`, it also replaces
@@ -82,7 +82,7 @@ class Subgraph : public arena_allocated {
   void clear();
 
   // --- Queries ---
-  bool owns(const Operation* op) const { return op->owner == this && op->slot_ != Operation::no_slot; }
+  bool owns(const Operation* op) const { return op->owner == this && op->index_in_owner_ != Operation::not_owned; }
   bool owns(const Tensor* tensor) const;           // returns false for arguments of functions, which the program owns
   size_t operation_count() const { return owned_operations_.size(); }
   const OperationList& producers_of(const Tensor* tensor) const { return dag.producers_of(tensor); }
@@ -107,19 +107,19 @@ class Subgraph : public arena_allocated {
     std::vector<Tensor*> constants;                // in the order in which operations use them first
     // Non-constant tensors with memory of their own (not views), sorted by id.
     std::vector<Tensor*> storage_roots;
-    uint64_t max_scratch = 0;
+    uint64_t max_scratch_bytes = 0;
     bool has_dynamic_shapes = false;
   };
   StorageSummary summarize_storage() const;
   TargetUnit target_unit_of(const Operation* op) const;
 
-  // Calls f for each operation in dependency order. Dead operations are omitted, and operations that f has removed are
-  // skipped. If f returns a nonzero value, stops and returns this value.
-  template <class F> int visit_operations(F&& f) const {
+  // Calls `visit` for each operation in dependency order. Omits dead operations, and operations that an earlier call of
+  // `visit` has removed. If `visit` returns a nonzero value, stops and returns this value.
+  template <class F> int visit_operations(F&& visit) const {
     const OperationDAG::Order order = dag.dependency_order();
     for (Operation* op : PrefetchedList(order))
       if (owns(op))
-        if (const int result = f(op)) return result;
+        if (const int result = visit(op)) return result;
     return 0;
   }
   // Returns all operations in no particular order, including dead ones.
@@ -132,18 +132,18 @@ class Subgraph : public arena_allocated {
  protected:
   Subgraph(Function* self, Program* program);      // creates the top-level block of a function
 
-  // Prints the tensors, operations and nested blocks. A nested block is indented below the operation that executes it.
-  // Blocks that no operation executes follow at the end, without indentation.
+  // Prints the tensors, operations and nested blocks. A nested block follows the operation that executes it, with a
+  // deeper indentation. Blocks that no operation executes follow at the end, without indentation.
   void print_contents(std::FILE* file, int indent) const;
 
  private:
   friend class OperationDAG;
   bool is_same_or_nested_in(const Subgraph* block) const;
-  template <class F> void for_each_block_using(const Tensor* tensor, F&& f) const;
+  template <class F> void for_each_block_using(const Tensor* tensor, F&& visit) const;
 
   Program* program_;
   Function* function_;
-  std::vector<std::unique_ptr<Operation>> owned_operations_;  // unordered
+  std::vector<std::unique_ptr<Operation>> owned_operations_;  // the operations of this block, unordered
 };
 
 // Call `visit_block` for a subgraph and all blocks nested in it:
@@ -199,7 +199,7 @@ class Function : public Subgraph {
   // Adds an output argument. Returns 0, or logs an error and returns -1 if the tensor is an argument already.
   int add_output(Tensor* tensor);
   bool has_unbounded_dynamic_input() const;
-  // Saved result of `has_unbounded_dynamic_input`, for passes that run after the tensors are freed.
+  // The result of `has_unbounded_dynamic_input`, saved for passes that run after the tensors are freed.
   bool plans_memory_at_run_time = false;
 };
 
@@ -217,7 +217,7 @@ class Program {
   int32_t next_subgraph_id = 0;
   int64_t next_tensor_id = 0, next_operation_id = 0;
   // Number of bytes that constant folding may still add to the graph; set when the first constant is folded.
-  std::optional<int64_t> folding_budget;
+  std::optional<int64_t> folding_budget_bytes;
   std::vector<std::unique_ptr<Function>> functions;
   std::vector<std::unique_ptr<Tensor>> output_tensors;   // the input and output arguments of all functions
   int32_t target;
@@ -232,13 +232,13 @@ class Program {
 
   // The serialized graph, and the weights if they are written to a separate file. Owned here until the compilation has
   // succeeded.
-  std::unique_ptr<IR::OutputImage> image, weights;
+  std::unique_ptr<IR::OutputImage> graph_image, weights_image;
 
  private:
   friend class Subgraph;
   const GraphOptionsInternal* options_;
   std::vector<Subgraph*> subgraphs_;               // indexed by subgraph id; null if the subgraph was destroyed
-  uint32_t last_mark_ = 0;                         // last value that a traversal has assigned to `Tensor::mark_`
+  uint32_t last_traversal_id_ = 0;                 // number of the last traversal that has marked tensors as visited
   std::vector<std::unique_ptr<Operation>> retired_;
 };
 

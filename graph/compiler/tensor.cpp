@@ -19,8 +19,8 @@ int64_t saturating_mul(int64_t a, int64_t b) { return checked_mul(a, b).value_or
 // stride of the dimension with the largest stride.
 int64_t spanned_element_count(const Tensor& tensor) {
   if (tensor.rank() == 0) return 1;
-  const auto outermost = std::max_element(tensor.strides.begin(), tensor.strides.end());
-  return saturating_mul(tensor.shape[size_t(outermost - tensor.strides.begin())], *outermost);
+  const auto max_stride = std::max_element(tensor.strides.begin(), tensor.strides.end());
+  return saturating_mul(tensor.shape[size_t(max_stride - tensor.strides.begin())], *max_stride);
 }
 
 std::unique_ptr<Tensor> log_conversion_error(const char* message) {
@@ -81,8 +81,8 @@ int64_t Tensor::data_size_in_bytes() const {
   return bits == size_overflow ? size_overflow : bits / 8 + (bits % 8 != 0);
 }
 
-uint32_t Tensor::required_alignment(bool compact) const {
-  if (!compact) return 256;
+uint32_t Tensor::required_alignment(bool small_graph) const {
+  if (!small_graph) return 256;
   if (alignment_hint == 1) return 128;
   if (data_type <= 2) return 64;
   return std::max<uint32_t>(1, uint32_t(element_bytes(data_type)));
@@ -95,10 +95,10 @@ bool Tensor::is_same_as(const Tensor& other) const {
 std::unique_ptr<Tensor> Tensor::to_mutable_tensor() const { return std::make_unique<MutableTensor>(*this); }
 
 StorageInfo Tensor::storage_info() const {
-  const uint64_t bytes = get_data_size(data_type);
-  const bool compact = owner && owner->options()->wants_small_graph();
+  const uint64_t bytes_per_element = get_data_size(data_type);
+  const bool small_graph = owner && owner->options()->wants_small_graph();
   const uint64_t row_elements = rank() == 0 ? 1 : uint64_t(rank() == 1 ? shape[0] : strides[rank() - 2]);
-  return {data_type, bytes * row_elements, required_alignment(compact), 1};
+  return {data_type, bytes_per_element * row_elements, required_alignment(small_graph), 1};
 }
 
 Tensor* storage_root(Tensor* tensor) {
@@ -127,8 +127,8 @@ std::unique_ptr<Tensor> TensorBuffer::to_mutable_tensor() const {
   return mutable_tensor;
 }
 
-MutableTensor::MutableTensor(const Tensor& first)
-    : Tensor(first), first_version_(this), versioned_name_(name_ + ".v0") {
+MutableTensor::MutableTensor(const Tensor& initial_tensor)
+    : Tensor(initial_tensor), first_version_(this), versioned_name_(name_ + ".v0") {
   layout.row_alignment = 0;
 }
 
@@ -146,7 +146,7 @@ MutableTensor* MutableTensor::newest_version() {
   MutableTensor* tensor = this;
   while (tensor->newer_version_hint_) {
     MutableTensor* newer = tensor->newer_version_hint_;
-    // Skip one version, which halves the length of later searches.
+    // Skip one version in later searches, which halves their length.
     if (newer->newer_version_hint_) tensor->newer_version_hint_ = newer->newer_version_hint_;
     tensor = newer;
   }
@@ -154,10 +154,10 @@ MutableTensor* MutableTensor::newest_version() {
 }
 
 MutableTensor* MutableTensor::add_version() {
-  MutableTensor* last = newest_version();
-  auto* added = static_cast<MutableTensor*>(
-      owner->add_tensor(std::unique_ptr<Tensor>(new MutableTensor(*this, last->version_ + 1))));
-  return newer_version_hint_ = last->newer_version_hint_ = last->next_version_ = added;
+  MutableTensor* previous_newest = newest_version();
+  auto* new_version = static_cast<MutableTensor*>(
+      owner->add_tensor(std::unique_ptr<Tensor>(new MutableTensor(*this, previous_newest->version_ + 1))));
+  return newer_version_hint_ = previous_newest->newer_version_hint_ = previous_newest->next_version_ = new_version;
 }
 
 // --- Views ------------------------------------------------------------------------------------------
@@ -169,18 +169,18 @@ TensorView::TensorView(const Tensor& prototype, Tensor* target, uint64_t byte_of
   strides = prototype.strides;
   data_type = prototype.data_type;
   while (this->target->is_view() && !this->target->has_dynamic_shape()) {
-    const auto& inner = static_cast<const TensorView&>(*this->target);
-    this->byte_offset += inner.byte_offset;
-    this->target = inner.target;
+    const auto& inner_view = static_cast<const TensorView&>(*this->target);
+    this->byte_offset += inner_view.byte_offset;
+    this->target = inner_view.target;
   }
   if (this->target->is_view()) view_chain_length = static_cast<const TensorView&>(*this->target).view_chain_length + 1;
 }
 
-std::unique_ptr<TensorView> TensorView::make_view_of(const Tensor& source, Tensor* target) {
-  auto view = std::make_unique<TensorView>(source, target);
+std::unique_ptr<TensorView> TensorView::make_view_of(const Tensor& prototype, Tensor* target) {
+  auto view = std::make_unique<TensorView>(prototype, target);
   // Only append the name of the storage root. In a chain of views, the name of the target would contain the names of
   // all previous views.
-  view->set_name(source.name() + "{view_of: " + storage_root(target)->name() + "}");
+  view->set_name(prototype.name() + "{view_of: " + storage_root(target)->name() + "}");
   return view;
 }
 

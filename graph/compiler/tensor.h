@@ -27,13 +27,14 @@ inline constexpr int64_t size_overflow = std::numeric_limits<int64_t>::max();
 
 class Tensor : public arena_allocated {
   // Members that almost every traversal of a graph reads come first, so that they share few cache lines.
-  // Users and producers in one subgraph, whose id is `first_binding_subgraph_`. Other subgraphs hold their own lists.
-  TensorBindings bindings_;
-  int32_t first_binding_subgraph_ = -1;
-  static constexpr uint32_t no_slot = ~uint32_t{0};
-  uint32_t slot_ = no_slot;                // index in the owner's list of tensors, or `no_slot`
-  mutable IR::gen::Tensor* ir_ = nullptr;  // only set while the serialized graph is written
-  mutable uint32_t mark_ = 0;              // number of the last traversal that has visited the tensor
+  // Users and producers in one subgraph, whose id is `first_binding_subgraph_id_`. Other subgraphs hold their own
+  // lists.
+  TensorBindings inline_bindings_;
+  int32_t first_binding_subgraph_id_ = -1;
+  static constexpr uint32_t not_owned = ~uint32_t{0};
+  uint32_t index_in_owner_ = not_owned;    // index in the owner's list of tensors, or `not_owned`
+  mutable IR::gen::Tensor* ir_tensor_ = nullptr;  // only set while the serialized graph is written
+  mutable uint32_t last_traversal_id_ = 0;  // number of the last traversal that has visited the tensor
 
  public:
   explicit Tensor(small_string name) : name_(std::move(name)) {}
@@ -43,13 +44,13 @@ class Tensor : public arena_allocated {
   uint8_t alignment_hint = 0;              // 1 for constants that are repacked for the VXA, otherwise 0
   bool is_function_input = false, is_function_output = false;   // set only in storage roots, not in views
   bool in_shape_workspace : 1 = false;
-  bool sd_available : 1 = false;           // the values are available to shape inference at run time
+  bool sd_available : 1 = false;           // shape inference at run time can read the values of the tensor
   size_list shape;                         // row-major; negative sizes are dynamic
   size_list strides;                       // in elements; a negative stride is dynamic
   Subgraph* owner = nullptr;
   int64_t id = -1;                         // assigned when the tensor is added to a subgraph; never reused
   VELTDataType data_type = 0;
-  // Id of the last partition that writes this output and is planned at run time, or 0.
+  // For an output of the function: id of the last nested partition that writes it, or 0 if the function itself does.
   uint32_t dynamic_part_id = 0;
   heap_optional<std::string> qef_name;
   heap_optional<std::set<std::string>> attribute_strings;
@@ -75,7 +76,7 @@ class Tensor : public arena_allocated {
   virtual int64_t num_elements() const;            // returns -1 if a size is dynamic
   // Returns -1 if a size is dynamic, and `size_overflow` if the result exceeds 63 bits.
   int64_t data_size_in_bytes() const;
-  virtual uint32_t required_alignment(bool compact) const;
+  virtual uint32_t required_alignment(bool small_graph) const;
   virtual bool is_constant() const { return false; }
   virtual bool is_inline_constant() const { return false; }
   virtual bool is_view() const { return false; }
@@ -104,8 +105,8 @@ class Tensor : public arena_allocated {
   friend class OperationDAG;
   friend class Subgraph;
   friend class TensorMap;
-  // Ids of further subgraphs whose operations have used this tensor.
-  heap_optional<std::vector<int32_t>> other_binding_subgraphs_;
+  // Ids of the other subgraphs whose operations have used this tensor.
+  heap_optional<std::vector<int32_t>> other_binding_subgraph_ids_;
 };
 
 // Returns the tensor that holds the memory of a view, at the end of the chain of views. Returns other tensors
@@ -113,9 +114,9 @@ class Tensor : public arena_allocated {
 Tensor* storage_root(Tensor* tensor);
 const Tensor* storage_root(const Tensor* tensor);
 
-// The memory layout of a tensor for which the model specifies one.
+// The memory layout of a tensor if the model specifies the layout.
 struct BufferLayout {
-  std::vector<uint64_t> interleave_factors;        // one factor for each dimension, or empty
+  std::vector<uint64_t> interleave_factors;        // one for each dimension; empty: not interleaved
   bool has_dynamic_layout = false;
   uint64_t row_alignment = 64;
   bool is_interleaved() const;
@@ -137,7 +138,7 @@ class TensorBuffer : public Tensor {
 // next version, which has the same memory.
 class MutableTensor : public Tensor {
  public:
-  explicit MutableTensor(const Tensor& first);
+  explicit MutableTensor(const Tensor& initial_tensor);
   const small_string& name() const override { return versioned_name_; }
   MutableTensor* as_mutable() override { return this; }
   std::unique_ptr<Tensor> to_mutable_tensor() const override;
@@ -169,7 +170,7 @@ class TensorView : public Tensor {
   // Creates a view of `target` with the name, shape, strides and type of `prototype`. If `target` is itself a view with
   // a static shape, refers to the target of that view instead.
   TensorView(const Tensor& prototype, Tensor* target, uint64_t byte_offset = 0);
-  static std::unique_ptr<TensorView> make_view_of(const Tensor& source, Tensor* target);
+  static std::unique_ptr<TensorView> make_view_of(const Tensor& prototype, Tensor* target);
   std::unique_ptr<Tensor> clone() const override { return std::unique_ptr<Tensor>(new TensorView(*this)); }
   bool is_view() const override { return true; }
   Tensor* base() override { return target; }

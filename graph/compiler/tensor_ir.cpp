@@ -4,22 +4,23 @@
 namespace velt::graph_compiler {
 namespace {
 
-IR::gen::Tensor make_ir_tensor(const Tensor& tensor, const IR::gen::Builder& builder, bool compact) {
-  IR::gen::Tensor ir;
-  if (builder.needs_tensor_names || tensor.is_constant()) ir.name = tensor.name();
-  ir.data_type = tensor.data_type;
-  ir.sizes = tensor.shape;
-  ir.alignment = tensor.required_alignment(compact);
-  return ir;
+IR::gen::Tensor make_ir_tensor(const Tensor& tensor, const IR::gen::Builder& builder, bool small_graph) {
+  IR::gen::Tensor ir_tensor;
+  if (builder.needs_tensor_names || tensor.is_constant()) ir_tensor.name = tensor.name();
+  ir_tensor.data_type = tensor.data_type;
+  ir_tensor.sizes = tensor.shape;
+  ir_tensor.alignment = tensor.required_alignment(small_graph);
+  return ir_tensor;
 }
 
 IR::gen::Tensor make_ir_tensor(const Tensor& tensor, const BufferLayout& layout, const IR::gen::Builder& builder) {
-  IR::gen::Tensor ir = make_ir_tensor(tensor, builder, builder.compact);
-  ir.strides = tensor.strides;
-  ir.has_dynamic_layout = layout.has_dynamic_layout;
+  IR::gen::Tensor ir_tensor = make_ir_tensor(tensor, builder, builder.small_graph);
+  ir_tensor.strides = tensor.strides;
+  ir_tensor.has_dynamic_layout = layout.has_dynamic_layout;
   if (layout.is_interleaved())
-    ir.interleave_factors.get_or_create().assign(layout.interleave_factors.begin(), layout.interleave_factors.end());
-  return ir;
+    ir_tensor.interleave_factors.get_or_create().assign(layout.interleave_factors.begin(),
+                                                        layout.interleave_factors.end());
+  return ir_tensor;
 }
 
 }  // namespace
@@ -27,10 +28,10 @@ IR::gen::Tensor make_ir_tensor(const Tensor& tensor, const BufferLayout& layout,
 IR::gen::Tensor Tensor::generate_ir(const IR::gen::Builder& builder) const {
   const Tensor* root = storage_root(this);
   const bool is_argument = root->is_function_input || root->is_function_output;
-  IR::gen::Tensor ir = make_ir_tensor(*this, builder, is_argument && builder.compact);
-  ir.sd_available = sd_available;
-  if (!is_argument) ir.set_strides(strides);
-  return ir;
+  IR::gen::Tensor ir_tensor = make_ir_tensor(*this, builder, is_argument && builder.small_graph);
+  ir_tensor.sd_available = sd_available;
+  if (!is_argument) ir_tensor.set_strides(strides);
+  return ir_tensor;
 }
 
 IR::gen::Tensor TensorBuffer::generate_ir(const IR::gen::Builder& builder) const {
@@ -38,28 +39,29 @@ IR::gen::Tensor TensorBuffer::generate_ir(const IR::gen::Builder& builder) const
 }
 
 IR::gen::Tensor MutableTensor::generate_ir(const IR::gen::Builder& builder) const {
-  IR::gen::Tensor ir = make_ir_tensor(*this, layout, builder);
-  ir.version = static_cast<uint32_t>(version_);
-  if (owner->options()->state_mode == StateMode::streaming) ir.extra_words = {uint64_t(streaming_advance_by)};
-  return ir;
+  IR::gen::Tensor ir_tensor = make_ir_tensor(*this, layout, builder);
+  ir_tensor.version = static_cast<uint32_t>(version_);
+  if (owner->options()->state_mode == StateMode::streaming) ir_tensor.extra_words = {uint64_t(streaming_advance_by)};
+  return ir_tensor;
 }
 
 IR::gen::Tensor TensorConstant::generate_ir(const IR::gen::Builder& builder) const {
-  IR::gen::Tensor ir = make_ir_tensor(*this, builder, builder.compact);
-  ir.storage = IR::Storage::constant;
-  ir.set_strides(strides);
-  ir.data = source;
-  ir.in_vxa_area = alignment_hint == 1;
-  ir.sd_available = true;
-  return ir;
+  IR::gen::Tensor ir_tensor = make_ir_tensor(*this, builder, builder.small_graph);
+  ir_tensor.storage = IR::Storage::constant;
+  ir_tensor.set_strides(strides);
+  ir_tensor.data = source;
+  ir_tensor.in_vxa_area = alignment_hint == 1;
+  ir_tensor.sd_available = true;
+  return ir_tensor;
 }
 
 IR::gen::Tensor TensorConstantStriped::generate_ir(const IR::gen::Builder& builder) const {
-  IR::gen::Tensor ir = TensorConstant::generate_ir(builder);
-  ir.strides = size_list();
-  ir.sd_available = false;
-  ir.stripes = {uint32_t(storage_.row_bytes), storage_.alignment, storage_.interleave, uint64_t(data_size_in_bytes())};
-  return ir;
+  IR::gen::Tensor ir_tensor = TensorConstant::generate_ir(builder);
+  ir_tensor.strides = size_list();
+  ir_tensor.sd_available = false;
+  ir_tensor.stripes = {uint32_t(storage_.row_bytes), storage_.alignment, storage_.interleave,
+                       uint64_t(data_size_in_bytes())};
+  return ir_tensor;
 }
 
 }  // namespace velt::graph_compiler

@@ -32,7 +32,7 @@ int64_t elements_to_bytes(int64_t count, VELTDataType type) {
 }
 
 // Returns the size in bytes of strided, interleaved or striped data.
-[[gnu::noinline]] int64_t compute_padded_byte_size(const TensorShape& shape) {
+[[gnu::noinline]] int64_t compute_strided_byte_size(const TensorShape& shape) {
   const std::span<const int64_t> sizes{shape.sizes, shape.rank};
   int64_t min_size = 1;
   for (const int64_t size : sizes) min_size = std::min(min_size, size);
@@ -46,7 +46,7 @@ int64_t elements_to_bytes(int64_t count, VELTDataType type) {
     for (uint32_t i = 0; i + 2 < rank; ++i) bytes = checked_mul(bytes, sizes[i]);
     return bytes.value_or(-1);
   }
-  int64_t spanned_elements = 1, offset;
+  int64_t spanned_elements = 1, last_offset;
   bool overflows = false;
   if (shape.interleave_factors)
     for (uint32_t i = 0; i < shape.rank; ++i)
@@ -54,8 +54,8 @@ int64_t elements_to_bytes(int64_t count, VELTDataType type) {
   for (uint32_t i = 0; i < shape.rank; ++i) {
     if (shape.strides[i] < 0) return -1;
     const int64_t last_index = shape.interleave_factors ? (sizes[i] - 1) / shape.interleave_factors[i] : sizes[i] - 1;
-    overflows |= __builtin_mul_overflow(last_index, shape.strides[i], &offset) ||
-                 __builtin_add_overflow(spanned_elements, offset, &spanned_elements);
+    overflows |= __builtin_mul_overflow(last_index, shape.strides[i], &last_offset) ||
+                 __builtin_add_overflow(spanned_elements, last_offset, &spanned_elements);
   }
   return overflows ? -1 : elements_to_bytes(spanned_elements, shape.data_type);
 }
@@ -123,11 +123,11 @@ bool has_unknown_size(const GraphView& graph, const IR::SerializedTensor& tensor
 }
 
 int64_t compute_byte_size(const TensorShape& shape) {
-  if (shape.interleave_factors || shape.stripe_width) return compute_padded_byte_size(shape);
+  if (shape.interleave_factors || shape.stripe_width) return compute_strided_byte_size(shape);
   int64_t count = 1;
   bool is_empty = false, overflows = false;
   for (uint32_t i = shape.rank; i-- > 0;) {
-    if (shape.strides && shape.strides[i] != count) return compute_padded_byte_size(shape);
+    if (shape.strides && shape.strides[i] != count) return compute_strided_byte_size(shape);
     const int64_t size = shape.sizes[i];
     if (size < 0) return -1;
     is_empty |= size == 0;
@@ -141,9 +141,9 @@ bool has_storage_for_all_elements(const TensorShape& shape) {
   if (!shape.strides) return true;
   const int64_t bytes = compute_byte_size(shape);
   if (bytes <= 0) return true;
-  TensorShape packed = shape;
-  packed.strides = nullptr, packed.interleave_factors = nullptr, packed.stripe_width = 0;
-  const int64_t packed_bytes = compute_byte_size(packed);
+  TensorShape packed_shape = shape;
+  packed_shape.strides = nullptr, packed_shape.interleave_factors = nullptr, packed_shape.stripe_width = 0;
+  const int64_t packed_bytes = compute_byte_size(packed_shape);
   return packed_bytes >= 0 && packed_bytes <= bytes;
 }
 
@@ -153,44 +153,45 @@ bool is_view_in_bounds(const GraphView& graph, const IR::SerializedTensor& tenso
   return bytes >= 0 && bytes <= target_bytes && tensor.data_offset <= static_cast<uint64_t>(target_bytes - bytes);
 }
 
-std::optional<int64_t> get_streaming_advance(const GraphView& graph, const IR::SerializedTensor& tensor) {
+std::optional<int64_t> get_streaming_advance_bytes(const GraphView& graph, const IR::SerializedTensor& tensor) {
   if (tensor.id.storage() != IR::Storage::user_in_out ||
       !function_is_streaming(graph, get_subgraph_function(graph, tensor.subgraph)))
     return std::nullopt;
-  // This value is stored after the regular fields of the shape block.
+  // The advance is stored after the regular fields of the shape block.
   const uint64_t offset = tensor.shape_offset + IR::shape_block_offsets(tensor.layout, tensor.rank).size;
   return *reinterpret_cast<const int64_t*>(graph.declared_shape_area.data() + offset);
 }
 
-void compute_strides(const TensorShape& declared, uint64_t row_alignment, const int64_t* sizes, int64_t* strides) {
-  const uint64_t element_size = std::max<uint64_t>(element_bytes(declared.data_type), 1),
+void compute_strides(const TensorShape& declared_shape, uint64_t row_alignment, const int64_t* sizes,
+                     int64_t* strides) {
+  const uint64_t element_size = std::max<uint64_t>(element_bytes(declared_shape.data_type), 1),
                  alignment_elements = std::max<uint64_t>(row_alignment / element_size, 1);
 
   // The innermost stride is the size of an interleaved group, because the elements of a group are contiguous.
   std::optional<uint64_t> packed_stride = 1;
-  for (uint32_t i = 0; declared.interleave_factors && i < declared.rank; ++i)
-    packed_stride = checked_mul(packed_stride, uint64_t{declared.interleave_factors[i]});
-  for (uint32_t i = declared.rank; i-- > 0;) {
-    if (declared.strides && declared.strides[i] >= 0) strides[i] = declared.strides[i];
+  for (uint32_t i = 0; declared_shape.interleave_factors && i < declared_shape.rank; ++i)
+    packed_stride = checked_mul(packed_stride, uint64_t{declared_shape.interleave_factors[i]});
+  for (uint32_t i = declared_shape.rank; i-- > 0;) {
+    if (declared_shape.strides && declared_shape.strides[i] >= 0) strides[i] = declared_shape.strides[i];
     else strides[i] = packed_stride && *packed_stride <= INT64_MAX ? static_cast<int64_t>(*packed_stride) : -1;
     if (strides[i] < 0 || sizes[i] < 0) {
       packed_stride.reset();
       continue;
     }
     uint64_t group_count = static_cast<uint64_t>(sizes[i]);
-    if (declared.interleave_factors)
-      group_count = (group_count + declared.interleave_factors[i] - 1) / declared.interleave_factors[i];
+    if (declared_shape.interleave_factors)
+      group_count = (group_count + declared_shape.interleave_factors[i] - 1) / declared_shape.interleave_factors[i];
     packed_stride = checked_add(checked_mul(static_cast<uint64_t>(strides[i]), group_count), alignment_elements - 1);
     if (packed_stride) *packed_stride = *packed_stride / alignment_elements * alignment_elements;
   }
 }
 
-void compute_strides(const IR::SerializedTensor& tensor, const TensorShape& declared, const int64_t* sizes,
+void compute_strides(const IR::SerializedTensor& tensor, const TensorShape& declared_shape, const int64_t* sizes,
                      int64_t* strides) {
   const bool pads_rows = tensor.layout == IR::Layout::strided_dynamic ||
                          tensor.layout == IR::Layout::interleaved_dynamic;
   // The records of inputs contain no alignment. Rows of inputs are padded to 64 bytes.
-  compute_strides(declared, !pads_rows ? 1 : tensor.target_or_alignment ? tensor.target_or_alignment : 64, sizes,
+  compute_strides(declared_shape, !pads_rows ? 1 : tensor.target_or_alignment ? tensor.target_or_alignment : 64, sizes,
                   strides);
 }
 

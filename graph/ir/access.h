@@ -145,12 +145,12 @@ bool is_view_in_bounds(const GraphView& graph, const IR::SerializedTensor& tenso
 // Computes the strides of a tensor from its sizes, in elements. Strides that the graph declares are kept. With dynamic
 // strides, rows are padded to a multiple of `row_alignment` bytes. A stride is -1 if it depends on an unknown size or
 // overflows.
-void compute_strides(const TensorShape& declared, uint64_t row_alignment, const int64_t* sizes, int64_t* strides);
-void compute_strides(const IR::SerializedTensor& tensor, const TensorShape& declared, const int64_t* sizes,
+void compute_strides(const TensorShape& declared_shape, uint64_t row_alignment, const int64_t* sizes, int64_t* strides);
+void compute_strides(const IR::SerializedTensor& tensor, const TensorShape& declared_shape, const int64_t* sizes,
                      int64_t* strides);
 // Returns by how many bytes each execution advances a state. Returns `IR::dynamic_size` if this is set in the context,
 // and nullopt if the tensor isn't a state of a streaming function.
-std::optional<int64_t> get_streaming_advance(const GraphView& graph, const IR::SerializedTensor& tensor);
+std::optional<int64_t> get_streaming_advance_bytes(const GraphView& graph, const IR::SerializedTensor& tensor);
 
 // Returns the layout code of a descriptor whose first dimension is the outermost one. Scalars are described as vectors
 // with one element.

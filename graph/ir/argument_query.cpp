@@ -29,9 +29,9 @@ Sizes get_sizes(const GraphView& graph, const IR::SerializedTensor& tensor, Size
   if (size_source != SizeSource::with_defaults) return sizes;
   for (const IR::SerializedShapeHint& hint : graph.shape_hints) {
     if (hint.kind != IR::ShapeHint::default_shape || hint.tensor != tensor.id) continue;
-    const auto* defaults = reinterpret_cast<const int64_t*>(graph.declared_shape_area.data() + hint.values_offset);
+    const auto* default_sizes = reinterpret_cast<const int64_t*>(graph.declared_shape_area.data() + hint.values_offset);
     for (uint32_t i = 0; i < tensor.rank; ++i)
-      if (sizes[i] < 0) sizes[i] = std::max<int64_t>(defaults[i], -1);
+      if (sizes[i] < 0) sizes[i] = std::max<int64_t>(default_sizes[i], -1);
   }
   return sizes;
 }

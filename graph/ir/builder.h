@@ -78,16 +78,17 @@ Layout choose_layout(const Tensor& tensor);
 std::optional<uint64_t> compute_data_size(const Tensor& tensor);
 
 // The `OperandUse` of each operand. Operands without an entry are `in_use_throughout`.
-class LayoutFlags {
+class OperandUses {
  public:
   struct Entry { const Tensor* tensor; uint8_t use; };
 
-  LayoutFlags() = default;
-  LayoutFlags(std::initializer_list<Entry> entries) {
+  OperandUses() = default;
+  OperandUses(std::initializer_list<Entry> entries) {
     for (const Entry& entry : entries) emplace(entry.tensor, entry.use);
   }
   uint8_t& operator[](const Tensor* tensor) { return find_or_insert(tensor, in_use_throughout)->use; }
-  void emplace(const Tensor* tensor, uint8_t use) { find_or_insert(tensor, use); }  // does nothing if there is an entry
+  // does nothing if the tensor has an entry already
+  void emplace(const Tensor* tensor, uint8_t use) { find_or_insert(tensor, use); }
   uint8_t get(const Tensor* tensor) const {
     const Entry* found = std::ranges::lower_bound(entries_, tensor, std::less<>(), &Entry::tensor);
     return found != entries_.end() && found->tensor == tensor ? found->use : uint8_t{in_use_throughout};
@@ -98,7 +99,7 @@ class LayoutFlags {
     Entry* entry = std::ranges::lower_bound(entries_, tensor, std::less<>(), &Entry::tensor);
     return entry != entries_.end() && entry->tensor == tensor ? entry : entries_.insert(entry, Entry{tensor, use});
   }
-  small_vector<Entry, 4> entries_;               // sorted by address
+  small_vector<Entry, 4> entries_;               // sorted by the address of the tensor
 };
 
 // A kernel call. `generate_ir` of an operation fills it in, and `add_operation` adds it to the graph in packed form.
@@ -109,7 +110,7 @@ struct Operation {
   uint64_t parameter_alignment = 8;
   small_vector<Tensor*, 2> outputs;              // outputs and inputs must be in the order that the kernel expects
   small_vector<Tensor*, 4> inputs;
-  LayoutFlags layout_flags;
+  OperandUses layout_flags;
   uint64_t scratch_size = 0;
   uint64_t persistent_offset = none;
   std::string description, name;               // for the debug information
@@ -121,7 +122,8 @@ struct Operation {
     std::memcpy(parameters.data(), &record, sizeof record);
     // Doesn't compile if the record has padding, because padding bytes would be undefined in the serialized graph.
     // Declare padding as a field.
-    [[maybe_unused]] constexpr auto bytes = std::bit_cast<std::array<signed char, sizeof(Record)>>(Record{});
+    [[maybe_unused]] constexpr auto bytes_without_padding =
+        std::bit_cast<std::array<signed char, sizeof(Record)>>(Record{});
     parameter_alignment = alignof(Record);
   }
 };
@@ -148,7 +150,7 @@ struct Hint { ShapeHint kind; const Tensor* tensor; std::vector<uint64_t> values
 
 class Builder {
  public:
-  bool compact = false;                        // whether to align tensors less, for a smaller graph
+  bool small_graph = false;                    // whether to align tensors less, for a smaller graph
   // Which constants are stored only once: 0: none, 1: those with equal sources, 2: also those with equal bytes.
   int deduplication_mode = 1;
   bool separate_weights = false;

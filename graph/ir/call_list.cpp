@@ -11,8 +11,8 @@ namespace {
 constexpr size_t max_block_size = size_t{1} << 14;
 constexpr size_t word_size = 8;
 
-// Packs a parameter record into `out`, and returns the end of the packed bytes.
-std::byte* pack_record(std::span<const std::byte> record, std::byte* out) {
+// Packs a parameter record without its runs of zeros into `packed`, and returns the end of the packed bytes.
+std::byte* pack_without_zeros(std::span<const std::byte> record, std::byte* packed) {
   const size_t whole_words_size = record.size() / word_size * word_size;
   const auto is_zero_word = [&](size_t offset) {
     uint64_t value = 0;
@@ -27,12 +27,12 @@ std::byte* pack_record(std::span<const std::byte> record, std::byte* out) {
     while (offset < record.size() && !is_zero_word(offset)) offset += word_size;
     const PackedRecord::Part part{static_cast<uint32_t>(data_begin - zeros_begin),
                                   static_cast<uint32_t>(offset - data_begin)};
-    std::memcpy(out, &part, sizeof part);
+    std::memcpy(packed, &part, sizeof part);
     if (data_begin < offset)
-      std::memcpy(out + sizeof part, &record[data_begin], std::min(offset, record.size()) - data_begin);
-    out += sizeof part + part.stored_bytes;
+      std::memcpy(packed + sizeof part, &record[data_begin], std::min(offset, record.size()) - data_begin);
+    packed += sizeof part + part.stored_bytes;
   }
-  return out;
+  return packed;
 }
 
 }  // namespace
@@ -40,8 +40,8 @@ std::byte* pack_record(std::span<const std::byte> record, std::byte* out) {
 // Returns memory for `bytes` bytes. Extends the last block if possible. Blocks are as small as possible, because most
 // subgraphs have few calls.
 std::byte* CallList::allocate(size_t bytes) {
-  if (!blocks_.empty() && resize_last_block(blocks_.back().used + bytes))
-    return blocks_.back().start + blocks_.back().used;
+  if (!blocks_.empty() && resize_last_block(blocks_.back().used_bytes + bytes))
+    return blocks_.back().start + blocks_.back().used_bytes;
   blocks_.push_back({});
   blocks_.back() = {static_cast<std::byte*>(arena_allocate(bytes)), bytes, 0};
   return blocks_.back().start;
@@ -58,29 +58,29 @@ void CallList::add(const Operation& operation) {
   const size_t operand_count = operation.outputs.size() + operation.inputs.size(),
                parameter_size = operation.parameters.size();
   // Reserve one word more than the record has: the packed record can be longer by that much.
-  std::byte* const start =
+  std::byte* const call_begin =
       allocate(sizeof(CallHeader) + operand_count * sizeof(Tensor*) + align_up(operand_count, word_size) +
                align_up(parameter_size, word_size) + word_size);
-  auto* tensor = reinterpret_cast<const Tensor**>(start + sizeof(CallHeader));
+  auto* tensor = reinterpret_cast<const Tensor**>(call_begin + sizeof(CallHeader));
   auto* operand_use = reinterpret_cast<uint8_t*>(tensor + operand_count);
-  std::byte* const packed = reinterpret_cast<std::byte*>(operand_use) + align_up(operand_count, word_size);
+  std::byte* const packed_parameters = reinterpret_cast<std::byte*>(operand_use) + align_up(operand_count, word_size);
   for (const auto& list : {std::span<Tensor* const>(operation.outputs), std::span<Tensor* const>(operation.inputs)})
     for (const Tensor* operand : list) {
       *tensor++ = operand;
       *operand_use++ = operation.layout_flags.get(operand);
     }
-  const auto bytes = static_cast<size_t>(pack_record(operation.parameters, packed) - start);
-  new (start) CallHeader{bytes,
-                         operation.kernel_id,
-                         static_cast<uint32_t>(operation.outputs.size()),
-                         static_cast<uint32_t>(operation.inputs.size()),
-                         operation.shape_pass,
-                         operation.parameter_alignment,
-                         parameter_size,
-                         operation.scratch_size,
-                         operation.persistent_offset};
-  blocks_.back().used += bytes;
-  resize_last_block(blocks_.back().used);
+  const auto call_size = static_cast<size_t>(pack_without_zeros(operation.parameters, packed_parameters) - call_begin);
+  new (call_begin) CallHeader{call_size,
+                              operation.kernel_id,
+                              static_cast<uint32_t>(operation.outputs.size()),
+                              static_cast<uint32_t>(operation.inputs.size()),
+                              operation.shape_pass,
+                              operation.parameter_alignment,
+                              parameter_size,
+                              operation.scratch_size,
+                              operation.persistent_offset};
+  blocks_.back().used_bytes += call_size;
+  resize_last_block(blocks_.back().used_bytes);
 
   if (!operation.description.empty() || !operation.name.empty()) {
     debug_texts_.resize(size_);
@@ -90,18 +90,19 @@ void CallList::add(const Operation& operation) {
   has_shape_pass_ |= operation.shape_pass;
 }
 
-CallList::Call CallList::decode_call(const std::byte* start, size_t i) const {
-  const auto& header = *reinterpret_cast<const CallHeader*>(start);
+CallList::Call CallList::decode_call(const std::byte* call_begin, size_t call_index) const {
+  const auto& header = *reinterpret_cast<const CallHeader*>(call_begin);
   const size_t operand_count = size_t{header.output_count} + header.input_count;
   const auto* tensors = reinterpret_cast<const Tensor* const*>(&header + 1);
-  const auto* uses = reinterpret_cast<const uint8_t*>(tensors + operand_count);
-  const bool has_texts = i < debug_texts_.size();
-  return {header,
-          {tensors, operand_count},
-          {uses, operand_count},
-          {reinterpret_cast<const std::byte*>(uses) + align_up(operand_count, word_size), header.parameter_size},
-          has_texts ? debug_texts_[i].first.c_str() : "",
-          has_texts ? debug_texts_[i].second.c_str() : ""};
+  const auto* operand_uses = reinterpret_cast<const uint8_t*>(tensors + operand_count);
+  const bool has_texts = call_index < debug_texts_.size();
+  return {
+      header,
+      {tensors, operand_count},
+      {operand_uses, operand_count},
+      {reinterpret_cast<const std::byte*>(operand_uses) + align_up(operand_count, word_size), header.parameter_size},
+      has_texts ? debug_texts_[call_index].first.c_str() : "",
+      has_texts ? debug_texts_[call_index].second.c_str() : ""};
 }
 
 }  // namespace velt::IR::gen

@@ -27,14 +27,14 @@ class PackedRecord {
   struct Part { uint32_t zero_bytes, stored_bytes; };
 
   PackedRecord(const std::byte* data, size_t size) : data_(data), size_(size) {}
-  // Calls f(offset, bytes) for each part of the record that isn't zero.
-  template <class F> void for_each_stored_range(F&& f) const {
+  // Calls visit(offset, bytes) for each part of the record that isn't zero.
+  template <class F> void for_each_stored_range(F&& visit) const {
     const std::byte* next = data_;
     for (size_t offset = 0; offset < size_;) {
       const Part part = *reinterpret_cast<const Part*>(next);
       next += sizeof part;
       offset += part.zero_bytes;
-      if (part.stored_bytes) f(offset, std::span(next, std::min<size_t>(part.stored_bytes, size_ - offset)));
+      if (part.stored_bytes) visit(offset, std::span(next, std::min<size_t>(part.stored_bytes, size_ - offset)));
       offset += part.stored_bytes;
       next += part.stored_bytes;
     }
@@ -69,23 +69,23 @@ class CallList {
   size_t size() const { return size_; }
   bool has_shape_pass() const { return has_shape_pass_; }
 
-  // Calls f(call) for each call, in the order in which they were added.
-  template <class F> void for_each(F&& f) const {
+  // Calls visit(call) for each call, in the order in which they were added.
+  template <class F> void for_each(F&& visit) const {
     size_t i = 0;
     for (const Block& block : blocks_)
-      for (size_t offset = 0; offset < block.used;
+      for (size_t offset = 0; offset < block.used_bytes;
            offset += reinterpret_cast<const CallHeader&>(block.start[offset]).bytes)
-        f(decode_call(&block.start[offset], i++));
+        visit(decode_call(&block.start[offset], i++));
   }
 
  private:
   struct Block {
     std::byte* start;
-    size_t size, used;
+    size_t size, used_bytes;
   };
   std::byte* allocate(size_t bytes);
   bool resize_last_block(size_t size);                   // returns false if the block can't grow
-  Call decode_call(const std::byte* start, size_t i) const;
+  Call decode_call(const std::byte* call_begin, size_t call_index) const;
 
   std::vector<Block> blocks_;
   // Description and name of each call; ends with the last call that has any.

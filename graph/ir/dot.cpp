@@ -32,7 +32,7 @@ class DotWriter {
       for (const IR::TensorId operand : get_op_outputs(graph, graph.operations[op])) {
         const IR::TensorId root = resolve_views(operand);
         producers_[root.word].push_back(op);
-        if (root.storage() == Storage::view) last_versions_[get_tensor(graph, root).target_or_alignment] = root;
+        if (root.storage() == Storage::view) last_version_by_state_[get_tensor(graph, root).target_or_alignment] = root;
       }
   }
 
@@ -40,7 +40,7 @@ class DotWriter {
     put("strict digraph {\n");
     for (uint64_t op = 0; op < graph_.operations.size(); ++op) write_operation(op);
     write_outputs();
-    write_versions();
+    write_modified_states();
     put("}\n");
   }
 
@@ -81,22 +81,23 @@ class DotWriter {
     const std::string node = "op_" + std::to_string(index);
     put(node + " [label = \"" + std::to_string(index) + ":" + get_kernel_name(op.kernel_id) + "\n" +
         escape_quotes(get_op_description(graph_, index)) + "\", shape=\"box\"];\n");
-    for (const IR::TensorId operand : get_op_operands(graph_, op).subspan(op.output_count)) write_input(node, operand);
+    for (const IR::TensorId operand : get_op_operands(graph_, op).subspan(op.output_count))
+      write_input_edge(node, operand);
   }
 
-  void write_input(const std::string& node, IR::TensorId operand) const {
+  void write_input_edge(const std::string& node, IR::TensorId operand) const {
     const IR::TensorId id = resolve_views(operand);
-    const std::string label = get_tensor_label(operand), shape = format_shape(id), word = std::to_string(id.word);
+    const std::string label = get_tensor_label(operand), shape = format_shape(id), id_text = std::to_string(id.word);
     switch (id.storage()) {
       case Storage::user_input:
       case Storage::user_in_out: {
-        const std::string source = (id.storage() == Storage::user_input ? "input_" : "inout_") + word;
+        const std::string source = (id.storage() == Storage::user_input ? "input_" : "inout_") + id_text;
         put(source + " [label = \"" + find_argument_name(id) + "\"];\n");
         return put_edge(source, node, label + "  " + shape);
       }
       case Storage::constant:
-        put("constant_" + word + " [label = \"" + label + " " + shape + "\", style=filled, color=lightgray];\n");
-        return put_edge("constant_" + word, node);
+        put("constant_" + id_text + " [label = \"" + label + " " + shape + "\", style=filled, color=lightgray];\n");
+        return put_edge("constant_" + id_text, node);
       default: return put_edges_from_producers(id, node, label + " " + shape);
     }
   }
@@ -116,12 +117,12 @@ class DotWriter {
     }
   }
 
-  void write_versions() const {
+  void write_modified_states() const {
     uint64_t index = 0;
-    for (const auto& [base, version] : last_versions_) {
+    for (const auto& [state, version] : last_version_by_state_) {
       const std::string node = "inout" + std::to_string(index++);
       const std::byte* block = graph_.shape_area.data() + get_tensor(graph_, version).shape_offset;
-      put(node + " [label = \"" + find_argument_name({base}) + ".v" +
+      put(node + " [label = \"" + find_argument_name({state}) + ".v" +
           std::to_string(*reinterpret_cast<const uint64_t*>(block)) + "\"];\n");
       put_edges_from_producers(version, node);
     }
@@ -131,7 +132,7 @@ class DotWriter {
   std::FILE* out_;
   std::map<uint64_t, std::string> argument_names_;            // the maps have `TensorId::word` as their key
   std::map<uint64_t, std::vector<uint64_t>> producers_;
-  std::map<uint64_t, IR::TensorId> last_versions_;            // last modified version of each state
+  std::map<uint64_t, IR::TensorId> last_version_by_state_;    // last modified version of each state
 };
 
 }  // namespace

@@ -42,7 +42,7 @@ class DumpWriter {
     va_end(arguments);
   }
 
-  void write_enumerator(uint32_t code, std::span<const char* const> names) const {
+  void write_enumerator_name(uint32_t code, std::span<const char* const> names) const {
     if (code < names.size()) print(" %s", names[code]);
     else print(" unknown(%u)", code);
   }
@@ -56,7 +56,8 @@ class DumpWriter {
     print("  .layout_info_table_offset = %llu\n", (llu)header_.layout_info_table_offset);
     print("  .shape_workspace_size = %llu\n  .attributes = {", (llu)header_.shape_workspace_size);
     const auto* attributes = reinterpret_cast<const uint32_t*>(graph_.graph + sizeof header_);
-    for (uint64_t i = 0; i < header_.attribute_count; ++i) write_enumerator(attributes[i], std::array{"placeholder"});
+    for (uint64_t i = 0; i < header_.attribute_count; ++i)
+      write_enumerator_name(attributes[i], std::array{"placeholder"});
     print(" }\n}\n");
   }
 
@@ -70,7 +71,7 @@ class DumpWriter {
     print("  attributes = {");
     for (const uint32_t code : get_function_attributes(graph_, function))
       if (code == uint32_t(IR::FunctionAttribute::experimental_inout_support)) print(" experimental_inout_support");
-      else write_enumerator(code, function_attribute_names);
+      else write_enumerator_name(code, function_attribute_names);
     print(" }\n\n  *** OUTPUTS ***\n");
     uint64_t position = 0;
     for (const NameEntry& argument : argument_names(graph_, function)) {
@@ -109,7 +110,7 @@ class DumpWriter {
     if (const KernelRow* row = find_kernel(op.kernel_id); row && row->dump) row->dump(get_op_params(graph_, op), out_);
   }
 
-  void write_list(const char* name, const int64_t* values, uint32_t count, const char* end) const {
+  void write_dimensions(const char* name, const int64_t* values, uint32_t count, const char* end) const {
     print(" %s=[", name);
     for (uint32_t i = 0; i < count; ++i)
       if (values[i] < 0) print(" ?");
@@ -154,15 +155,15 @@ class DumpWriter {
       for (uint32_t i = 0; i < shape.rank; ++i) print(" %u", shape.interleave_factors[i]);
       print(" ] ");
     }
-    if (shape.strides) write_list("stride", shape.strides, shape.rank, " ");
+    if (shape.strides) write_dimensions("stride", shape.strides, shape.rank, " ");
     const std::string_view type = element_name(shape.data_type);
     print(" type=%.*s,", static_cast<int>(type.size()), type.data());
-    write_list("shape", shape.sizes, shape.rank, "");
+    write_dimensions("shape", shape.sizes, shape.rank, "");
     if (shape.stripe_width) {
       print(" stripe_width=%u stripe_align=%u", shape.stripe_width, shape.stripe_alignment);
       if (tensor.layout == Layout::striped_interleaved) print(" interleave=%u", shape.interleave);
     } else {
-      if (const auto advance = get_streaming_advance(graph_, tensor))
+      if (const auto advance = get_streaming_advance_bytes(graph_, tensor))
         print(" streaming_advance_by=%llu", (llu)*advance);
       if (tensor.sd_available) print(" sd_available");
     }

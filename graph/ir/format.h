@@ -58,7 +58,7 @@ enum class FunctionAttribute : uint32_t {
 };
 
 struct SerializedFunction {
-  uint32_t top_subgraph, index;  // `index` is that of this record
+  uint32_t top_subgraph, index;  // `index` is the position of this record in the table of functions
   uint64_t output_count, input_count;
   uint64_t workspace_size;                    // in bytes; `none` if it depends on dynamic shapes
   uint64_t persistent_size, scratch_size;

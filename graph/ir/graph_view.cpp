@@ -47,15 +47,17 @@ bool init_debug_sections(GraphView& view, const std::byte* graph, const IR::Seri
   const uint64_t debug_offset = header.debug_info_offset, graph_size = header.total_file_size;
   if (debug_offset == 0) return true;
   if (graph_size - debug_offset < 24) return false;
-  // Offsets of the texts of operations, the names of tensors, and the characters.
-  uint64_t offsets[3];
-  std::memcpy(offsets, graph + debug_offset, sizeof offsets);
-  if (offsets[0] < debug_offset + 24 || offsets[0] % 8 != 0 || offsets[1] < offsets[0] || offsets[1] % 8 != 0 ||
-      offsets[2] < offsets[1] || offsets[2] > graph_size)
+  // The debug information has three sections: the offsets of the operations' texts, the offsets of the tensors' names,
+  // and the characters of all texts.
+  uint64_t section_offsets[3];
+  std::memcpy(section_offsets, graph + debug_offset, sizeof section_offsets);
+  if (section_offsets[0] < debug_offset + 24 || section_offsets[0] % 8 != 0 ||
+      section_offsets[1] < section_offsets[0] || section_offsets[1] % 8 != 0 ||
+      section_offsets[2] < section_offsets[1] || section_offsets[2] > graph_size)
     return false;
-  view.debug_operations = get_section<const std::byte>(graph, offsets[0], offsets[1]);
-  view.debug_tensor_names = get_section<const std::byte>(graph, offsets[1], offsets[2]);
-  view.debug_strings = get_section<const std::byte>(graph, offsets[2], graph_size);
+  view.debug_operations = get_section<const std::byte>(graph, section_offsets[0], section_offsets[1]);
+  view.debug_tensor_names = get_section<const std::byte>(graph, section_offsets[1], section_offsets[2]);
+  view.debug_strings = get_section<const std::byte>(graph, section_offsets[2], graph_size);
   return view.debug_operations.size() / 16 >= header.operation_count &&
          view.debug_tensor_names.size() / 8 >= header.tensor_count &&
          (view.debug_strings.empty() || view.debug_strings.back() == std::byte{0});
@@ -147,7 +149,7 @@ void init_graph_sections(GraphView& view, const void* data, size_t size, bool al
 }
 
 // Calls `find_fault`, and rejects the graph if it returns a fault. Returns whether the view is valid.
-template <class Check> static bool check_or_reject(GraphView& view, Check&& find_fault) {
+template <class Check> static bool verify_or_reject(GraphView& view, Check&& find_fault) {
   if (view.status != ViewStatus::valid) return false;
   const std::optional<ImageFault> fault = find_fault();
   if (!fault) return true;
@@ -159,12 +161,12 @@ template <class Check> static bool check_or_reject(GraphView& view, Check&& find
 
 void init_graph_view(GraphView& view, const void* graph, size_t size, bool allow_incomplete) {
   init_graph_sections(view, graph, size, allow_incomplete);
-  if (check_or_reject(view, [&] { return verify_image(view, allow_incomplete); })) read_function_attributes(view);
+  if (verify_or_reject(view, [&] { return verify_image(view, allow_incomplete); })) read_function_attributes(view);
 }
 
 void init_argument_view(GraphView& view, const void* graph, size_t size) {
   init_graph_sections(view, graph, size);
-  check_or_reject(view, [&] { return verify_arguments(view); });
+  verify_or_reject(view, [&] { return verify_arguments(view); });
 }
 
 }  // namespace velt

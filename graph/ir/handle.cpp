@@ -15,9 +15,9 @@ bool check_graph_handle(velt_graph_t graph, const char* entry_point) {
 
 uint32_t get_format_version(velt_graph_t graph, const char* entry_point) {
   if (!check_graph_handle(graph, entry_point)) return 0;
-  uint32_t words[2];
-  std::memcpy(words, graph.data, sizeof words);
-  return words[0] == IR::magic ? words[1] : 0;
+  uint32_t magic_and_version[2];
+  std::memcpy(magic_and_version, graph.data, sizeof magic_and_version);
+  return magic_and_version[0] == IR::magic ? magic_and_version[1] : 0;
 }
 
 }  // namespace velt

@@ -40,22 +40,22 @@ struct Operands {
   VELTDataType type_of(size_t i) const { return type_of((*this)[i]); }
   bool is_static(const IR::SerializedTensor& tensor) const { return !has_unknown_size(graph, tensor); }
   // Returns the size of a tensor in bytes, which accesses must not exceed. Returns 0 if a size is unknown.
-  uint64_t extent_bytes(const IR::SerializedTensor& tensor) const {
+  uint64_t byte_size_or_zero(const IR::SerializedTensor& tensor) const {
     const int64_t bytes = get_tensor_byte_size(graph, tensor);
     return bytes < 0 ? 0 : static_cast<uint64_t>(bytes);
   }
   // Returns the number of bytes from the first element of a tensor to the end of the tensor that owns the memory.
   // Parameters that contain their own strides for an operand must not exceed this limit. Returns 0 if a size is
   // unknown.
-  uint64_t reachable_bytes(const IR::SerializedTensor& tensor) const {
-    const IR::SerializedTensor* root = &resolve_mutable_version(graph, tensor);
+  uint64_t bytes_to_storage_end(const IR::SerializedTensor& tensor) const {
+    const IR::SerializedTensor* memory_owner = &resolve_mutable_version(graph, tensor);
     uint64_t offset = 0;
-    for (; root->id.storage() == IR::Storage::view; root = &get_tensor(graph, root->target())) {
-      const uint64_t target_bytes = extent_bytes(get_tensor(graph, root->target()));
-      if (target_bytes < offset || target_bytes - offset < root->data_offset) return 0;
-      offset += root->data_offset;
+    for (; memory_owner->id.storage() == IR::Storage::view; memory_owner = &get_tensor(graph, memory_owner->target())) {
+      const uint64_t target_bytes = byte_size_or_zero(get_tensor(graph, memory_owner->target()));
+      if (target_bytes < offset || target_bytes - offset < memory_owner->data_offset) return 0;
+      offset += memory_owner->data_offset;
     }
-    const uint64_t root_bytes = extent_bytes(*root);
+    const uint64_t root_bytes = byte_size_or_zero(*memory_owner);
     return root_bytes < offset ? 0 : root_bytes - offset;
   }
 };

@@ -32,8 +32,8 @@ struct interval {
 constexpr interval always{0, ~uint64_t{0}}, never{1, 0};
 
 interval intersection(const interval& a, const interval& b) {
-  const interval common{std::max(a.first, b.first), std::min(a.last, b.last)};
-  return common.first <= common.last ? common : never;
+  const interval overlap{std::max(a.first, b.first), std::min(a.last, b.last)};
+  return overlap.first <= overlap.last ? overlap : never;
 }
 
 struct workspace_tensor {
@@ -54,13 +54,13 @@ class memory_packer {
  public:
   explicit memory_packer(size_t tensor_count) : leaf_count_(1) {
     while (leaf_count_ < tensor_count) leaf_count_ *= 2;
-    busy_tree_.assign(2 * leaf_count_, never);
+    busy_interval_tree_.assign(2 * leaf_count_, never);
   }
 
   void add_tensor(const workspace_tensor& tensor) {
-    size_t group = find_group(0, tensor.lifetime), chunk = 4;
-    for (; group < groups_.size(); group = find_group(group + 1, tensor.lifetime))
-      if ((chunk = find_chunk(groups_[group], tensor)) < 4) break;
+    size_t group = find_possible_group(0, tensor.lifetime), chunk = 4;
+    for (; group < groups_.size(); group = find_possible_group(group + 1, tensor.lifetime))
+      if ((chunk = find_free_chunk(groups_[group], tensor)) < 4) break;
     if (group == groups_.size()) add_group(tensor.bytes), chunk = 0;
     place_tensor(group, chunk, tensor);
   }
@@ -106,20 +106,21 @@ class memory_packer {
       const auto next = is_first ? reservations_.begin() : reservations_.lower_bound(lifetime.first);
       const bool is_adjacent_to_next = next != reservations_.end() && next->first == lifetime.last + 1;
       const bool is_adjacent_to_previous = !is_first && std::prev(next)->second.last + 1 == lifetime.first;
-      const reservation end = is_adjacent_to_next ? next->second : reservation{lifetime.last, starts_in_earlier_chunk};
+      const reservation merged_reservation =
+          is_adjacent_to_next ? next->second : reservation{lifetime.last, starts_in_earlier_chunk};
       if (is_adjacent_to_previous) {
         const auto previous = std::prev(next);
         if (is_adjacent_to_next) reservations_.erase(next);
-        previous->second = end;
+        previous->second = merged_reservation;
         lifetime.first = previous->first;
       } else if (is_adjacent_to_next) {
         auto node = reservations_.extract(next);
         node.key() = lifetime.first;
         reservations_.insert(std::move(node));
       } else {
-        reservations_.emplace_hint(next, lifetime.first, end);
+        reservations_.emplace_hint(next, lifetime.first, merged_reservation);
       }
-      lifetime.last = end.last;
+      lifetime.last = merged_reservation.last;
       if (lifetime.length() >= longest_reserved_.length()) longest_reserved_ = lifetime;
     }
 
@@ -150,15 +151,15 @@ class memory_packer {
 
   // Returns the first group from `start` on in which a chunk may be free during `lifetime`.
   //
-  // `busy_tree_` is a binary tree whose leaves are the groups. Each node contains an interval during which all chunks
-  // below the node are in use, so that the search can skip them. Without the tree, the search would take quadratic time
-  // if many tensors are in use at the same time, as in the backward pass of a training step.
-  size_t find_group(size_t start, const interval& lifetime) const {
+  // `busy_interval_tree_` is a binary tree whose leaves are the groups. Each node contains an interval during which all
+  // chunks below the node are in use, so that the search can skip them. Without the tree, the search would take
+  // quadratic time if many tensors are in use at the same time, as in the backward pass of a training step.
+  size_t find_possible_group(size_t start, const interval& lifetime) const {
     size_t node = start + leaf_count_;
     while (start < groups_.size()) {
-      while (node % 2 == 0 && busy_tree_[node / 2].overlaps(lifetime)) node /= 2;
-      if (!busy_tree_[node].overlaps(lifetime)) {
-        while (node < leaf_count_) node = busy_tree_[2 * node].overlaps(lifetime) ? 2 * node + 1 : 2 * node;
+      while (node % 2 == 0 && busy_interval_tree_[node / 2].overlaps(lifetime)) node /= 2;
+      if (!busy_interval_tree_[node].overlaps(lifetime)) {
+        while (node < leaf_count_) node = busy_interval_tree_[2 * node].overlaps(lifetime) ? 2 * node + 1 : 2 * node;
         return std::min(node - leaf_count_, groups_.size());
       }
       // All groups below this node are in use. Continue with the next node to the right.
@@ -172,7 +173,7 @@ class memory_packer {
     return groups_.size();
   }
 
-  static size_t find_chunk(const group& searched_group, const workspace_tensor& tensor) {
+  static size_t find_free_chunk(const group& searched_group, const workspace_tensor& tensor) {
     for (size_t j = 0; j < 4; ++j) {
       const uint64_t available_bytes = searched_group.chunks[j].size + (j == 2 ? searched_group.chunks[3].size : 0);
       if ((j == 0 || available_bytes >= tensor.bytes) && searched_group.is_free(j, tensor.lifetime)) return j;
@@ -200,22 +201,23 @@ class memory_packer {
         target_group.chunks[j].reservations.add_reservation(tensor.lifetime, j != first_chunk);
         remaining_bytes -= std::min(remaining_bytes, target_group.chunks[j].size);
       }
-    interval busy = always;
+    interval fully_busy_interval = always;
     for (const chunk& c : target_group.chunks)
-      if (c.size != 0) busy = intersection(busy, c.reservations.longest_reserved());
-    if (target_group.reservations.longest_reserved().length() > busy.length())
-      busy = target_group.reservations.longest_reserved();
+      if (c.size != 0) fully_busy_interval = intersection(fully_busy_interval, c.reservations.longest_reserved());
+    if (target_group.reservations.longest_reserved().length() > fully_busy_interval.length())
+      fully_busy_interval = target_group.reservations.longest_reserved();
     size_t node = group_index + leaf_count_;
-    busy_tree_[node] = busy;
+    busy_interval_tree_[node] = fully_busy_interval;
     while (node /= 2) {
-      const interval common = intersection(busy_tree_[2 * node], busy_tree_[2 * node + 1]);
-      if (common == busy_tree_[node]) break;
-      busy_tree_[node] = common;
+      const interval common_busy_interval =
+          intersection(busy_interval_tree_[2 * node], busy_interval_tree_[2 * node + 1]);
+      if (common_busy_interval == busy_interval_tree_[node]) break;
+      busy_interval_tree_[node] = common_busy_interval;
     }
   }
 
   size_t leaf_count_;
-  std::vector<interval> busy_tree_;
+  std::vector<interval> busy_interval_tree_;
   std::vector<group> groups_;
 };
 
@@ -223,13 +225,13 @@ class memory_packer {
 
 // Returns the size of a container. A container is a workspace tensor with one dimension, which holds the workspace of
 // nested subgraphs.
-int64_t& get_container_size(const WorkspacePlan& plan, const IR::SerializedTensor& container) {
+int64_t& get_workspace_container_size(const WorkspacePlan& plan, const IR::SerializedTensor& container) {
   return const_cast<int64_t&>(read_shape(plan.shape_area, resolve_mutable_version(plan.view, container)).sizes[0]);
 }
 
 // Returns how many bytes a tensor needs with its current sizes. Returns 1 if a size is unknown: the memory is planned
 // again when the size is known.
-uint64_t runtime_tensor_bytes(const GraphView& graph, const IR::SerializedTensor& tensor) {
+uint64_t current_tensor_bytes(const GraphView& graph, const IR::SerializedTensor& tensor) {
   const int64_t bytes = get_tensor_byte_size(graph, tensor);
   if (bytes < 0) return has_unknown_size(graph, tensor) ? 1 : failed;
   return std::max<uint64_t>(1, uint64_t(bytes));
@@ -238,16 +240,16 @@ uint64_t runtime_tensor_bytes(const GraphView& graph, const IR::SerializedTensor
 // The tensor that owns the memory of an operand. `is_reusable` is whether an output may reuse this memory. For that,
 // the operand must begin at the first byte, and must be contiguous or broadcast.
 struct operand_memory { const IR::SerializedTensor* tensor; bool is_reusable; };
-operand_memory find_memory(const GraphView& graph, const IR::SerializedTensor& operand) {
+operand_memory find_memory_owner(const GraphView& graph, const IR::SerializedTensor& operand) {
   operand_memory memory{&operand, true};
   while (memory.tensor->id.storage() == IR::Storage::view) {
     const IR::SerializedTensor& view = *memory.tensor;
     const TensorShape shape = get_tensor_shape(graph, view);
     const bool is_strided = view.layout == IR::Layout::strided || view.layout == IR::Layout::strided_dynamic;
-    const bool is_plain = resolve_mutable_version(graph, view).layout == IR::Layout::plain;
+    const bool is_contiguous = resolve_mutable_version(graph, view).layout == IR::Layout::plain;
     const bool is_broadcast =
         is_strided && shape.rank > 0 && shape.strides && (shape.sizes[0] == 0 || shape.strides[0] == 0);
-    memory.is_reusable &= view.data_offset == 0 && (is_plain || is_broadcast);
+    memory.is_reusable &= view.data_offset == 0 && (is_contiguous || is_broadcast);
     memory.tensor = &get_tensor(graph, view.target());
   }
   memory.is_reusable &= memory.tensor->layout == IR::Layout::plain;
@@ -256,7 +258,8 @@ operand_memory find_memory(const GraphView& graph, const IR::SerializedTensor& o
 
 // Returns the nested subgraphs of a conditional or a loop if their workspace is an output of the operation, otherwise
 // nullopt.
-std::optional<std::array<uint32_t, 2>> get_nested_blocks(const GraphView& graph, const IR::SerializedOperationV3& op) {
+std::optional<std::array<uint32_t, 2>> get_nested_subgraphs(const GraphView& graph,
+                                                            const IR::SerializedOperationV3& op) {
   if (op.kernel_id == KERNEL_SUBGRAPH_COND) {
     const auto& cond = op_params<cond_params>(graph, op);
     return {{cond.then_branch, cond.else_branch}};
@@ -271,7 +274,7 @@ std::optional<std::array<uint32_t, 2>> get_nested_blocks(const GraphView& graph,
 struct planned_block {
   uint32_t subgraph;
   // The tensor that holds the workspace of this subgraph. Null for the outermost subgraph.
-  const IR::SerializedTensor* container;
+  const IR::SerializedTensor* workspace_container;
   std::vector<workspace_tensor> tensors;
   uint64_t bytes = 0, alignment = 1;
 };
@@ -288,14 +291,15 @@ class planner {
     // subgraph after the one that executes it.
     for (size_t i = blocks_.size(); i-- > 0;) {
       planned_block& block = blocks_[i];
-      if (!(mode == 0 && i == 0 ? place_without_sharing(block) : compute_lifetimes(block) && place_with_sharing(block)))
+      if (!(mode == 0 && i == 0 ? assign_separate_memory(block)
+                                : compute_lifetimes(block) && assign_shared_memory(block)))
         return failed;
-      if (block.container) grow_container(*block.container, block);
+      if (block.workspace_container) grow_workspace_container(*block.workspace_container, block);
     }
     for (const planned_block& block : blocks_)
-      if (block.container)
+      if (block.workspace_container)
         for (const workspace_tensor& tensor : block.tensors)
-          plan_.tensors[tensor.index].data_offset += block.container->data_offset;
+          plan_.tensors[tensor.index].data_offset += block.workspace_container->data_offset;
     for (const auto& [index, owner] : memory_owners_) {
       plan_.tensors[index].data_offset = plan_.tensors[owner].data_offset;
       plan_.capacities[index] = plan_.capacities[owner];
@@ -313,10 +317,10 @@ class planner {
     std::unordered_set<uint32_t> collected_subgraphs{blocks_.front().subgraph};
     for (size_t i = 0; i < blocks_.size(); ++i)
       for (const IR::SerializedOperationV3& op : get_operations(blocks_[i].subgraph))
-        if (const auto blocks = get_nested_blocks(graph_, op)) {
-          const IR::SerializedTensor& container = get_op_tensor(graph_, op, count_results(graph_, op));
+        if (const auto blocks = get_nested_subgraphs(graph_, op)) {
+          const IR::SerializedTensor& container = get_op_tensor(graph_, op, count_outputs_without_scratch(graph_, op));
           if (container.id.storage() != IR::Storage::workspace || container.rank != 1) return false;
-          get_container_size(plan_, container) = 0;
+          get_workspace_container_size(plan_, container) = 0;
           for (uint32_t subgraph : *blocks) {
             if (!collected_subgraphs.insert(subgraph).second) return false;  // a subgraph can't have two containers
             blocks_.push_back({subgraph, &container, {}});
@@ -325,8 +329,8 @@ class planner {
     return true;
   }
 
-  void grow_container(const IR::SerializedTensor& container, const planned_block& block) {
-    int64_t& size = get_container_size(plan_, container);
+  void grow_workspace_container(const IR::SerializedTensor& container, const planned_block& block) {
+    int64_t& size = get_workspace_container_size(plan_, container);
     size = std::max(size, int64_t(block.bytes));
     uint64_t& alignment = container_alignments_[container.id.index()];
     alignment = std::max(alignment, block.alignment);
@@ -334,8 +338,9 @@ class planner {
 
   bool add_tensor(planned_block& block, const IR::SerializedTensor& tensor, const interval& lifetime) {
     const uint64_t index = tensor.id.index();
-    const auto elided = elided_result_bytes_.find(index);
-    const uint64_t bytes = elided == elided_result_bytes_.end() ? runtime_tensor_bytes(graph_, tensor) : elided->second;
+    const auto elided_result = elided_result_bytes_.find(index);
+    const uint64_t bytes =
+        elided_result == elided_result_bytes_.end() ? current_tensor_bytes(graph_, tensor) : elided_result->second;
     uint64_t alignment =
         std::max<uint64_t>({1, element_bytes(get_tensor_data_type(graph_, tensor)), tensor.target_or_alignment});
     if (const auto container = container_alignments_.find(index); container != container_alignments_.end())
@@ -348,32 +353,34 @@ class planner {
   bool compute_lifetimes(planned_block& block) {
     const uint64_t first_tensor = get_subgraph_function(graph_, block.subgraph).first_tensor;
     std::vector<uint64_t> used_tensors;
-    uint64_t step = 1;
+    uint64_t execution_step = 1;
     for (const IR::SerializedOperationV3& op : get_operations(block.subgraph)) {
       const auto operands = get_op_operands(graph_, op);
-      const std::byte* uses = graph_.layout_info.data() + op.layout_offset;
+      const std::byte* operand_uses = graph_.layout_info.data() + op.layout_offset;
       for (size_t k = 0; k < operands.size(); ++k) {
-        const operand_memory memory = find_memory(graph_, get_tensor(graph_, operands[k]));
+        const operand_memory memory = find_memory_owner(graph_, get_tensor(graph_, operands[k]));
         if (memory.tensor->id.storage() != IR::Storage::workspace || memory.tensor->subgraph != block.subgraph)
           continue;
-        auto use = memory.is_reusable ? uint8_t(uses[k]) : uint8_t(IR::in_use_throughout);
-        if (use == IR::in_use_by_size && runtime_tensor_bytes(graph_, *memory.tensor) ==
-                                             runtime_tensor_bytes(graph_, get_tensor(graph_, operands[0])))
-          use = IR::in_use_during_operation;
+        auto operand_use = memory.is_reusable ? uint8_t(operand_uses[k]) : uint8_t(IR::in_use_throughout);
+        if (operand_use == IR::in_use_by_size && current_tensor_bytes(graph_, *memory.tensor) ==
+                                                     current_tensor_bytes(graph_, get_tensor(graph_, operands[0])))
+          operand_use = IR::in_use_during_operation;
         const uint64_t index = memory.tensor->id.index();
-        if (index - first_tensor >= lifetimes_.size()) lifetimes_.resize(index - first_tensor + 1, unused);
+        if (index - first_tensor >= lifetimes_.size()) lifetimes_.resize(index - first_tensor + 1, unused_lifetime);
         interval& lifetime = lifetimes_[index - first_tensor];
-        if (lifetime.first == unused.first) used_tensors.push_back(index);
-        lifetime.first = std::min(lifetime.first, use & IR::in_use_during_operation ? step : step + 1);
-        lifetime.last = std::max(lifetime.last, use & IR::in_use_after_operation ? step + 1 : step);
+        if (lifetime.first == unused_lifetime.first) used_tensors.push_back(index);
+        lifetime.first =
+            std::min(lifetime.first, operand_use & IR::in_use_during_operation ? execution_step : execution_step + 1);
+        lifetime.last =
+            std::max(lifetime.last, operand_use & IR::in_use_after_operation ? execution_step + 1 : execution_step);
       }
-      step += 2;
+      execution_step += 2;
     }
     if (plan_.context) elide_results(block.subgraph, first_tensor);
     reuse_input_memory(block.subgraph, first_tensor);
     block.tensors.reserve(used_tensors.size());
     return std::all_of(used_tensors.rbegin(), used_tensors.rend(), [&](uint64_t index) {
-      const interval lifetime = std::exchange(lifetimes_[index - first_tensor], unused);
+      const interval lifetime = std::exchange(lifetimes_[index - first_tensor], unused_lifetime);
       return memory_owners_.contains(index) ||
              add_tensor(block, graph_.tensors[index], {lifetime.first, std::max(lifetime.first, lifetime.last)});
     });
@@ -384,14 +391,16 @@ class planner {
   // as the values of an attention.
   void elide_results(uint32_t subgraph, uint64_t first_tensor) {
     const auto ops = get_operations(subgraph);
-    const auto find_result = [&](size_t i) { return find_memory(graph_, get_op_tensor(graph_, ops[i], 0)).tensor; };
+    const auto find_result = [&](size_t i) {
+      return find_memory_owner(graph_, get_op_tensor(graph_, ops[i], 0)).tensor;
+    };
     for (size_t i = 0; i < ops.size(); ++i) {
-      const FusedMemory fused = plan_fused_operations(graph_, *plan_.context, ops.subspan(i));
-      if (fused.operation_count == 0 || find_result(i)->subgraph != subgraph) continue;
-      const size_t last_operation = i + fused.operation_count - 1;
+      const FusedMemory fused_memory = plan_fused_memory(graph_, *plan_.context, ops.subspan(i));
+      if (fused_memory.operation_count == 0 || find_result(i)->subgraph != subgraph) continue;
+      const size_t last_operation = i + fused_memory.operation_count - 1;
       interval& lifetime = lifetimes_[find_result(i)->id.index() - first_tensor];
       lifetime = {std::min(lifetime.first, 2 * i + 1), std::max(lifetime.last, 2 * last_operation + 2)};
-      elided_result_bytes_.emplace(find_result(i)->id.index(), fused.first_result_bytes);
+      elided_result_bytes_.emplace(find_result(i)->id.index(), fused_memory.first_result_bytes);
       while (++i < last_operation)
         if (!find_kernel(ops[i].kernel_id)->is_alias) elided_result_bytes_.emplace(find_result(i)->id.index(), 1);
       *plan_.elides_results = true;
@@ -413,9 +422,9 @@ class planner {
       return a.layout == b.layout && a.rank == b.rank &&
              (!strides || std::equal(strides, strides + a.rank, get_tensor_shape(graph_, b).strides));
     };
-    uint64_t step = 1;
+    uint64_t next_step = 1;
     for (const IR::SerializedOperationV3& op : get_operations(subgraph)) {
-      const uint64_t execution_step = std::exchange(step, step + 2);
+      const uint64_t execution_step = std::exchange(next_step, next_step + 2);
       const KernelRow* row = find_kernel(op.kernel_id);
       if (!row || !row->works_in_place) continue;
       const auto operands = get_op_operands(graph_, op);
@@ -424,19 +433,19 @@ class planner {
           !have_same_layout(*in, *out) || get_tensor_byte_size(graph_, *in) != get_tensor_byte_size(graph_, *out))
         continue;
       const bool is_read_twice = std::ranges::any_of(operands.subspan(op.output_count + 1), [&](IR::TensorId id) {
-        return find_memory(graph_, get_tensor(graph_, id)).tensor == in;
+        return find_memory_owner(graph_, get_tensor(graph_, id)).tensor == in;
       });
       const auto found = memory_owners_.find(in->id.index());
-      const uint64_t owner = found == memory_owners_.end() ? in->id.index() : found->second;
-      interval &lifetime = lifetimes_[owner - first_tensor],
+      const uint64_t memory_owner = found == memory_owners_.end() ? in->id.index() : found->second;
+      interval &lifetime = lifetimes_[memory_owner - first_tensor],
                &output_lifetime = lifetimes_[out->id.index() - first_tensor];
       if (is_read_twice || lifetime.last > execution_step + 1 || output_lifetime.first < execution_step) continue;
       lifetime.last = std::max(lifetime.last, output_lifetime.last);
-      memory_owners_.emplace(out->id.index(), owner);
+      memory_owners_.emplace(out->id.index(), memory_owner);
     }
   }
 
-  bool place_with_sharing(planned_block& block) {
+  bool assign_shared_memory(planned_block& block) {
     std::sort(block.tensors.begin(), block.tensors.end(), [](const workspace_tensor& a, const workspace_tensor& b) {
       return a.bytes != b.bytes ? a.bytes > b.bytes : a.index > b.index;
     });
@@ -468,15 +477,15 @@ class planner {
     const auto end = checked_add(offset, tensor.bytes);
     if (!end || *end > uint64_t(INT64_MAX)) return false;
     plan_.tensors[tensor.index].data_offset = offset;
-    const bool is_sufficient = !elided_result_bytes_.contains(tensor.index) &&
-                               (tensor.bytes > 1 || !has_unknown_size(graph_, graph_.tensors[tensor.index]));
-    plan_.capacities[tensor.index] = tensor.bytes | (is_sufficient ? 0 : outgrown_flag);
+    const bool has_full_memory = !elided_result_bytes_.contains(tensor.index) &&
+                                 (tensor.bytes > 1 || !has_unknown_size(graph_, graph_.tensors[tensor.index]));
+    plan_.capacities[tensor.index] = tensor.bytes | (has_full_memory ? 0 : outgrown_flag);
     block.bytes = std::max(block.bytes, *end);
     return true;
   }
 
   // Assigns separate memory to each workspace tensor of the subgraph.
-  bool place_without_sharing(planned_block& block) {
+  bool assign_separate_memory(planned_block& block) {
     const IR::SerializedFunction& function = get_subgraph_function(graph_, block.subgraph);
     for (uint64_t t = function.first_tensor; t < function.tensor_end; ++t) {
       const IR::SerializedTensor& tensor = graph_.tensors[t];
@@ -490,7 +499,7 @@ class planner {
 
   const WorkspacePlan& plan_;
   const GraphView& graph_;
-  static constexpr interval unused{~uint64_t{0}, 0};
+  static constexpr interval unused_lifetime{~uint64_t{0}, 0};
   std::vector<planned_block> blocks_;          // each subgraph comes after the one that executes it
   // Lifetimes of the current subgraph's tensors, by their index in the function.
   std::vector<interval> lifetimes_;
@@ -502,20 +511,20 @@ class planner {
 
 }  // namespace
 
-uint32_t count_results(const GraphView& graph, const IR::SerializedOperationV3& op) {
+uint32_t count_outputs_without_scratch(const GraphView& graph, const IR::SerializedOperationV3& op) {
   if (op.kernel_id == KERNEL_SUBGRAPH_COND) return op.output_count - 1;
   if (op.kernel_id == KERNEL_SUBGRAPH_WHILE) return op_params<while_params>(graph, op).workspace_index();
   return op.output_count;
 }
 
-FusedMemory plan_fused_operations(const GraphView& graph, const GraphInternal& context,
-                                  std::span<const IR::SerializedOperationV3> operations) {
+FusedMemory plan_fused_memory(const GraphView& graph, const GraphInternal& context,
+                              std::span<const IR::SerializedOperationV3> operations) {
   const KernelRow* const row = find_kernel(operations[0].kernel_id);
   if (!row || !row->plan_fused) return {};
   const int64_t bytes = get_tensor_byte_size(graph, get_op_tensor(graph, operations[0], 0));
   if (bytes < 0) return {};
-  const FusedMemory fused = row->plan_fused(context, operations);
-  return fused.first_result_bytes < uint64_t(bytes) ? fused : FusedMemory{};
+  const FusedMemory fused_memory = row->plan_fused(context, operations);
+  return fused_memory.first_result_bytes < uint64_t(bytes) ? fused_memory : FusedMemory{};
 }
 
 WorkspacePlan make_image_plan(const GraphView& image, std::vector<uint64_t>& capacities,
@@ -538,7 +547,7 @@ uint64_t plan_loop_workspace(const WorkspacePlan& plan, const IR::SerializedOper
   const uint64_t cond_bytes = plan_subgraph_workspace(plan, loop.cond_block, mode);
   const uint64_t body_bytes = plan_subgraph_workspace(plan, loop.body_block, mode);
   if (cond_bytes == failed || body_bytes == failed) return failed;
-  get_container_size(plan, container) = int64_t(std::max(cond_bytes, body_bytes));
+  get_workspace_container_size(plan, container) = int64_t(std::max(cond_bytes, body_bytes));
   const uint64_t size = plan_subgraph_workspace(plan, loop.own_subgraph, 0);
   for (const uint32_t block : {loop.cond_block, loop.body_block})
     rebase_subgraph_tree_workspace(plan, block, container.data_offset);
@@ -547,7 +556,7 @@ uint64_t plan_loop_workspace(const WorkspacePlan& plan, const IR::SerializedOper
 
 // Skips nested subgraphs that are planned when they are executed, and all subgraphs inside them, because these have a
 // workspace of their own.
-void rebase_subgraph_tree_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint64_t base) {
+void rebase_subgraph_tree_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint64_t added_offset) {
   const uint32_t end = plan.view.subgraphs[subgraph].last_nested;
   std::vector<bool> shares_workspace(end - subgraph + 1);
   shares_workspace[0] = true;
@@ -559,7 +568,7 @@ void rebase_subgraph_tree_workspace(const WorkspacePlan& plan, uint32_t subgraph
     IR::SerializedTensor& tensor = plan.tensors[t];
     if (tensor.id.storage() == IR::Storage::workspace && tensor.subgraph >= subgraph && tensor.subgraph <= end &&
         shares_workspace[tensor.subgraph - subgraph])
-      tensor.data_offset += base;
+      tensor.data_offset += added_offset;
   }
 }
 

@@ -29,12 +29,12 @@ struct WorkspacePlan {
 };
 // Returns the number of outputs without scratch memory. Operations that execute subgraphs have their workspace as an
 // additional output after the results. The size of the workspace is that of the last plan.
-uint32_t count_results(const GraphView& graph, const IR::SerializedOperationV3& op);
+uint32_t count_outputs_without_scratch(const GraphView& graph, const IR::SerializedOperationV3& op);
 
 // Returns how many operations the context will fuse, counted from the first one, and how much memory their first result
 // needs. Returns 0 operations if the fusion doesn't save memory.
-FusedMemory plan_fused_operations(const GraphView& graph, const GraphInternal& context,
-                                  std::span<const IR::SerializedOperationV3> operations);
+FusedMemory plan_fused_memory(const GraphView& graph, const GraphInternal& context,
+                              std::span<const IR::SerializedOperationV3> operations);
 
 // Returns the arguments for planning a graph that is being compiled. The results are written into the serialized graph.
 // Resizes `capacities`.
@@ -54,7 +54,7 @@ constexpr uint64_t dynamic_plan_table_bytes(uint64_t tensor_count, uint64_t work
   return mode == 2 ? tensor_count * 16 + workspace_tensor_count * 216 : 0;
 }
 
-// Adds `base` to the offsets of all workspace tensors of a subgraph and its nested subgraphs.
-void rebase_subgraph_tree_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint64_t base);
+// Adds `added_offset` to the offsets of all workspace tensors of a subgraph and its nested subgraphs.
+void rebase_subgraph_tree_workspace(const WorkspacePlan& plan, uint32_t subgraph, uint64_t added_offset);
 
 }  // namespace velt

@@ -101,15 +101,15 @@ class SizeReport {
   }
 
   void write_arguments(const char* label, const IR::SerializedFunction& function, uint64_t begin, uint64_t end) const {
-    uint64_t total = 0, position = 0;
-    for (uint64_t i = begin; i < end; ++i) total += get_dense_bytes(graph_.tensors[function.first_tensor + i]);
-    put_size(label, total, "\n");
+    uint64_t total_bytes = 0, argument_index = 0;
+    for (uint64_t i = begin; i < end; ++i) total_bytes += get_dense_bytes(graph_.tensors[function.first_tensor + i]);
+    put_size(label, total_bytes, "\n");
     for (const NameEntry& argument : argument_names(graph_, function)) {
-      if (position >= begin && position < end) {
-        const IR::SerializedTensor& tensor = graph_.tensors[function.first_tensor + position];
+      if (argument_index >= begin && argument_index < end) {
+        const IR::SerializedTensor& tensor = graph_.tensors[function.first_tensor + argument_index];
         put_size("     - " + std::string(argument.name) + " " + format_type(tensor), get_dense_bytes(tensor), "\n");
       }
-      ++position;
+      ++argument_index;
     }
   }
 
@@ -122,9 +122,10 @@ class SizeReport {
     struct constant_span { const IR::SerializedTensor* tensor; uint64_t size; };
     std::vector<constant_span> constants;
     // If weights are stored separately, the last constant ends at the end of the weights.
-    uint64_t end = std::max(get_data_section_size(), graph_.weights_size_needed);
-    for (auto entry = constants_by_offset.rbegin(); entry != constants_by_offset.rend(); end = entry->first, ++entry)
-      constants.push_back({entry->second, end - entry->first});
+    uint64_t next_offset = std::max(get_data_section_size(), graph_.weights_size_needed);
+    for (auto entry = constants_by_offset.rbegin(); entry != constants_by_offset.rend();
+         next_offset = entry->first, ++entry)
+      constants.push_back({entry->second, next_offset - entry->first});
     std::ranges::stable_sort(constants, std::ranges::greater{}, &constant_span::size);
 
     uint64_t total_data = 0, total_padding = 0;

@@ -46,11 +46,13 @@ class NameCursor {
 
   std::optional<NameEntry> next() {
     if (remaining_.size() < 17) return std::nullopt;
-    uint64_t header[2];                              // id of the entry, and length of the name
-    std::memcpy(header, remaining_.data(), sizeof header);
-    if (header[1] > remaining_.size() - 17 || remaining_[16 + header[1]] != std::byte{0}) return std::nullopt;
-    const NameEntry entry{header[0], {reinterpret_cast<const char*>(remaining_.data() + 16), header[1]}};
-    remaining_ = remaining_.subspan(std::min(align_up(header[1] + 17, uint64_t{8}), uint64_t{remaining_.size()}));
+    uint64_t id_and_length[2];                       // id of the entry, and length of the name
+    std::memcpy(id_and_length, remaining_.data(), sizeof id_and_length);
+    if (id_and_length[1] > remaining_.size() - 17 || remaining_[16 + id_and_length[1]] != std::byte{0})
+      return std::nullopt;
+    const NameEntry entry{id_and_length[0], {reinterpret_cast<const char*>(remaining_.data() + 16), id_and_length[1]}};
+    remaining_ =
+        remaining_.subspan(std::min(align_up(id_and_length[1] + 17, uint64_t{8}), uint64_t{remaining_.size()}));
     return entry;
   }
 
@@ -118,11 +120,12 @@ class Verifier {
 
   // Whether the sum of all memory sizes is small enough that no size computed from them can overflow.
   bool are_memory_sizes_bounded() const {
-    constexpr uint64_t max_total = INT64_MAX / 2;
-    uint64_t total = 0;
+    constexpr uint64_t max_total_bytes = INT64_MAX / 2;
+    uint64_t total_bytes = 0;
     const auto add_bytes = [&](uint64_t bytes) {
-      total = total >= max_total || bytes >= max_total
-                  ? max_total : std::min(max_total, total + align_up(bytes, persistent_alignment));
+      total_bytes = total_bytes >= max_total_bytes || bytes >= max_total_bytes
+                        ? max_total_bytes
+                        : std::min(max_total_bytes, total_bytes + align_up(bytes, persistent_alignment));
     };
     add_bytes(graph_.shape_workspace_size);
     // Limits the size of the copies that a context makes of tensor records and shapes.
@@ -133,7 +136,7 @@ class Verifier {
       if (function.workspace_size != IR::none) add_bytes(function.workspace_size);
       else if (!function.has_dynamic_sizes()) return false;
     }
-    return total < max_total;
+    return total_bytes < max_total_bytes;
   }
 
   bool check_function(const IR::SerializedFunction& function, uint64_t index) {
@@ -153,21 +156,22 @@ class Verifier {
   // Checks the next subgraph. Subgraphs are stored in depth-first order, so the parent must be the innermost subgraph
   // that still has nested subgraphs to come. The operations of a subgraph must follow those of the previous subgraph.
   bool check_subgraph(const IR::SerializedSubgraph& subgraph, uint64_t index) {
-    for (; open_subgraph_ >= 0 && graph_.subgraphs[open_subgraph_].last_nested < index; --depth_)
-      open_subgraph_ = graph_.subgraphs[open_subgraph_].parent;
-    if (subgraph.parent != open_subgraph_ || subgraph.last_nested < index) return false;
-    if (open_subgraph_ >= 0) {
-      const auto& parent = graph_.subgraphs[open_subgraph_];
+    for (; innermost_open_subgraph_ >= 0 && graph_.subgraphs[innermost_open_subgraph_].last_nested < index;
+         --nesting_depth_)
+      innermost_open_subgraph_ = graph_.subgraphs[innermost_open_subgraph_].parent;
+    if (subgraph.parent != innermost_open_subgraph_ || subgraph.last_nested < index) return false;
+    if (innermost_open_subgraph_ >= 0) {
+      const auto& parent = graph_.subgraphs[innermost_open_subgraph_];
       if (subgraph.last_nested > parent.last_nested || subgraph.function != parent.function) return false;
     } else {
       if (subgraph.last_nested >= graph_.subgraphs.size() || top_subgraph_count_ >= graph_.functions.size() ||
           subgraph.function != top_subgraph_count_ || graph_.functions[top_subgraph_count_].top_subgraph != index)
         return false;
       ++top_subgraph_count_;
-      function_depths_.push_back(0);
+      max_nesting_depths_.push_back(0);
     }
-    open_subgraph_ = static_cast<int32_t>(index);
-    function_depths_.back() = std::max(function_depths_.back(), ++depth_);
+    innermost_open_subgraph_ = static_cast<int32_t>(index);
+    max_nesting_depths_.back() = std::max(max_nesting_depths_.back(), ++nesting_depth_);
     const auto [begin, end] = subgraph.operations();
     if (begin != next_operation_ || end < begin || end > graph_.operations.size()) return false;
     next_operation_ = end;
@@ -227,18 +231,19 @@ class Verifier {
   }
 
   bool check_shape(const IR::SerializedTensor& tensor, const IR::SerializedFunction& function) {
-    const IR::ShapeBlockOffsets block = IR::shape_block_offsets(tensor.layout, tensor.rank);
-    const bool has_advance = tensor.id.storage() == Storage::user_in_out && function_is_streaming(graph_, function);
-    const uint64_t size = block.size + (has_advance ? 8 : 0);
+    const IR::ShapeBlockOffsets block_offsets = IR::shape_block_offsets(tensor.layout, tensor.rank);
+    const bool has_streaming_advance =
+        tensor.id.storage() == Storage::user_in_out && function_is_streaming(graph_, function);
+    const uint64_t size = block_offsets.size + (has_streaming_advance ? 8 : 0);
     if (tensor.shape_offset % 8 != 0 || !is_range_inside(tensor.shape_offset, size, graph_.shape_area.size()))
       return false;
     // Shape blocks must not overlap, because contexts write current sizes into them.
-    if (tensor.shape_offset < shapes_end_) return false;
-    shapes_end_ = tensor.shape_offset + size;
+    if (tensor.shape_offset < previous_shape_end_) return false;
+    previous_shape_end_ = tensor.shape_offset + size;
     if (tensor.layout == Layout::mutable_version) return true;
     const TensorShape shape = read_shape(graph_.shape_area, tensor);
-    if (block.stripe && (shape.rank < 2 || shape.stripe_width == 0 || !is_valid_alignment(shape.stripe_alignment) ||
-                         any_negative(shape.sizes, shape.rank)))
+    if (block_offsets.stripe && (shape.rank < 2 || shape.stripe_width == 0 ||
+                                 !is_valid_alignment(shape.stripe_alignment) || any_negative(shape.sizes, shape.rank)))
       return false;
     if (shape.interleave_factors &&
         std::any_of(shape.interleave_factors, shape.interleave_factors + shape.rank,
@@ -274,8 +279,9 @@ class Verifier {
         return !graph_.data_section.data() || *end <= graph_.data_section.size();
       }
       case Storage::view: {
-        const int64_t target = get_tensor_byte_size(graph_, get_tensor(graph_, tensor.target()));
-        return bytes < 0 || target < 0 || is_range_inside(tensor.data_offset, size, static_cast<uint64_t>(target));
+        const int64_t target_bytes = get_tensor_byte_size(graph_, get_tensor(graph_, tensor.target()));
+        return bytes < 0 || target_bytes < 0 ||
+               is_range_inside(tensor.data_offset, size, static_cast<uint64_t>(target_bytes));
       }
       case Storage::shape_workspace:
         return is_static && (!is_complete_ || is_range_inside(tensor.data_offset, size, graph_.shape_workspace_size));
@@ -325,11 +331,11 @@ class Verifier {
         op.scratch_size > function.scratch_size)
       return false;
     // Operand lists and parameters must not be shared. Otherwise, checking a small graph could take extremely long.
-    if ((operand_count > 0 && op.operand_offset < operands_end_) ||
-        (op.param_size > 0 && op.param_offset < params_end_))
+    if ((operand_count > 0 && op.operand_offset < previous_operands_end_) ||
+        (op.param_size > 0 && op.param_offset < previous_params_end_))
       return false;
-    if (operand_count > 0) operands_end_ = op.operand_offset + 8 * operand_count;
-    if (op.param_size > 0) params_end_ = op.param_offset + op.param_size;
+    if (operand_count > 0) previous_operands_end_ = op.operand_offset + 8 * operand_count;
+    if (op.param_size > 0) previous_params_end_ = op.param_offset + op.param_size;
     const KernelRow* row = find_kernel(op.kernel_id);
     for (const IR::TensorId id : get_op_operands(graph_, op)) {
       if (id.index() < function.first_tensor || id.index() >= function.tensor_end ||
@@ -398,42 +404,43 @@ class Verifier {
   // `callees_first` lists each function after all functions that it calls. Functions that never get into this list are
   // part of a recursion.
   bool are_calls_bounded() {
-    if (calls_.empty()) return std::ranges::none_of(function_depths_, [](uint32_t depth) { return depth > max_depth; });
-    std::vector<uint32_t> unresolved_calls(graph_.functions.size());
-    for (const FunctionCall& call : calls_) ++unresolved_calls[call.caller];
+    if (calls_.empty())
+      return std::ranges::none_of(max_nesting_depths_, [](uint32_t depth) { return depth > max_depth; });
+    std::vector<uint32_t> unresolved_call_counts(graph_.functions.size());
+    for (const FunctionCall& call : calls_) ++unresolved_call_counts[call.caller];
     std::ranges::sort(calls_, {}, &FunctionCall::callee);
     const auto find_calls_of = [&](uint32_t callee) {
       return std::ranges::equal_range(calls_, callee, {}, &FunctionCall::callee);
     };
     std::vector<uint32_t> callees_first;
-    for (uint32_t i = 0; i < unresolved_calls.size(); ++i)
-      if (unresolved_calls[i] == 0) callees_first.push_back(i);
+    for (uint32_t i = 0; i < unresolved_call_counts.size(); ++i)
+      if (unresolved_call_counts[i] == 0) callees_first.push_back(i);
     for (size_t i = 0; i < callees_first.size(); ++i)
       for (const FunctionCall& call : find_calls_of(callees_first[i]))
-        if (--unresolved_calls[call.caller] == 0) callees_first.push_back(call.caller);
-    if (callees_first.size() != unresolved_calls.size()) return false;
+        if (--unresolved_call_counts[call.caller] == 0) callees_first.push_back(call.caller);
+    if (callees_first.size() != unresolved_call_counts.size()) return false;
 
-    std::vector<uint32_t> depth(callees_first.size()), call_counts(callees_first.size(), 1);
+    std::vector<uint32_t> call_depths(callees_first.size()), execution_counts(callees_first.size(), 1);
     for (size_t i = callees_first.size(); i-- > 0;) {
       const uint32_t function = callees_first[i];
       for (const FunctionCall& call : find_calls_of(function)) {
-        depth[function] = std::max(depth[function], depth[call.caller]);
-        if ((call_counts[function] += call_counts[call.caller]) > max_calls) return false;
+        call_depths[function] = std::max(call_depths[function], call_depths[call.caller]);
+        if ((execution_counts[function] += execution_counts[call.caller]) > max_calls) return false;
       }
-      if ((depth[function] += function_depths_[function]) > max_depth) return false;
+      if ((call_depths[function] += max_nesting_depths_[function]) > max_depth) return false;
     }
     return true;
   }
 
   GraphView& graph_;
   const bool is_complete_;
-  uint64_t shapes_end_ = 0;                            // end of the shape block of the previous tensor
-  uint64_t operands_end_ = 0, params_end_ = 0;         // ends of the operands and parameters of the previous operation
+  uint64_t previous_shape_end_ = 0;                    // end of the shape block of the previous tensor
+  uint64_t previous_operands_end_ = 0, previous_params_end_ = 0;  // in the previous operation
   uint64_t next_operation_ = 0, next_tensor_ = 0, top_subgraph_count_ = 0;
   // Innermost subgraph whose nested subgraphs haven't all been checked yet.
-  int32_t open_subgraph_ = -1;
-  uint32_t depth_ = 0;                                 // nesting depth of the current subgraph; 1 for a top subgraph
-  std::vector<uint32_t> function_depths_;              // maximum nesting depth in each function
+  int32_t innermost_open_subgraph_ = -1;
+  uint32_t nesting_depth_ = 0;                         // nesting depth of the current subgraph; 1 for a top subgraph
+  std::vector<uint32_t> max_nesting_depths_;           // maximum nesting depth in each function
   // The number of views from this tensor to the owner of the memory (0 if this isn't a view), and the index of the
   // owner.
   struct view_info { uint32_t depth; uint64_t root; };
@@ -447,13 +454,14 @@ class Verifier {
 
 bool has_addressable_size(const TensorShape& shape) {
   constexpr int64_t max_elements = int64_t{1} << 56;
-  int64_t elements = 1, extent;
+  int64_t element_count = 1, dimension_extent;
   for (uint32_t k = 0; k < shape.rank; ++k) {
     const int64_t size = std::max<int64_t>(shape.sizes[k], 1), stride = shape.strides ? shape.strides[k] : 0;
-    if (__builtin_mul_overflow(elements, size, &elements)) return false;
-    if (stride > 0 && (__builtin_mul_overflow(stride, size, &extent) || extent > max_elements)) return false;
+    if (__builtin_mul_overflow(element_count, size, &element_count)) return false;
+    if (stride > 0 && (__builtin_mul_overflow(stride, size, &dimension_extent) || dimension_extent > max_elements))
+      return false;
   }
-  return elements <= max_elements;
+  return element_count <= max_elements;
 }
 
 std::optional<ImageFault> verify_image(GraphView& view, bool allow_incomplete) {

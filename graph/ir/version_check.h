@@ -14,7 +14,7 @@ namespace velt {
 struct EntryPoint {
   const char* name;
   const char* subject = nullptr;     // beginning of the messages about versions; if null, "VELT " and `name`
-  bool decimal = false;              // whether messages contain the version as a decimal number, not a hexadecimal one
+  bool uses_decimal_version = false;  // whether messages contain the version as a decimal number, not a hexadecimal one
 };
 
 // Whether the graph has the format version of this library. Logs an error if it has another version.
@@ -24,8 +24,8 @@ inline bool check_version(velt_graph_t graph, const EntryPoint& caller) {
   text<256> message(caller.subject ? "%s" : "VELT %s", caller.subject ? caller.subject : caller.name);
   if (version == 0) message.append(" passed invalid graph");
   else
-    message.append(caller.decimal ? " passed graph with unsupported ir_version %u"
-                                  : " passed graph with unsupported ir_version %x",
+    message.append(caller.uses_decimal_version ? " passed graph with unsupported ir_version %u"
+                                               : " passed graph with unsupported ir_version %x",
                    version);
   return report_failure<false>(message.c_str());
 }

@@ -19,12 +19,12 @@ namespace {
 bool has_packed_strides(const Tensor& tensor) {
   const size_list& strides = tensor.strides;
   if (strides.empty() || tensor.sizes.empty()) return true;
-  std::optional<int64_t> product = 1;
+  std::optional<int64_t> packed_stride = 1;
   for (size_t i = tensor.sizes.size(); i-- > 0;) {
     if (tensor.sizes[i] < 0 && tensor.storage == Storage::view) return false;
     if (tensor.sizes[i] == 1) continue;
-    if (i >= strides.size() || !product || strides[i] != *product) return false;
-    product = tensor.sizes[i] < 0 ? std::nullopt : checked_mul(*product, tensor.sizes[i]);
+    if (i >= strides.size() || !packed_stride || strides[i] != *packed_stride) return false;
+    packed_stride = tensor.sizes[i] < 0 ? std::nullopt : checked_mul(*packed_stride, tensor.sizes[i]);
   }
   return true;
 }
@@ -45,11 +45,11 @@ uint32_t get_rank(const Tensor& tensor) {
 
 using Constants = std::vector<Tensor*>;                // in the order in which their records are written
 
-// Calls f for the constants of one of two areas, until f returns false. Constants that were repacked for the VXA are
-// stored in the second area, and all others in the first.
-template <class F> bool for_each_constant(const Constants& constants, bool in_vxa_area, F&& f) {
+// Calls `visit` for the constants of one of two areas, until it returns false. Constants that were repacked for the VXA
+// are stored in the second area, and all others in the first.
+template <class F> bool for_each_constant(const Constants& constants, bool in_vxa_area, F&& visit) {
   return std::ranges::all_of(constants,
-                             [&](Tensor* tensor) { return tensor->in_vxa_area != in_vxa_area || f(*tensor); });
+                             [&](Tensor* tensor) { return tensor->in_vxa_area != in_vxa_area || visit(*tensor); });
 }
 bool has_vxa_area(const Constants& constants) { return std::ranges::any_of(constants, &Tensor::in_vxa_area); }
 
@@ -92,40 +92,40 @@ class ConstantWriter {
 
   bool write_constant(Tensor& tensor) {
     const uint64_t alignment = std::max<uint64_t>(tensor.alignment, 1);
-    const bool shares_equal_sources = weights_ ? builder_.deduplication_mode != 0 : builder_.deduplication_mode == 1;
-    if (shares_equal_sources)
+    const bool deduplicates_by_source = weights_ ? builder_.deduplication_mode != 0 : builder_.deduplication_mode == 1;
+    if (deduplicates_by_source)
       if (const auto found = offsets_by_source_.find(tensor.data.get());
           found != offsets_by_source_.end() && found->second % alignment == 0)
-        return !weights_ || use_stored_data(tensor, found->second, "equivalence");
+        return !weights_ || reuse_stored_data(tensor, found->second, "equivalence");
 
     const auto start = checked_align_up(end_, alignment), size = compute_data_size(tensor);
     const auto end = checked_add(start, size);
     if (!end || *end >= INT64_MAX) return false;
     if (!weights_) {
       end_ = *end;
-      if (shares_equal_sources) offsets_by_source_.insert_or_assign(tensor.data.get(), *start);
+      if (deduplicates_by_source) offsets_by_source_.insert_or_assign(tensor.data.get(), *start);
       return true;
     }
-    const byte_range data{*start, *size};
-    const std::span<std::byte> bytes{weights_ + data.offset, data.size};
+    const byte_range range{*start, *size};
+    const std::span<std::byte> bytes{weights_ + range.offset, range.size};
     if (!tensor.data->read_into(bytes)) return false;
     end_ = *end;
-    uint64_t offset = data.offset;
+    uint64_t offset = range.offset;
     if (builder_.deduplication_mode == 2) {
-      if (const auto equal_offset = find_equal_bytes(data, alignment)) {
+      if (const auto equal_offset = find_or_record_equal_bytes(range, alignment)) {
         // Clear the bytes, because the next constant is written here, and padding between constants must be 0.
         std::ranges::fill(bytes, std::byte{0});
-        end_ = data.offset;
+        end_ = range.offset;
         offset = *equal_offset;
-        use_stored_data(tensor, offset, "value");
+        reuse_stored_data(tensor, offset, "value");
       }
     }
     tensor.data_offset = offset;
-    if (shares_equal_sources) offsets_by_source_.insert_or_assign(tensor.data.get(), offset);
+    if (deduplicates_by_source) offsets_by_source_.insert_or_assign(tensor.data.get(), offset);
     return true;
   }
 
-  bool use_stored_data(Tensor& tensor, uint64_t offset, const char* reason) {
+  bool reuse_stored_data(Tensor& tensor, uint64_t offset, const char* reason) {
     tensor.data_offset = offset;
     if (builder_.on_deduplicated)
       builder_.on_deduplicated("Deduplicated tensor " + *tensor.name + " to offset " + std::to_string(offset) + " by " +
@@ -133,16 +133,16 @@ class ConstantWriter {
     return true;
   }
 
-  // Returns the offset of data that was written before, has the same bytes, and is sufficiently aligned. Returns
-  // nullopt if there is none.
-  std::optional<uint64_t> find_equal_bytes(const byte_range& data, uint64_t alignment) {
-    const std::byte* bytes = weights_ + data.offset;
-    auto& candidates = ranges_by_checksum_[compute_adler32(1, {bytes, std::min<uint64_t>(data.size, 256)})];
-    for (const byte_range& other : candidates)
-      if (other.size == data.size && other.offset % alignment == 0 &&
-          std::memcmp(weights_ + other.offset, bytes, data.size) == 0)
-        return other.offset;
-    candidates.push_back(data);
+  // Returns the offset of data that was written before, has the same bytes, and is sufficiently aligned. If there is
+  // none, records `range` for later searches and returns nullopt.
+  std::optional<uint64_t> find_or_record_equal_bytes(const byte_range& range, uint64_t alignment) {
+    const std::byte* bytes = weights_ + range.offset;
+    auto& candidates = ranges_by_checksum_[compute_adler32(1, {bytes, std::min<uint64_t>(range.size, 256)})];
+    for (const byte_range& candidate : candidates)
+      if (candidate.size == range.size && candidate.offset % alignment == 0 &&
+          std::memcmp(weights_ + candidate.offset, bytes, range.size) == 0)
+        return candidate.offset;
+    candidates.push_back(range);
     return std::nullopt;
   }
 
@@ -226,20 +226,20 @@ class RecordWriter {
       }
   }
 
-  void write_records(Sections& out) const {
-    write_subgraphs(out);
-    write_functions(out);
-    write_operations(out);
-    for (const auto& tensor : builder_.tensors) write_tensor(out, *tensor);
+  void write_records(Sections& sections) const {
+    write_subgraphs(sections);
+    write_functions(sections);
+    write_operations(sections);
+    for (const auto& tensor : builder_.tensors) write_tensor(sections, *tensor);
     for (const Hint& hint : builder_.shape_hints) {
-      out.shape_hints.put(SerializedShapeHint{hint.kind, 0, hint.tensor->id, out.shape_area.offset()});
-      out.shape_area.put(hint.values.data(), 8 * hint.values.size());
+      sections.shape_hints.put(SerializedShapeHint{hint.kind, 0, hint.tensor->id, sections.shape_area.offset()});
+      sections.shape_area.put(hint.values.data(), 8 * hint.values.size());
     }
-    write_user_data(out);
+    write_user_data(sections);
   }
 
  private:
-  void write_subgraphs(Sections& out) const {
+  void write_subgraphs(Sections& sections) const {
     uint64_t operation = 0;
     uint32_t function = 0;
     for (const Subgraph* subgraph : subgraphs_) {
@@ -256,12 +256,12 @@ class RecordWriter {
       record.is_control_flow_body = subgraph->is_control_flow_body;
       record.has_shape_pass = subgraph->operations.has_shape_pass();
       record.function = function;
-      out.subgraphs.put(record);
+      sections.subgraphs.put(record);
       operation += subgraph->operations.size();
     }
   }
 
-  void write_functions(Sections& out) const {
+  void write_functions(Sections& sections) const {
     auto output = builder_.outputs.begin(), input = builder_.inputs.begin();
     for (uint32_t index = 0; index < builder_.functions.size(); ++index) {
       const Function& function = builder_.functions[index];
@@ -278,17 +278,17 @@ class RecordWriter {
       const bool dynamic = function.dynamic_sizes || has_dynamic_tensors_[index];
       record.dynamic_size_flags = (dynamic ? 1 : 0) | (function.unbounded_sizes ? 2 : 0);
       record.attribute_count = static_cast<uint32_t>(function.attributes.size());
-      record.attribute_offset = out.function_attributes.offset();
-      for (const uint32_t code : function.attributes) out.function_attributes.put(code);
-      out.function_names.put_name(index, function.name);
+      record.attribute_offset = sections.function_attributes.offset();
+      for (const uint32_t code : function.attributes) sections.function_attributes.put(code);
+      sections.function_names.put_name(index, function.name);
 
-      out.argument_names.align(8);
-      record.argument_name_offset = out.argument_names.offset();
+      sections.argument_names.align(8);
+      record.argument_name_offset = sections.argument_names.offset();
       for (uint64_t i = 0; i < function.output_count; ++i, ++output)
-        out.argument_names.put_name(output->tensor->id.word, output->name);
+        sections.argument_names.put_name(output->tensor->id.word, output->name);
       for (uint64_t i = 0; i < function.input_count; ++i, ++input)
-        out.argument_names.put_name(input->tensor->id.word, input->name);
-      out.functions.put(record);
+        sections.argument_names.put_name(input->tensor->id.word, input->name);
+      sections.functions.put(record);
     }
   }
 
@@ -297,43 +297,43 @@ class RecordWriter {
                                                     : builder_.tensors.size();
   }
 
-  void write_operations(Sections& out) const {
+  void write_operations(Sections& sections) const {
     for (const Subgraph* subgraph : subgraphs_)
       subgraph->operations.for_each([&](const CallList::Call& call) {
         if (call.parameter_size) {
-          out.parameter_alignment = std::max(out.parameter_alignment, call.parameter_alignment);
-          out.parameters.align(call.parameter_alignment);
+          sections.parameter_alignment = std::max(sections.parameter_alignment, call.parameter_alignment);
+          sections.parameters.align(call.parameter_alignment);
         }
         SerializedOperationV3 record{};
         record.kernel_id = call.kernel_id;
         record.shape_pass = call.shape_pass != 0;
-        record.param_offset = out.parameters.offset();
+        record.param_offset = sections.parameters.offset();
         record.param_size = call.parameter_size;
         record.output_count = call.output_count;
         record.input_count = call.input_count;
-        record.operand_offset = out.operands.offset();
-        record.layout_offset = out.layout_info.offset();
+        record.operand_offset = sections.operands.offset();
+        record.layout_offset = sections.layout_info.offset();
         record.scratch_size = call.scratch_size;
         record.persistent_offset = call.persistent_offset;
-        out.operations.put(record);
-        out.parameters.put(call.parameters, call.parameter_size);
-        for (const Tensor* tensor : call.operands) out.operands.put(tensor->id);
-        out.layout_info.put(call.layout_flags.data(), call.layout_flags.size());
+        sections.operations.put(record);
+        sections.parameters.put(call.parameters, call.parameter_size);
+        for (const Tensor* tensor : call.operands) sections.operands.put(tensor->id);
+        sections.layout_info.put(call.layout_flags.data(), call.layout_flags.size());
         for (const char* text : {call.description, call.name}) {
-          out.debug_operations.put(out.debug_strings.offset());
-          out.debug_strings.put_text(text);
+          sections.debug_operations.put(sections.debug_strings.offset());
+          sections.debug_strings.put_text(text);
         }
       });
   }
 
-  void write_tensor(Sections& out, const Tensor& tensor) const {
+  void write_tensor(Sections& sections, const Tensor& tensor) const {
     SerializedTensor record{};
     record.id = tensor.id;
     record.subgraph = tensor.owner ? tensor.owner->index : ~0u;
     record.rank = get_rank(tensor);
     record.sd_available = tensor.sd_available;
     record.layout = choose_layout(tensor);
-    record.shape_offset = out.shape_area.offset();
+    record.shape_offset = sections.shape_area.offset();
     record.data_offset = tensor.data_offset;
     switch (tensor.storage) {
       case Storage::user_output:
@@ -346,32 +346,33 @@ class RecordWriter {
         break;
       default: break;
     }
-    out.tensors.put(record);
-    write_shape(out.shape_area, tensor, record.layout);
-    for (const uint64_t word : *tensor.extra_words) out.shape_area.put(word);
-    out.debug_tensor_names.put(out.debug_strings.offset());
-    out.debug_strings.put_text(tensor.name);
+    sections.tensors.put(record);
+    write_shape(sections.shape_area, tensor, record.layout);
+    for (const uint64_t word : *tensor.extra_words) sections.shape_area.put(word);
+    sections.debug_tensor_names.put(sections.debug_strings.offset());
+    sections.debug_strings.put_text(tensor.name);
   }
 
-  void write_shape(Section& out, const Tensor& tensor, Layout layout) const {
-    if (layout == Layout::mutable_version) return out.put(uint64_t{tensor.version});
+  void write_shape(Section& shape_area, const Tensor& tensor, Layout layout) const {
+    if (layout == Layout::mutable_version) return shape_area.put(uint64_t{tensor.version});
     const ShapeBlockOffsets offsets = shape_block_offsets(layout, tensor.sizes.size());
-    [[maybe_unused]] const uint64_t start = out.offset();
-    out.put(uint64_t{tensor.data_type});
-    if (offsets.stripe) out.put(uint64_t{tensor.stripes->alignment} << 32 | tensor.stripes->width);
-    if (offsets.interleave) out.put(uint64_t{tensor.stripes->interleave});
-    for (const int64_t size : tensor.sizes) out.put(encode_size(size));
+    [[maybe_unused]] const uint64_t start = shape_area.offset();
+    shape_area.put(uint64_t{tensor.data_type});
+    if (offsets.stripe) shape_area.put(uint64_t{tensor.stripes->alignment} << 32 | tensor.stripes->width);
+    if (offsets.interleave) shape_area.put(uint64_t{tensor.stripes->interleave});
+    for (const int64_t size : tensor.sizes) shape_area.put(encode_size(size));
     if (offsets.strides) {
       size_list strides = tensor.strides;
       strides.resize(tensor.sizes.size(), -1);
-      for (const int64_t stride : strides) out.put(encode_stride(stride));
+      for (const int64_t stride : strides) shape_area.put(encode_stride(stride));
     }
-    if (offsets.interleave_factors) out.put(tensor.interleave_factors->data(), 2 * tensor.interleave_factors->size());
-    out.align(8);
-    assert(out.offset() - start == offsets.size);
+    if (offsets.interleave_factors)
+      shape_area.put(tensor.interleave_factors->data(), 2 * tensor.interleave_factors->size());
+    shape_area.align(8);
+    assert(shape_area.offset() - start == offsets.size);
   }
 
-  void write_user_data(Sections& out) const {
+  void write_user_data(Sections& sections) const {
     const std::array maps{&builder_.option_user_data, &builder_.compiler_user_data};
     SerializedUserData record{};
     for (const auto* map : maps)
@@ -380,13 +381,13 @@ class RecordWriter {
     for (const auto* map : maps)
       for (const auto& [key, value] : *map) {
         record.key_size = key.size(), record.value_size = value.size();
-        out.user_data.put(record);
+        sections.user_data.put(record);
         record.key_offset += key.size(), record.value_offset += value.size();
       }
     for (const auto* map : maps)
-      for (const auto& [key, value] : *map) out.user_data.put(key.data(), key.size());
+      for (const auto& [key, value] : *map) sections.user_data.put(key.data(), key.size());
     for (const auto* map : maps)
-      for (const auto& [key, value] : *map) out.user_data.put(value.data(), value.size());
+      for (const auto& [key, value] : *map) sections.user_data.put(value.data(), value.size());
   }
 
   const Builder& builder_;
@@ -421,7 +422,8 @@ SerializedHeader make_header(const Builder& builder, const Sections& sections) {
 }
 
 // Adds the offsets of the sections after the constants to the header.
-void add_trailing_sections(SerializedHeader& header, const Sections& sections, uint64_t data_size, bool debug_info) {
+void add_sections_after_constants(SerializedHeader& header, const Sections& sections, uint64_t data_size,
+                                  bool debug_info) {
   const uint64_t data_end =
       header.data_section_offset == none ? header.total_file_size : header.data_section_offset + data_size;
   header.user_data_offset = align_up(data_end, uint64_t{8});
@@ -433,17 +435,18 @@ void add_trailing_sections(SerializedHeader& header, const Sections& sections, u
 }
 
 // Writes the header, and sets the memory into which the sections are written.
-void write_header(Sections& sections, const SerializedHeader& header, std::byte* graph) {
+void write_header_and_place_sections(Sections& sections, const SerializedHeader& header, std::byte* graph) {
   for (const auto& [section, offset] : record_sections) (sections.*section).set_memory(graph + header.*offset);
   sections.user_data.set_memory(graph + header.user_data_offset);
   // The offsets of the three sections with debug information. If the graph has none, these sections get no memory.
-  uint64_t offsets[3] = {header.debug_info_offset + 24};
-  offsets[1] = offsets[0] + sections.debug_operations.offset();
-  offsets[2] = offsets[1] + sections.debug_tensor_names.offset();
-  if (header.debug_info_offset) std::memcpy(graph + header.debug_info_offset, offsets, sizeof offsets);
-  sections.debug_operations.set_memory(header.debug_info_offset ? graph + offsets[0] : nullptr);
-  sections.debug_tensor_names.set_memory(header.debug_info_offset ? graph + offsets[1] : nullptr);
-  sections.debug_strings.set_memory(header.debug_info_offset ? graph + offsets[2] : nullptr);
+  uint64_t debug_section_offsets[3] = {header.debug_info_offset + 24};
+  debug_section_offsets[1] = debug_section_offsets[0] + sections.debug_operations.offset();
+  debug_section_offsets[2] = debug_section_offsets[1] + sections.debug_tensor_names.offset();
+  if (header.debug_info_offset)
+    std::memcpy(graph + header.debug_info_offset, debug_section_offsets, sizeof debug_section_offsets);
+  sections.debug_operations.set_memory(header.debug_info_offset ? graph + debug_section_offsets[0] : nullptr);
+  sections.debug_tensor_names.set_memory(header.debug_info_offset ? graph + debug_section_offsets[1] : nullptr);
+  sections.debug_strings.set_memory(header.debug_info_offset ? graph + debug_section_offsets[2] : nullptr);
   std::memcpy(graph, &header, sizeof header);
 }
 
@@ -472,28 +475,30 @@ Layout choose_layout(const Tensor& tensor) {
 std::optional<uint64_t> compute_data_size(const Tensor& tensor) {
   if (tensor.stripes->width) return tensor.stripes->data_size;
   const size_list& strides = tensor.strides;
-  std::optional<uint64_t> count = 1;
+  std::optional<uint64_t> element_count = 1;
   if (strides.empty()) {
-    for (const int64_t size : tensor.sizes) count = checked_mul(count, static_cast<uint64_t>(size));
+    for (const int64_t size : tensor.sizes) element_count = checked_mul(element_count, static_cast<uint64_t>(size));
   } else {
-    // Include the padding after the last row, but at least all elements.
-    const auto largest = std::ranges::max_element(strides);
-    count = checked_mul(static_cast<uint64_t>(*largest),
-                        static_cast<uint64_t>(tensor.sizes[largest - strides.begin()]));
+    // A constant includes the padding after its last row. So its size is that of the dimension with the largest stride,
+    // times this stride, but at least the memory range of its elements.
+    const auto max_stride = std::ranges::max_element(strides);
+    element_count = checked_mul(static_cast<uint64_t>(*max_stride),
+                                static_cast<uint64_t>(tensor.sizes[max_stride - strides.begin()]));
     std::optional<uint64_t> spanned_elements = 1;
     for (size_t i = 0; i < tensor.sizes.size(); ++i) {
       if (tensor.sizes[i] == 0) return 0;
       spanned_elements = checked_add(
           spanned_elements, checked_mul(static_cast<uint64_t>(tensor.sizes[i] - 1), static_cast<uint64_t>(strides[i])));
     }
-    count = count && spanned_elements ? std::optional(std::max(*count, *spanned_elements)) : std::nullopt;
+    element_count =
+        element_count && spanned_elements ? std::optional(std::max(*element_count, *spanned_elements)) : std::nullopt;
   }
   // Elements with fewer than 8 bits are packed, except for palette indices, which take one byte each.
   const unsigned bits = element_bits(tensor.data_type);
   const element_info* element = find_element_info(tensor.data_type);
   if (bits >= 8 || !element || element->kind == element_class::indexed)
-    return checked_mul(count, std::max<uint64_t>(element_bytes(tensor.data_type), 1));
-  const auto total_bits = checked_mul(count, bits);
+    return checked_mul(element_count, std::max<uint64_t>(element_bytes(tensor.data_type), 1));
+  const auto total_bits = checked_mul(element_count, bits);
   return total_bits ? std::optional(*total_bits / 8 + (*total_bits % 8 != 0)) : total_bits;
 }
 
@@ -513,7 +518,7 @@ struct GraphWriter::State {
   const Constants constants;
   const bool debug_info;
   const RecordWriter record_writer;
-  Sections sections;                         // counted in the constructor, written by `GraphWriter::write`
+  Sections sections;                         // the constructor counts their bytes, and `GraphWriter::write` writes them
   SerializedHeader header;                   // has no offsets yet for the sections after the constants
 };
 
@@ -532,7 +537,7 @@ std::optional<ImageSize> GraphWriter::compute_max_size() const {
   ConstantWriter constant_writer(state_->builder, state_->constants, nullptr);
   if (!constant_writer.write_all_constants()) return std::nullopt;
   SerializedHeader header = state_->header;
-  add_trailing_sections(header, state_->sections, constant_writer.size(), state_->debug_info);
+  add_sections_after_constants(header, state_->sections, constant_writer.size(), state_->debug_info);
   return ImageSize{header.total_file_size, state_->builder.separate_weights ? constant_writer.size() : 0};
 }
 
@@ -542,8 +547,8 @@ std::optional<ImageSize> GraphWriter::write(std::byte* graph, std::byte* weights
   ConstantWriter constant_writer(builder, constants,
                                  builder.separate_weights ? weights : graph + header.data_section_offset);
   if (!constant_writer.write_all_constants()) return std::nullopt;
-  add_trailing_sections(header, sections, constant_writer.size(), debug_info);
-  write_header(sections, header, graph);
+  add_sections_after_constants(header, sections, constant_writer.size(), debug_info);
+  write_header_and_place_sections(sections, header, graph);
   record_writer.write_records(sections);
   return ImageSize{header.total_file_size, builder.separate_weights ? constant_writer.size() : 0};
 }

@@ -110,14 +110,14 @@ bool contains_address(const MemoryBlock& block, const void* data) {
 // Whether `data` is in an output that the library has allocated. Such outputs stay valid until the next execution.
 bool is_allocated_output(const GraphInternal& context, const void* data) {
   const auto is_inside = [&](const MemoryBlock& block) { return contains_address(block, data); };
-  const auto any_contains = [&](const auto& outputs, const std::vector<OutputBlock>& more_outputs) {
+  const auto any_contains = [&](const auto& outputs, const std::vector<OutputBlock>& extra_outputs) {
     return std::ranges::any_of(outputs, is_inside) ||
-           std::ranges::any_of(more_outputs, is_inside, &OutputBlock::block);
+           std::ranges::any_of(extra_outputs, is_inside, &OutputBlock::block);
   };
   if (!data) return false;
-  return any_contains(context.subgraph_outputs, context.state->extra_outputs) ||
+  return any_contains(context.subgraph_outputs, context.state->extra_output_blocks) ||
          std::ranges::any_of(context.state->replaced_allocators, [&](const ReplacedAllocator& replaced) {
-           return any_contains(replaced.subgraph_outputs, replaced.extra_outputs);
+           return any_contains(replaced.subgraph_outputs, replaced.extra_output_blocks);
          });
 }
 
@@ -133,16 +133,16 @@ MemoryBlock& get_unused_output_block(GraphInternal& context, const IR::Serialize
     });
   };
   purpose.called_by_graph = context.state->called_by_graph;
-  const bool has_primary_block = purpose.kind == OutputBlock::Purpose::subgraph && !purpose.called_by_graph;
-  MemoryBlock* const primary_block = has_primary_block ? &context.subgraph_outputs[purpose.index] : nullptr;
-  if (primary_block && !contains_input(*primary_block)) return *primary_block;
-  std::vector<OutputBlock>& extra_blocks = context.state->extra_outputs;
-  auto spare_block = std::ranges::find_if(
+  const bool has_subgraph_block = purpose.kind == OutputBlock::Purpose::subgraph && !purpose.called_by_graph;
+  MemoryBlock* const subgraph_block = has_subgraph_block ? &context.subgraph_outputs[purpose.index] : nullptr;
+  if (subgraph_block && !contains_input(*subgraph_block)) return *subgraph_block;
+  std::vector<OutputBlock>& extra_blocks = context.state->extra_output_blocks;
+  auto extra_block = std::ranges::find_if(
       extra_blocks, [&](const OutputBlock& other) { return other.purpose == purpose && !contains_input(other.block); });
-  if (spare_block == extra_blocks.end()) spare_block = extra_blocks.insert(spare_block, {purpose, {}});
-  if (!primary_block) return spare_block->block;
-  std::swap(*primary_block, spare_block->block);
-  return *primary_block;
+  if (extra_block == extra_blocks.end()) extra_block = extra_blocks.insert(extra_block, {purpose, {}});
+  if (!subgraph_block) return extra_block->block;
+  std::swap(*subgraph_block, extra_block->block);
+  return *subgraph_block;
 }
 
 // --- Binding -----------------------------------------------------------------------------------------------
@@ -151,8 +151,8 @@ class ArgumentBinder {
  public:
   ArgumentBinder(GraphInternal& context, const IR::SerializedFunction& function, bool called_by_user)
       : context_(context), function_(function), called_by_user_(called_by_user) {}
-  bool shapes_changed = false;  // some size or stride differs from the last call
-  bool is_complete = true;      // all input sizes are known
+  bool has_changed_shapes = false;  // some size or stride differs from the last call
+  bool has_all_sizes = true;    // all input sizes are known
   bool supplies_dynamic_sizes = false;  // the arguments contain sizes that are dynamic in the graph
 
   template <class Argument> int bind() {
@@ -171,91 +171,92 @@ class ArgumentBinder {
   }
 
  private:
-  velt_graph_argument_t& argument(uint64_t i) const { return context_.bound_arguments[i]; }
+  velt_graph_argument_t& argument(uint64_t index) const { return context_.bound_arguments[index]; }
   // Logs an error about argument i, followed by the name of the argument, and returns -1. The first value in `format`
   // is i.
-  template <class... T> int reject_argument(format_for<size_t, T...> format, uint64_t i, T... values) const {
-    return refuse(context_, "%s (argument '%s')", format.to_text(i, values...).c_str(), argument_name(i));
+  template <class... T> int reject_argument(format_for<size_t, T...> format, uint64_t index, T... values) const {
+    return report_error(context_, "%s (argument '%s')", format.to_text(index, values...).c_str(), argument_name(index));
   }
-  const char* argument_name(uint64_t i) const {
-    return get_argument_name(context_, function_, context_.tensors[function_.first_tensor + i].id);
+  const char* argument_name(uint64_t index) const {
+    return get_argument_name(context_, function_, context_.tensors[function_.first_tensor + index].id);
   }
 
-  bool is_state(uint64_t i) const {
+  bool is_state(uint64_t index) const {
     return context_.streaming_function == &function_ &&
-           context_.tensors[function_.first_tensor + i].id.storage() == Storage::user_in_out;
+           context_.tensors[function_.first_tensor + index].id.storage() == Storage::user_in_out;
   }
 
   template <class Argument> int check_for_null_pointers() const {
     constexpr bool are_tensors = std::is_same_v<Argument, TensorArgument>;
     if (!are_tensors && context_.streaming_function)
-      return refuse(
+      return report_error(
           context_,
           "VELT Streaming mode does not support VELTGraphArgumentTypeNDArray, use VELTGraphArgumentTypeTensor "
           "instead.");
     for (uint64_t i = 0; i < function_.output_count + function_.input_count; ++i)
       if (!argument(i).data_ptr && !is_state(i))
-        return refuse(context_, "One or more arguments have NULL %s.", are_tensors ? "tensor pointers" : "descriptors");
+        return report_error(context_, "One or more arguments have NULL %s.",
+                            are_tensors ? "tensor pointers" : "descriptors");
     return 0;
   }
 
   // Binds a state of a streaming function. The library owns these states, so the argument of the caller is ignored.
-  template <class Argument> void bind_state(StreamingState& state, uint64_t i) const {
+  template <class Argument> void bind_state(StreamingState& state, uint64_t index) const {
     if constexpr (Argument::has_shape) {
       state.tensor.data = state.window;
       state.tensor.data_size_in_bytes = state.size;
-      argument(i) = {&state.tensor, 0};
+      argument(index) = {&state.tensor, 0};
     } else {
-      argument(i) = {state.window, state.size};
+      argument(index) = {state.window, state.size};
     }
   }
 
   template <class Argument>
-  int bind_output(const IR::SerializedTensor& tensor, uint64_t i, const Argument& user_argument) const {
+  int bind_output(const IR::SerializedTensor& tensor, uint64_t index, const Argument& user_argument) const {
     // If the caller reuses an argument, it still contains the address of an output that the library allocated in an
     // earlier execution. This memory may be used otherwise now, so ignore the address.
     if (called_by_user_ && is_allocated_output(context_, user_argument.data())) user_argument.set_memory(nullptr, 0);
     const bool needs_memory = !user_argument.data();
-    if (!context_.outputs_to_allocate.empty()) context_.outputs_to_allocate[i] = needs_memory;
+    if (!context_.outputs_to_allocate.empty()) context_.outputs_to_allocate[index] = needs_memory;
     if (!context_.tensor_capacities.empty()) context_.tensor_capacities[tensor.id.index()] = IR::none;
     if constexpr (!Argument::has_shape)
       if (!needs_memory && is_declared_static(tensor))
-        return check_byte_size(tensor, i, user_argument.argument.data_ptr_size, "data_ptr_size");
+        return check_byte_size(tensor, index, user_argument.argument.data_ptr_size, "data_ptr_size");
     if constexpr (std::is_same_v<Argument, DescriptorArgument>)
       if (!needs_memory) {
         const VELTDataType type = user_argument.descriptor.data_type;
         if (find_element_info(type) && element_bits(type) < element_bits(get_tensor_data_type(context_, tensor)))
-          return reject_type(tensor, i, type);
-        return check_strides(tensor, i, user_argument);
+          return reject_type(tensor, index, type);
+        return check_strides(tensor, index, user_argument);
       }
     return 0;
   }
 
-  int reject_type(const IR::SerializedTensor& tensor, uint64_t i, VELTDataType type) const {
-    return reject_argument("args[%zu]->data_type is %s, not %s", i, element_name(type).data(),
+  int reject_type(const IR::SerializedTensor& tensor, uint64_t index, VELTDataType type) const {
+    return reject_argument("args[%zu]->data_type is %s, not %s", index, element_name(type).data(),
                            element_name(get_tensor_data_type(context_, tensor)).data());
   }
 
   // Returns 0 if data of this type can be used for an argument. The element size must match, or reads could exceed the
   // data. Integers and booleans of the same size are interchangeable. uint16 is accepted for fp16 and bf16, because C++
   // and numpy store these types as uint16.
-  int check_type(const IR::SerializedTensor& tensor, uint64_t i, VELTDataType type) const {
+  int check_type(const IR::SerializedTensor& tensor, uint64_t index, VELTDataType type) const {
     const VELTDataType expected_type = get_tensor_data_type(context_, tensor);
     const bool is_same_kind = is_floating(expected_type) ? is_fp16_or_bf16(expected_type) && type == VELTDataTypeUInt16
                                                          : !is_floating(type);
     const bool is_compatible =
         type == expected_type || type == 0 || (is_same_kind && element_bits(type) == element_bits(expected_type));
-    return is_compatible ? 0 : reject_type(tensor, i, type);
+    return is_compatible ? 0 : reject_type(tensor, index, type);
   }
 
   // Returns 0 if the strides of the caller match the declared ones. A descriptor doesn't contain the size of its
   // memory. So with larger strides than declared, elements could be beyond the end of the memory.
-  int check_strides(const IR::SerializedTensor& tensor, uint64_t i, const DescriptorArgument& user_argument) const {
+  int check_strides(const IR::SerializedTensor& tensor, uint64_t index, const DescriptorArgument& user_argument) const {
     const TensorShape declared = get_tensor_declared_shape(context_, tensor);
     for (size_t k = 0; declared.strides && k < declared.rank; ++k)
       if (const int64_t stride = user_argument.stride(k, declared.rank);
           stride != 0 && declared.strides[k] > 0 && stride != declared.strides[k] && declared.sizes[k] != 1)
-        return reject_argument("VELT Graph: args[%zu]->stride[%zu] does not match input QEF stride", i, k);
+        return reject_argument("VELT Graph: args[%zu]->stride[%zu] does not match input QEF stride", index, k);
     return 0;
   }
 
@@ -264,50 +265,51 @@ class ArgumentBinder {
     return std::none_of(declared.sizes, declared.sizes + declared.rank, [](int64_t size) { return size < 0; });
   }
 
-  int check_byte_size(const IR::SerializedTensor& tensor, uint64_t i, uint64_t byte_size,
+  int check_byte_size(const IR::SerializedTensor& tensor, uint64_t index, uint64_t byte_size,
                       const char* field_name) const {
     const uint64_t required_bytes = static_cast<uint64_t>(get_tensor_byte_size(context_, tensor));
     if (byte_size >= required_bytes) return 0;
-    return refuse(context_, "args[%zu].%s (%zu) < expected_footprint (%zu): argument '%s' needs %zu bytes, but has %zu",
-                  i, field_name, byte_size, required_bytes, argument_name(i), required_bytes, byte_size);
+    return report_error(context_,
+                        "args[%zu].%s (%zu) < expected_footprint (%zu): argument '%s' needs %zu bytes, but has %zu",
+                        index, field_name, byte_size, required_bytes, argument_name(index), required_bytes, byte_size);
   }
 
-  int bind_input(const IR::SerializedTensor& tensor, uint64_t i, const PointerArgument& user_argument) {
+  int bind_input(const IR::SerializedTensor& tensor, uint64_t index, const PointerArgument& user_argument) {
     if (tensor.layout == Layout::strided_dynamic)
       return reject_argument(
           "VELT Graph: args[%zu] was specified as a sized pointer, but this argument requires a user-specified stride",
-          i);
-    if (has_unknown_size(context_, tensor)) return is_complete = false, 0;
-    return check_byte_size(tensor, i, user_argument.argument.data_ptr_size, "data_ptr_size");
+          index);
+    if (has_unknown_size(context_, tensor)) return has_all_sizes = false, 0;
+    return check_byte_size(tensor, index, user_argument.argument.data_ptr_size, "data_ptr_size");
   }
 
-  int bind_input(const IR::SerializedTensor& tensor, uint64_t i, const DescriptorArgument& user_argument) {
+  int bind_input(const IR::SerializedTensor& tensor, uint64_t index, const DescriptorArgument& user_argument) {
     const VELTDataLayout required_layout = first_major_layout(tensor.rank),
                          actual_layout = user_argument.descriptor.layout;
     if (actual_layout != required_layout && !(tensor.rank == 0 && actual_layout == 0x8001))
-      return reject_argument("args[%zu]->layout must be %u, but found %u (rank mismatch or not first-major).", i,
+      return reject_argument("args[%zu]->layout must be %u, but found %u (rank mismatch or not first-major).", index,
                              required_layout, actual_layout);
     if (tensor.rank == 0 && user_argument.descriptor.size[0] > 1)
-      return reject_argument("VELT Graph: args[%zu]->size[0]!=1 for QEF input that is a scalar", i);
-    if (const int result = check_type(tensor, i, user_argument.descriptor.data_type)) return result;
-    if (const int result = check_strides(tensor, i, user_argument)) return result;
-    if (const int result = update_shape(tensor, i, user_argument)) return result;
-    return check_argument_size(context_, tensor, i);
+      return reject_argument("VELT Graph: args[%zu]->size[0]!=1 for QEF input that is a scalar", index);
+    if (const int result = check_type(tensor, index, user_argument.descriptor.data_type)) return result;
+    if (const int result = check_strides(tensor, index, user_argument)) return result;
+    if (const int result = update_shape(tensor, index, user_argument)) return result;
+    return check_argument_size(context_, tensor, index);
   }
 
-  int bind_input(const IR::SerializedTensor& tensor, uint64_t i, const TensorArgument& user_argument) {
+  int bind_input(const IR::SerializedTensor& tensor, uint64_t index, const TensorArgument& user_argument) {
     if (user_argument.tensor.rank != tensor.rank)
-      return reject_argument("args[%zu]->rank must be %u, but found %u.", i, tensor.rank,
+      return reject_argument("args[%zu]->rank must be %u, but found %u.", index, tensor.rank,
                              unsigned{user_argument.tensor.rank});
     // A tensor without a data type is accepted, since the size of its memory is checked below.
     if (const VELTDataType type = user_argument.tensor.data_type; find_element_info(type))
-      if (const int result = check_type(tensor, i, type)) return result;
-    if (const int result = update_shape(tensor, i, user_argument)) return result;
+      if (const int result = check_type(tensor, index, type)) return result;
+    if (const int result = update_shape(tensor, index, user_argument)) return result;
     const int64_t bytes = get_tensor_byte_size(context_, tensor);
     if (bytes != 0 && user_argument.data() && user_argument.has_capacity(static_cast<uint64_t>(bytes))) return 0;
     if (bytes == 0 || !user_argument.data() || has_unknown_size(context_, tensor))
-      return check_argument_size(context_, tensor, i);
-    return check_byte_size(tensor, i, user_argument.tensor.data_size_in_bytes, "tensor.data_size_in_bytes");
+      return check_argument_size(context_, tensor, index);
+    return check_byte_size(tensor, index, user_argument.tensor.data_size_in_bytes, "tensor.data_size_in_bytes");
   }
 
   bool had_sizes_in_last_arguments() const {
@@ -315,51 +317,53 @@ class ArgumentBinder {
   }
 
   template <class Argument>
-  int update_shape(const IR::SerializedTensor& tensor, uint64_t i, const Argument& user_argument) {
-    const TensorShape declared = get_tensor_declared_shape(context_, tensor);
-    const WritableShape current = writable_shape(context_, tensor);
+  int update_shape(const IR::SerializedTensor& tensor, uint64_t index, const Argument& user_argument) {
+    const TensorShape declared_shape = get_tensor_declared_shape(context_, tensor);
+    const WritableShape current_shape = writable_shape(context_, tensor);
     const bool updates_strides = Argument::reads_strides(tensor.layout);
     bool sizes_changed = false;
     uint64_t packed_stride = 1;
-    for (size_t k = 0; k < declared.rank; ++k) {
+    for (size_t k = 0; k < declared_shape.rank; ++k) {
       // In a descriptor, size 0 means that the caller hasn't set the size. But if the arguments of the last call
       // contained dynamic sizes, size 0 means an empty batch.
-      const int64_t size = user_argument.size(k, declared.sizes[k] < 0 && had_sizes_in_last_arguments());
-      if (declared.sizes[k] >= 0) {
-        if (size >= 0 && size != declared.sizes[k])
-          return reject_argument("VELT Graph: args[%zu]->size[%zu] does not match input QEF size", i, k);
+      const int64_t size = user_argument.size(k, declared_shape.sizes[k] < 0 && had_sizes_in_last_arguments());
+      if (declared_shape.sizes[k] >= 0) {
+        if (size >= 0 && size != declared_shape.sizes[k])
+          return reject_argument("VELT Graph: args[%zu]->size[%zu] does not match input QEF size", index, k);
       } else if (size >= 0) {
         supplies_dynamic_sizes = true;
-        if (std::exchange(current.sizes[k], size) != size) sizes_changed = shapes_changed = true;
-      } else if (current.sizes[k] < 0) {
-        is_complete = false;
+        if (std::exchange(current_shape.sizes[k], size) != size) sizes_changed = has_changed_shapes = true;
+      } else if (current_shape.sizes[k] < 0) {
+        has_all_sizes = false;
       }
       if (updates_strides)
-        if (const int result = update_stride(declared, current, i, k, user_argument.stride(k, declared.rank),
-                                             Argument::is_stride_missing, packed_stride))
+        if (const int result =
+                update_stride(declared_shape, current_shape, index, k, user_argument.stride(k, declared_shape.rank),
+                              Argument::is_stride_missing, packed_stride))
           return result;
     }
     if (sizes_changed && !updates_strides) update_tensor_strides(context_, tensor);
     return 0;
   }
 
-  // Checks and sets the stride of dimension k. `packed_stride` is the product of size and stride of dimension k - 1. It
-  // is expected if the declared stride is 0.
-  int update_stride(const TensorShape& declared, const WritableShape& current, uint64_t i, size_t k,
+  // Checks the caller's stride of dimension k, and sets the current one. If the declared stride is 0, the stride must
+  // be `packed_stride`, the product of size and stride of dimension k - 1.
+  int update_stride(const TensorShape& declared_shape, const WritableShape& current_shape, uint64_t index, size_t k,
                     int64_t user_stride, bool (*is_missing)(int64_t), uint64_t& packed_stride) {
-    int64_t& stride = current.strides[k];
-    if (declared.strides[k] >= 0) {
-      const int64_t expected_stride = declared.strides[k] ? declared.strides[k] : static_cast<int64_t>(packed_stride);
+    int64_t& current_stride = current_shape.strides[k];
+    if (declared_shape.strides[k] >= 0) {
+      const int64_t expected_stride =
+          declared_shape.strides[k] ? declared_shape.strides[k] : static_cast<int64_t>(packed_stride);
       if (user_stride != 0 && !is_missing(user_stride) && user_stride != expected_stride)
-        return reject_argument("VELT Graph: args[%zu]->stride[%zu] does not match input QEF stride", i, k);
-    // Callers may pass -1, which the graph reports for dynamic strides.
+        return reject_argument("VELT Graph: args[%zu]->stride[%zu] does not match input QEF stride", index, k);
+    // A negative stride isn't set: callers may pass on the -1 that the graph reports for dynamic strides.
     } else if (user_stride < 0 || is_missing(user_stride)) {
       return reject_argument(
-          "VELT Graph: args[%zu]->stride[%zu] was specified as dynamic but not specified at runtime", i, k);
+          "VELT Graph: args[%zu]->stride[%zu] was specified as dynamic but not specified at runtime", index, k);
     } else {
-      shapes_changed |= std::exchange(stride, user_stride) != user_stride;
+      has_changed_shapes |= std::exchange(current_stride, user_stride) != user_stride;
     }
-    packed_stride = static_cast<uint64_t>(stride) * static_cast<uint64_t>(current.sizes[k]);
+    packed_stride = static_cast<uint64_t>(current_stride) * static_cast<uint64_t>(current_shape.sizes[k]);
     return 0;
   }
 
@@ -380,7 +384,7 @@ small_vector<uint8_t, 16> find_written_outputs(const GraphView& context, uint32_
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   const bool is_whole_function =
       subgraph == function.top_subgraph && context.subgraphs[subgraph].last_nested == subgraph;
-  small_vector<uint8_t, 16> written_flags(function.output_count, is_whole_function);
+  small_vector<uint8_t, 16> is_written(function.output_count, is_whole_function);
   const auto storage_root = [&](IR::TensorId id) { return get_storage_root(context, id).id; };
   const auto [begin, end] = context.subgraphs[subgraph].operations();
   for (uint64_t i = begin; i < end && !is_whole_function; ++i) {
@@ -390,10 +394,10 @@ small_vector<uint8_t, 16> find_written_outputs(const GraphView& context, uint32_
     for (const IR::TensorId output : get_op_outputs(context, op)) {
       const IR::TensorId id = storage_root(output);
       if (id.storage() == Storage::user_output && std::ranges::count(inputs, id, storage_root) == 0)
-        written_flags[id.index() - function.first_tensor] = 1;
+        is_written[id.index() - function.first_tensor] = 1;
     }
   }
-  return written_flags;
+  return is_written;
 }
 
 void set_output_memory(GraphInternal& context, const IR::SerializedFunction& function,
@@ -425,16 +429,16 @@ int allocate_outputs(GraphInternal& context, const IR::SerializedFunction& funct
     }
   };
   uint64_t total_bytes = 0;
-  bool too_large = false;
+  bool is_too_large = false;
   for_each_pending_output([&](const IR::SerializedTensor&, const char*, uint64_t bytes) {
-    too_large |= __builtin_add_overflow(total_bytes, bytes, &total_bytes);
+    is_too_large |= __builtin_add_overflow(total_bytes, bytes, &total_bytes);
   });
-  if (total_bytes == 0 && !too_large) return 0;
+  if (total_bytes == 0 && !is_too_large) return 0;
 
   const Allocator& allocator = context.settings.output_allocator;
   MemoryBlock& block = get_unused_output_block(context, function, purpose);
-  if (too_large || reallocate_block(allocator, block, total_bytes, output_alignment) != 0)
-    return refuse(context, "VELT: no memory for outputs of %zu bytes", size_t{total_bytes});
+  if (is_too_large || reallocate_block(allocator, block, total_bytes, output_alignment) != 0)
+    return report_error(context, "VELT: no memory for outputs of %zu bytes", size_t{total_bytes});
 
   std::byte* next_address = block.address;
   for_each_pending_output([&](const IR::SerializedTensor& tensor, const char* name, uint64_t bytes) {
@@ -450,10 +454,10 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
              const IR::SerializedFunction& function, bool called_by_user) {
   const uint64_t expected_count = function.output_count + function.input_count;
   if (arguments.size() < expected_count)
-    return refuse(context,
-                  "VELTGraphExecute: Insufficient number of arguments supplied, argument_count=%zu, but expected %zu.",
-                  arguments.size(), size_t{expected_count});
-  if (!arguments.data() && expected_count) return refuse(context, "VELTGraphExecute: arguments is NULL.");
+    return report_error(
+        context, "VELTGraphExecute: Insufficient number of arguments supplied, argument_count=%zu, but expected %zu.",
+        arguments.size(), size_t{expected_count});
+  if (!arguments.data() && expected_count) return report_error(context, "VELTGraphExecute: arguments is NULL.");
   context.bound_arguments = arguments;
   invalidate_addresses(context);
   // Discard sizes that were set when a graph called the function. They don't apply to calls by the user.
@@ -462,17 +466,19 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
   ArgumentBinder binder(context, function, called_by_user);
   const int binding_result = with_argument_type(context, [&]<class Argument> { return binder.bind<Argument>(); });
   if (binding_result != 0) {
-    if (binder.shapes_changed) reset_shapes(context, function);
+    if (binder.has_changed_shapes) reset_shapes(context, function);
     return binding_result;
   }
 
-  if (!binder.is_complete) shape_source = shapes_missing;
+  if (!binder.has_all_sizes) shape_source = shapes_missing;
   else if (binder.supplies_dynamic_sizes) shape_source = shapes_from_arguments;
   else if (shape_source == shapes_missing) shape_source = shapes_set;
   // If the graph asks for upper bounds of sizes, deduce the shapes again: the last execution has replaced the bounds by
   // actual sizes.
-  const bool has_deduced_at_run_time = context.shape_bounding && context.shape_deduction_needed[function.top_subgraph];
-  if (binder.is_complete && (binder.shapes_changed || has_deduced_at_run_time || needs_planning(context, function)))
+  const bool must_restore_upper_bounds =
+      context.shape_bounding && context.shape_deduction_needed[function.top_subgraph];
+  if (binder.has_all_sizes &&
+      (binder.has_changed_shapes || must_restore_upper_bounds || needs_planning(context, function)))
     if (const int result = deduce_function_shapes(context, function); result < 0) {
       reset_shapes(context, function);
       return result;
@@ -482,18 +488,18 @@ int set_args(GraphInternal& context, std::span<velt_graph_argument_t> arguments,
 
 int allocate_function_outputs(GraphInternal& context, uint32_t subgraph) {
   if (std::ranges::count(context.outputs_to_allocate, 0) == std::ssize(context.outputs_to_allocate)) return 0;
-  const auto written_flags = find_written_outputs(context, subgraph);
+  const auto is_written = find_written_outputs(context, subgraph);
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   const OutputBlock::Purpose purpose{OutputBlock::Purpose::subgraph, subgraph};
   return allocate_outputs(context, function, purpose, [&](const IR::SerializedTensor& tensor) {
     // Outputs keep their memory if an earlier part of the function has written them.
     const bool has_memory = !context.tensor_capacities.empty() && fits_capacity(context, tensor);
-    return written_flags[tensor.id.index() - function.first_tensor] != 0 && !has_memory;
+    return is_written[tensor.id.index() - function.first_tensor] != 0 && !has_memory;
   });
 }
 
-int ensure_capacity(GraphInternal& context, const IR::SerializedTensor& version, bool keep_content) {
-  const IR::SerializedTensor& tensor = resolve_mutable_version(context, version);
+int ensure_capacity(GraphInternal& context, const IR::SerializedTensor& tensor_version, bool keep_content) {
+  const IR::SerializedTensor& tensor = resolve_mutable_version(context, tensor_version);
   const Storage storage = tensor.id.storage();
   if (storage != Storage::workspace && storage != Storage::user_output) return 0;
   if (fits_capacity(context, tensor) || has_unknown_size(context, tensor)) return 0;
@@ -517,9 +523,9 @@ int ensure_output_capacity(GraphInternal& context, const IR::SerializedOperation
   return std::ranges::all_of(get_op_outputs(context, op), has_capacity) ? 0 : -1;
 }
 
-int adopt_callee_result(GraphInternal& context, const IR::SerializedTensor& version,
+int adopt_callee_result(GraphInternal& context, const IR::SerializedTensor& tensor_version,
                         const velt_graph_argument_t& result) {
-  const IR::SerializedTensor& tensor = resolve_mutable_version(context, version);
+  const IR::SerializedTensor& tensor = resolve_mutable_version(context, tensor_version);
   const int64_t bytes = get_tensor_byte_size(context, tensor);
   if (bytes < 0 || static_cast<uint64_t>(bytes) > result.data_ptr_size) return -1;
   auto* const data = static_cast<std::byte*>(result.data_ptr);
@@ -543,8 +549,8 @@ int update_output_arguments(GraphInternal& context, const IR::SerializedFunction
       const Argument argument(context.bound_arguments[i]);
       argument.write_shape(make_tensor_shape_view(context, tensor), (*name).name.data());
       const auto bytes = static_cast<uint64_t>(get_tensor_byte_size(context, tensor));
-      const bool is_used = argument.data() && argument.has_capacity(bytes);
-      void* const data = is_used ? argument.data() : get_tensor_data(context, tensor);
+      const bool has_caller_memory = argument.data() && argument.has_capacity(bytes);
+      void* const data = has_caller_memory ? argument.data() : get_tensor_data(context, tensor);
       if (!data) return -1;
       argument.report_result_memory(data, bytes);
     }

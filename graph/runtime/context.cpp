@@ -29,13 +29,13 @@ class BumpAllocator {
   explicit BumpAllocator(std::byte* block) : block_(block) {}
 
   template <class T> std::span<T> allocate(uint64_t count, uint64_t alignment = alignof(T)) {
-    const uintptr_t base = reinterpret_cast<uintptr_t>(block_);
-    const uint64_t begin = align_up(base + used_bytes_, alignment) - base;
+    const uintptr_t block_address = reinterpret_cast<uintptr_t>(block_);
+    const uint64_t begin_offset = align_up(block_address + used_bytes_, alignment) - block_address;
     const auto bytes = checked_mul(count, uint64_t{sizeof(T)});
-    const auto end = checked_add(begin, bytes.value_or(IR::none));
-    too_large_ |= !end || *end > PTRDIFF_MAX;
-    used_bytes_ = end.value_or(0);
-    return block_ && count ? std::span(reinterpret_cast<T*>(block_ + begin), count) : std::span<T>();
+    const auto end_offset = checked_add(begin_offset, bytes.value_or(IR::none));
+    too_large_ |= !end_offset || *end_offset > PTRDIFF_MAX;
+    used_bytes_ = end_offset.value_or(0);
+    return block_ && count ? std::span(reinterpret_cast<T*>(block_ + begin_offset), count) : std::span<T>();
   }
   uint64_t used_bytes() const { return too_large_ ? IR::none : used_bytes_; }
 
@@ -53,7 +53,7 @@ uint64_t persistent_memory_size(const GraphView& graph) {
 }
 
 // Allocates the arrays that have one element for each function or subgraph. Every context has these arrays.
-void lay_out_arrays(GraphInternal& context, BumpAllocator& allocator) {
+void lay_out_function_arrays(GraphInternal& context, BumpAllocator& allocator) {
   const uint64_t function_count = context.functions.size(), subgraph_count = context.subgraphs.size();
   uint64_t max_outputs = 0;
   for (const IR::SerializedFunction& function : context.functions)
@@ -62,7 +62,7 @@ void lay_out_arrays(GraphInternal& context, BumpAllocator& allocator) {
   context.function_workspace_sizes = allocator.allocate<uint64_t>(function_count);
   context.shapes_supplied = allocator.allocate<uint8_t>(function_count);
   context.shape_deduction_needed = allocator.allocate<uint8_t>(subgraph_count);
-  allocator.allocate<uint8_t>(function_count);  // unused; keeps the offsets of the following arrays
+  allocator.allocate<uint8_t>(function_count);  // unused array; the following arrays keep their offsets
   context.workspace_addresses_resolved = allocator.allocate<uint8_t>(function_count);
   context.outputs_to_allocate = allocator.allocate<uint8_t>(max_outputs);
   context.function_contexts = allocator.allocate<GraphInternal*>(function_count);
@@ -76,7 +76,7 @@ void lay_out_arrays(GraphInternal& context, BumpAllocator& allocator) {
 uint64_t lay_out_context(GraphInternal& context, std::byte* block) {
   BumpAllocator allocator(block);
   allocator.allocate<GraphInternal>(1);
-  lay_out_arrays(context, allocator);
+  lay_out_function_arrays(context, allocator);
   context.shape_workspace = allocator.allocate<std::byte>(context.shape_workspace_size, 8);
   if (any_function_has_dynamic_sizes(context)) {
     context.tensors = context.writable_tensors =
@@ -124,15 +124,15 @@ void init_tensor_capacities(GraphInternal& context) {
 
 // Whether fused operations elide large results in functions with static shapes. The compiler has planned memory for
 // these results, so the context plans such functions again.
-bool has_elided_results(const GraphInternal& context) {
-  const auto elides_results = [&](const IR::SerializedFunction& function) {
+bool can_elide_results(const GraphInternal& context) {
+  const auto function_elides_results = [&](const IR::SerializedFunction& function) {
     const auto [begin, end] = get_function_op_range(context, function);
     for (uint64_t i = begin; i < end && !function.has_dynamic_sizes(); ++i)
-      if (plan_fused_operations(context, context, context.operations.subspan(i, end - i)).operation_count != 0)
+      if (plan_fused_memory(context, context, context.operations.subspan(i, end - i)).operation_count != 0)
         return true;
     return false;
   };
-  return std::ranges::any_of(context.functions, elides_results);
+  return std::ranges::any_of(context.functions, function_elides_results);
 }
 
 // Creates writable copies of the tensors if the graph has dynamic sizes, or if its memory is planned again.
@@ -140,7 +140,7 @@ void init_tensors(GraphInternal& context) {
   ContextState& state = *context.state;
   const bool has_writable_tensors = !context.writable_tensors.empty();
   if (has_writable_tensors) copy_dynamic_shape_tables(context);
-  state.elides_results = has_elided_results(context);
+  state.elides_results = can_elide_results(context);
   if (state.elides_results && !has_writable_tensors) {
     state.tensor_storage.resize(context.declared_tensors.size());
     state.shape_area_storage.resize(context.declared_shape_area.size());
@@ -189,10 +189,10 @@ GraphInternal* construct_context(void* block, const GraphView& view) {
 TemporaryContext::TemporaryContext(const GraphView& view) : GraphInternal(view) {
   state = &state_;
   BumpAllocator measuring_allocator(nullptr);
-  lay_out_arrays(*this, measuring_allocator);
+  lay_out_function_arrays(*this, measuring_allocator);
   arrays_.resize(measuring_allocator.used_bytes() / sizeof(uint64_t) + 1);
   BumpAllocator allocator(reinterpret_cast<std::byte*>(arrays_.data()));
-  lay_out_arrays(*this, allocator);
+  lay_out_function_arrays(*this, allocator);
   outputs_to_allocate = {};
   init_functions(*this);
   init_tensors(*this);

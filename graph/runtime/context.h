@@ -18,7 +18,7 @@ struct WorkspaceBinding {
   std::byte* address = nullptr;
   uint64_t size = 0;
   // The function's last block from the workspace allocator, which may move the block when it grows.
-  std::byte* allocated = nullptr;
+  std::byte* allocated_block = nullptr;
 };
 
 struct MemoryBlock { std::byte* address; uint64_t size; };
@@ -49,10 +49,10 @@ struct ContextSettings : MessageReceiver {
   uint32_t internal_validation = 0;
 };
 
-// A state of a streaming function. Its current value begins at `window`, which moves through the buffer `memory`. The
-// buffer is twice as large as the value.
+// A state of a streaming function. `window` points to its current value, and moves through `buffer`, which is twice as
+// large as the value.
 struct StreamingState {
-  std::byte *window, *memory;
+  std::byte *window, *buffer;
   uint64_t size;
   // How far each execution moves the window. If it is `IR::dynamic_size`, `streaming_advance_count` determines it.
   int64_t advance_bytes;
@@ -80,7 +80,7 @@ struct GraphInternal : GraphView {
   std::span<IR::SerializedTensor> writable_tensors;
   std::span<std::byte> writable_shape_area;
   ContextSettings settings;
-  ContextState* state = nullptr;                  // the members of variable size, since the size of this block is fixed
+  ContextState* state = nullptr;                  // members that grow as needed
   uint32_t mapped_pages = 0;                      // size of this block in pages, or 0 if the caller owns it
   // Set while shapes are deduced before the memory is planned: tensors of this subgraph and of all following ones have
   // no memory yet.
@@ -105,7 +105,7 @@ struct GraphInternal : GraphView {
   std::span<MemoryBlock> subgraph_workspaces, subgraph_outputs;
   uint8_t reserved[32] = {};                      // keeps the size of the struct constant, since callers know it
 
-  operator WorkspacePlan();                       // the arguments of the workspace planner
+  operator WorkspacePlan();                       // converts the context to the arguments of the workspace planner
 };
 static_assert(sizeof(GraphInternal) == 848);
 
@@ -115,7 +115,7 @@ static_assert(sizeof(GraphInternal) == 848);
 void log_graph_message(const GraphInternal& context, uint32_t level, const char* text,
                        const IR::SerializedOperationV3* operation = nullptr);
 // Logs an error and returns -1.
-template <class... T> int refuse(const GraphInternal& context, format_for<T...> format, T... values) {
+template <class... T> int report_error(const GraphInternal& context, format_for<T...> format, T... values) {
   return log_graph_message(context, error, format.to_text(values...).c_str()), -1;
 }
 // Returns how many messages this thread has logged, counting only levels that are logged by default. Compare the counts

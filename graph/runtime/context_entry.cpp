@@ -60,8 +60,9 @@ velt_graph_context_t create_context(velt_graph_t graph, const CreatorMessages& c
 }
 
 int check_hardware(const GraphInternal& context) {
-  return context.hardware_supported ? 0
-                                    : refuse(context, "VELT: VELT IR contains operations unsupported by this hardware");
+  return context.hardware_supported
+             ? 0
+             : report_error(context, "VELT: VELT IR contains operations unsupported by this hardware");
 }
 
 template <class Value>
@@ -86,8 +87,8 @@ int set_option_and_replan(velt_graph_context_t context, const char* entry_point,
 // allocator. If the allocator has also allocated outputs that the caller may still read, nothing is released. Its
 // workspace blocks are kept, and are reused if the caller sets the same allocator again.
 void discard_workspaces(GraphInternal& context, const Allocator& allocator) {
-  const bool is_pool = allocator.context == &context.pool,
-             keeps_blocks = !is_pool && has_allocated_outputs(context, allocator);
+  const bool is_builtin_allocator = allocator.context == &context.pool,
+             keeps_blocks = !is_builtin_allocator && has_allocated_outputs(context, allocator);
   std::vector<SpareBlock>& spare_blocks = context.state->spare_workspaces;
   std::vector<TensorBlock>& tensor_blocks = context.state->tensor_blocks;
   if (keeps_blocks)
@@ -99,24 +100,24 @@ void discard_workspaces(GraphInternal& context, const Allocator& allocator) {
   };
   // Keep `binding.address`. When the function gets its next workspace, the addresses of its tensors are corrected by
   // the difference between the new address and this one.
-  for (WorkspaceBinding& binding : context.workspace_bindings) discard_block(binding.allocated);
+  for (WorkspaceBinding& binding : context.workspace_bindings) discard_block(binding.allocated_block);
   for (MemoryBlock& block : context.subgraph_workspaces) discard_block(block.address), block = {};
   for (TensorBlock& tensor_block : tensor_blocks) discard_block(tensor_block.block.address);
   tensor_blocks.clear();
-  if (!is_pool && !keeps_blocks) allocator.release(allocator.context, allocator.context_size);
+  if (!is_builtin_allocator && !keeps_blocks) allocator.release(allocator.context, allocator.context_size);
 }
 
 void replace_workspace_allocator(GraphInternal& context, const Allocator& allocator) {
-  Allocator& current = context.settings.workspace_allocator;
-  if (!is_same_allocator(current, allocator)) discard_workspaces(context, current);
-  current = allocator;
+  Allocator& current_allocator = context.settings.workspace_allocator;
+  if (!is_same_allocator(current_allocator, allocator)) discard_workspaces(context, current_allocator);
+  current_allocator = allocator;
 }
 
 // Replaces the output allocator. The blocks of the previous allocator stay valid until the context is destroyed,
 // because the caller may still read outputs in them.
 void replace_output_allocator(GraphInternal& context, const Allocator& allocator) {
-  Allocator& current = context.settings.output_allocator;
-  if (!is_same_allocator(current, allocator)) {
+  Allocator& current_allocator = context.settings.output_allocator;
+  if (!is_same_allocator(current_allocator, allocator)) {
     std::vector<ReplacedAllocator>& replaced_allocators = context.state->replaced_allocators;
     const auto is_new_allocator = [&](const ReplacedAllocator& candidate) {
       return is_same_allocator(candidate.allocator, allocator);
@@ -126,11 +127,11 @@ void replace_output_allocator(GraphInternal& context, const Allocator& allocator
       saved_allocator = replaced_allocators.insert(saved_allocator,
                                                    {{}, std::vector<MemoryBlock>(context.subgraph_outputs.size()), {}});
     // Save the blocks of the current allocator, and use those again that the new allocator has allocated before.
-    saved_allocator->allocator = current;
+    saved_allocator->allocator = current_allocator;
     std::ranges::swap_ranges(context.subgraph_outputs, saved_allocator->subgraph_outputs);
-    saved_allocator->extra_outputs.swap(context.state->extra_outputs);
+    saved_allocator->extra_output_blocks.swap(context.state->extra_output_blocks);
   }
-  current = allocator;
+  current_allocator = allocator;
 }
 
 // --- Replaced functions ------------------------------------------------------------------------------------
@@ -158,25 +159,28 @@ bool have_same_layout(const TensorShape& a, const TensorShape& b) {
 // Whether g, a function of graph b, can replace f, a function of graph a. An output size may be dynamic in one function
 // and static in the other, unless a call relies on the static size. g must not write inputs that f only reads, since
 // they may be constants.
-bool have_compatible_signatures(const GraphView& a, const IR::SerializedFunction& f, const GraphView& b,
-                                const IR::SerializedFunction& g) {
-  if (f.output_count != g.output_count || f.input_count != g.input_count) return false;
-  const bool is_called = !is_true_for_all_calls(a, f, [](const auto&) { return false; });
-  for (uint64_t i = 0; i < f.output_count + f.input_count; ++i) {
-    const IR::SerializedTensor &f_tensor = a.declared_tensors[f.first_tensor + i],
-                               &g_tensor = b.declared_tensors[g.first_tensor + i];
-    const TensorShape x = get_tensor_declared_shape(a, f_tensor), y = get_tensor_declared_shape(b, g_tensor);
-    if (x.data_type != y.data_type || x.rank != y.rank) return false;
-    const bool writes_input = g_tensor.id.storage() == IR::Storage::user_in_out &&
-                              f_tensor.id.storage() != IR::Storage::user_in_out;
-    if (is_called && (writes_input || !have_same_layout(x, y))) return false;
+bool have_compatible_signatures(const GraphView& graph, const IR::SerializedFunction& function,
+                                const GraphView& other_graph, const IR::SerializedFunction& replacement) {
+  if (function.output_count != replacement.output_count || function.input_count != replacement.input_count)
+    return false;
+  const bool is_called = !is_true_for_all_calls(graph, function, [](const auto&) { return false; });
+  for (uint64_t i = 0; i < function.output_count + function.input_count; ++i) {
+    const IR::SerializedTensor &tensor = graph.declared_tensors[function.first_tensor + i],
+                               &other_tensor = other_graph.declared_tensors[replacement.first_tensor + i];
+    const TensorShape shape = get_tensor_declared_shape(graph, tensor),
+                      other_shape = get_tensor_declared_shape(other_graph, other_tensor);
+    if (shape.data_type != other_shape.data_type || shape.rank != other_shape.rank) return false;
+    const bool writes_input = other_tensor.id.storage() == IR::Storage::user_in_out &&
+                              tensor.id.storage() != IR::Storage::user_in_out;
+    if (is_called && (writes_input || !have_same_layout(shape, other_shape))) return false;
     const auto may_differ = [&](size_t k) {
-      return i < f.output_count && std::min(x.sizes[k], y.sizes[k]) < 0 &&
+      return i < function.output_count && std::min(shape.sizes[k], other_shape.sizes[k]) < 0 &&
              is_true_for_all_calls(
-                 a, f, [&](const auto& op) { return get_tensor_declared_sizes(a, get_op_tensor(a, op, i))[k] < 0; });
+                 graph, function,
+                 [&](const auto& op) { return get_tensor_declared_sizes(graph, get_op_tensor(graph, op, i))[k] < 0; });
     };
-    for (size_t k = 0; k < x.rank; ++k)
-      if (x.sizes[k] != y.sizes[k] && !may_differ(k)) return false;
+    for (size_t k = 0; k < shape.rank; ++k)
+      if (shape.sizes[k] != other_shape.sizes[k] && !may_differ(k)) return false;
   }
   return true;
 }
@@ -186,12 +190,12 @@ int replace_function(GraphInternal& context, const char* name, GraphInternal& ot
   if (!function) return 0;
   const IR::SerializedFunction* replacement = find_function(other_context, name);
   if (!replacement || !have_compatible_signatures(context, *function, other_context, *replacement))
-    return refuse(
+    return report_error(
         context, "VELT: VELTGraphContextReplaceFunctions: tried to link %s but function signatures don't match", name);
   // Reject the replacement if functions would call each other recursively.
   GraphInternal*& function_context = context.function_contexts[function->index];
   const auto is_valid = [&] {
-    const ScopedAssignment replaced(function_context, &other_context);
+    const ScopedAssignment tentative_replacement(function_context, &other_context);
     return has_valid_call_tree({&other_context, replacement});
   };
   if (!is_valid()) return -1;
@@ -210,7 +214,7 @@ int64_t read_performance_counter(velt_graph_context_t context, const char* entry
   return with_locked_context<int64_t>(
       context, entry_point,
       [&](GraphInternal& internal) -> int64_t {
-        const auto fail = [&](const char* reason) { return refuse(internal, "%s%s", entry_point, reason); };
+        const auto fail = [&](const char* reason) { return report_error(internal, "%s%s", entry_point, reason); };
         if (internal.performance_data.empty()) return fail(disabled_message);
         if (operation >= internal.operations.size()) return fail(" called on invalid op_id");
         return static_cast<int64_t>(internal.performance_data[operation].*field);
@@ -245,10 +249,10 @@ velt_graph_context_t VELTGraphContextMakeStreaming(velt_graph_t graph, const cha
   const auto report = [](const char* message) { platform::log(message); };
   return create_context(graph, {__func__, "VELT VELTGraphContextMake", true}, report, [&](GraphInternal& context) {
     if (!context.streaming)
-      return refuse(context, "VELTGraphContextMakeStreaming: graph was not compiled with support for streaming");
+      return report_error(context, "VELTGraphContextMakeStreaming: graph was not compiled with support for streaming");
     if (const int result = check_hardware(context)) return result;
     const IR::SerializedFunction* function = find_function(context, function_name);
-    if (!function) return refuse(context, "VELTGraphContextMakeStreaming: failed to find function");
+    if (!function) return report_error(context, "VELTGraphContextMakeStreaming: failed to find function");
     return make_streaming_states(context, *function, {initial_states, initial_state_count});
   });
 }
@@ -302,9 +306,9 @@ int VELTGraphContextSetInternalValidation(velt_graph_context_t context, int valu
 int VELTGraphContextSetWeights(velt_graph_context_t context, const void* weights, size_t weights_size) {
   return with_locked_context(context, __func__, [&](GraphInternal& internal) {
     if (weights && weights_size < internal.weights_size_needed)
-      return refuse(internal,
-                    "VELTGraphContextSetWeights: weights size (%zu) is too small, requires at least %zu bytes",
-                    weights_size, size_t{internal.weights_size_needed});
+      return report_error(internal,
+                          "VELTGraphContextSetWeights: weights size (%zu) is too small, requires at least %zu bytes",
+                          weights_size, size_t{internal.weights_size_needed});
     internal.data_section = {static_cast<const std::byte*>(weights), weights_size};
     // Plan all functions again, since sizes may depend on the weights.
     ++context_change_count;
@@ -315,11 +319,12 @@ int VELTGraphContextSetWeights(velt_graph_context_t context, const void* weights
 
 int VELTGraphContextSetStreamingAdvanceCount(velt_graph_context_t context, uint64_t count) {
   // No lock is needed to read `streaming_function`, since it never changes.
-  GraphInternal* checked = get_valid_context(context, __func__);
-  if (!checked) return -1;
-  if (!checked->streaming_function)
-    return refuse(*checked, "VELTGraphContextSetStreamingAdvanceCount may only be used with context created using "
-                            "VELTGraphContextMakeStreaming");
+  GraphInternal* valid_context = get_valid_context(context, __func__);
+  if (!valid_context) return -1;
+  if (!valid_context->streaming_function)
+    return report_error(*valid_context,
+                        "VELTGraphContextSetStreamingAdvanceCount may only be used with context created using "
+                        "VELTGraphContextMakeStreaming");
   return set_option(context, __func__, &ContextSettings::streaming_advance_count, count);
 }
 
@@ -333,7 +338,7 @@ int VELTGraphContextSetWorkspaceAllocationCallback_v2(velt_graph_context_t conte
                                                       void* allocator_context) {
   return with_locked_context(context, "VELTGraphContextSetWorkspaceAllocationCallback", [&](GraphInternal& internal) {
     if (!reallocate != !release)
-      return refuse(
+      return report_error(
           internal,
           "VELTGraphContextSetWorkspaceAllocationCallback: Both realloc and free must be NULL or both must be "
           "non-NULL");
@@ -349,7 +354,7 @@ int VELTGraphContextSetOutputAllocationCallback_v2(velt_graph_context_t context,
                                                    void* allocator_context) {
   return with_locked_context(context, "VELTGraphContextSetOutputAllocationCallback", [&](GraphInternal& internal) {
     if (!allocate != !release)
-      return refuse(
+      return report_error(
           internal,
           "VELTGraphContextSetOutputAllocationCallback: Both alloc and free must be NULL or both must be non-NULL");
     replace_output_allocator(internal, allocate
@@ -366,7 +371,7 @@ int VELTGraphContextSetDynamicShapes_v2(velt_graph_context_t context, const char
       [&](GraphInternal& internal) {
         if (const IR::SerializedFunction* function = find_function(internal, function_name))
           return set_dynamic_shapes(internal, *function, {shapes, shape_count});
-        return refuse(internal, "VELT Graph: set_dynamic_shapes: function not found: %s", function_name);
+        return report_error(internal, "VELT Graph: set_dynamic_shapes: function not found: %s", function_name);
       },
       LeaseScope::linked_contexts);
 }
@@ -377,8 +382,8 @@ int VELTGraphContextSetBatchSize_v2(velt_graph_context_t context, const char* fu
       [&](GraphInternal& internal) {
         if (const IR::SerializedFunction* function = find_function(internal, function_name))
           return set_batch_size(internal, *function, batch_size);
-        return refuse(internal, "VELT Graph: Called batch size interface, but could not find function: %s",
-                      function_name);
+        return report_error(internal, "VELT Graph: Called batch size interface, but could not find function: %s",
+                            function_name);
       },
       LeaseScope::linked_contexts);
 }
@@ -396,7 +401,7 @@ int64_t VELTGraphContextGetArgumentPosition(velt_graph_context_t context, const 
       context, __func__,
       [&](GraphInternal& internal) -> int64_t {
         const auto fail = [&](const char* kind, const char* name) {
-          return refuse(internal, "VELT GraphGetArgPosition: %s '%s' not found", kind, name);
+          return report_error(internal, "VELT GraphGetArgPosition: %s '%s' not found", kind, name);
         };
         const IR::SerializedFunction* function = find_function(internal, function_name);
         if (!function) return fail("Function", function_name);
@@ -411,7 +416,7 @@ void VELTGraphContextEnablePerformanceData(velt_graph_context_t context, size_t 
   with_locked_context(context, __func__, [&](GraphInternal& internal) {
     const size_t needed_bytes = internal.operations.size() * sizeof(PerformanceRecord);
     if (buffer && buffer_size < needed_bytes)
-      return refuse(
+      return report_error(
           internal,
           "VELTGraphContextEnablePerformanceData: perf_buffer_size (%zu) is too small, requires at least %zu bytes",
           buffer_size, needed_bytes);
@@ -440,19 +445,19 @@ int VELTGraphContextReplaceFunctions(velt_graph_context_t context,
                                      const velt_graph_function_replacement_t* replacements, size_t count) {
   return with_locked_context(context, __func__, [&](GraphInternal& internal) {
     for (const velt_graph_function_replacement_t& entry : std::span(replacements, count)) {
-      GraphInternal* other = get_valid_context(entry.context, "VELTGraphContextReplaceFunctions");
-      if (!other || replace_function(internal, entry.function_name, *other) != 0) return -1;
+      GraphInternal* other_context = get_valid_context(entry.context, "VELTGraphContextReplaceFunctions");
+      if (!other_context || replace_function(internal, entry.function_name, *other_context) != 0) return -1;
     }
     return 0;
   });
 }
 
 int VELTGraphContextReplaceAllFunctions(velt_graph_context_t context, velt_graph_context_t other) {
-  GraphInternal* checked = get_valid_context(other, "VELTGraphContextReplaceFunctions");
-  if (!checked) return -1;
+  GraphInternal* valid_context = get_valid_context(other, "VELTGraphContextReplaceFunctions");
+  if (!valid_context) return -1;
   return with_locked_context(context, "VELTGraphContextReplaceFunctions", [&](GraphInternal& internal) {
-    for (const NameEntry& entry : function_names(*checked))
-      if (replace_function(internal, entry.name.data(), *checked) != 0) return -1;
+    for (const NameEntry& entry : function_names(*valid_context))
+      if (replace_function(internal, entry.name.data(), *valid_context) != 0) return -1;
     return 0;
   });
 }

@@ -25,7 +25,7 @@ struct PlanCacheEntry {
 // Properties of an operation's shapes that are the same in all executions.
 struct OpShapeTraits {
   bool has_dynamic_outputs = false;
-  bool needs_deduction = false;                // whether shape deduction has to process the operation
+  bool needs_shape_deduction = false;          // whether shape deduction has to process the operation
 };
 
 // A separate block of memory for a tensor that has outgrown its planned memory.
@@ -53,7 +53,7 @@ struct OutputBlock {
 struct ReplacedAllocator {
   Allocator allocator;
   std::vector<MemoryBlock> subgraph_outputs;   // one block for each subgraph
-  std::vector<OutputBlock> extra_outputs;
+  std::vector<OutputBlock> extra_output_blocks;
 };
 
 // A workspace block of an allocator that the caller has replaced. It is used again if the caller sets the same
@@ -79,25 +79,25 @@ struct CachedCall {
   uint64_t address_version, shape_version;     // versions in the `ContextState` when the call was cached
 };
 
-// The size with which shape deduction continues if a dimension can have several sizes, for example because the branches
-// of a conditional return different ones. By default, this is the largest size.
+// Which size shape deduction assumes if a dimension can have several sizes, for example because the branches of a
+// conditional return different ones. By default, this is the largest size.
 //
 // But some results grow when other tensors shrink. So to find upper bounds for a caller, shapes are also deduced with
 // combinations of the first and second possible sizes.
 enum class SizeChoice { largest, first, second };
 struct SizeChoices {
-  static constexpr uint32_t max_choices = 4;   // further choices are made like the last of these
-  bool follows_second_mask = false;            // if false, all choices take the largest size
-  uint32_t second_mask = 0;                    // if bit k is set, choice k takes the second size, otherwise the first
+  static constexpr uint32_t max_independent_choices = 4;  // further choices repeat the last of these
+  bool uses_second_size_mask = false;          // if false, all choices take the largest size
+  uint32_t second_size_mask = 0;               // if bit k is set, choice k takes the second size, otherwise the first
   uint32_t choice_count = 0;
   // Whether operations compute values from sizes that may still change. Only then can a result grow when another size
   // shrinks.
-  bool affect_values = false;
-  uint32_t combination_count() const { return 1u << std::min(choice_count, max_choices); }
-  bool can_enlarge_results() const { return choice_count != 0 && affect_values; }
-  SizeChoice make_next_choice() {
-    const bool is_second = second_mask >> std::min(choice_count++, max_choices - 1) & 1;
-    return !follows_second_mask ? SizeChoice::largest : is_second ? SizeChoice::second : SizeChoice::first;
+  bool affect_computed_values = false;
+  uint32_t combination_count() const { return 1u << std::min(choice_count, max_independent_choices); }
+  bool can_enlarge_results() const { return choice_count != 0 && affect_computed_values; }
+  SizeChoice choose_next_size() {
+    const bool takes_second_size = second_size_mask >> std::min(choice_count++, max_independent_choices - 1) & 1;
+    return !uses_second_size_mask ? SizeChoice::largest : takes_second_size ? SizeChoice::second : SizeChoice::first;
   }
 };
 
@@ -111,25 +111,26 @@ struct ContextState {
   uint64_t address_version = 1;                // incremented when the address of any tensor changes
   std::vector<CachedAddress> address_cache;    // indexed like the operand lists of the graph
   uint64_t shape_version = 1;                  // incremented when any current size or stride changes
-  bool shapes_depend_on_values = false;        // set if shape deduction has read results of operations
+  bool shapes_depend_on_values = false;        // set if shapes depend on elements that operations have computed
   // For each tensor, whether its sizes or values are estimates that the execution may change. Empty if there are none.
   std::vector<bool> estimated_tensors;
   SizeChoices* size_choices = nullptr;         // set while upper bounds of output sizes are computed for a caller
   // Set while shapes are deduced for operations that may never be executed, such as those of a function that a branch
   // calls.
-  bool may_not_run = false;
+  bool may_be_skipped = false;
   // Set if the estimated sizes of all tensors of a function together exceed the physical memory.
   bool estimates_exceed_memory = false;
   std::vector<uint32_t> tensor_use_counts;     // result of `count_tensor_uses`; empty until needed
   std::vector<PlanCacheEntry> plan_cache;      // for each operation; empty in a temporary context
-  // For each operation, in graphs with branches or loops; calls may use the operation's plan.
+  // For each operation, in graphs with branches or loops. The operand data of a call may be in the operation's cached
+  // plan.
   std::vector<CachedCall> call_cache;
   std::vector<HelperChoice> helper_choices;    // for each function, for the current shapes
   std::vector<OpShapeTraits> op_shape_traits;  // for each operation, if the graph has dynamic sizes
   std::vector<uint64_t> tensor_capacities;
   // Indices of tensors that the subgraph being planned writes, but that belong to an enclosing subgraph. Their values
   // aren't known yet.
-  std::vector<uint64_t> unwritten_tensors;
+  std::vector<uint64_t> tensors_without_values;
   // Indices of operations whose results need no memory, because fusion with the next operation elides them. If the
   // operations aren't fused after all, the sizes of these results are marked as unknown.
   std::vector<uint64_t> elided_operations;
@@ -141,8 +142,8 @@ struct ContextState {
   std::vector<IR::SerializedTensor> tensor_storage;
   std::vector<std::byte> shape_area_storage;
   bool called_by_graph = false;                // whether the executed function was called by a graph, not by the user
-  // Includes blocks that can't be used at present, because an input is in them.
-  std::vector<OutputBlock> extra_outputs;
+  // Output blocks that aren't in `subgraph_outputs`. Some can't be used at present, because an input is in them.
+  std::vector<OutputBlock> extra_output_blocks;
   std::vector<TensorBlock> tensor_blocks;
   std::vector<ReplacedAllocator> replaced_allocators;
   // Workspace blocks of replaced allocators. These allocators can't be released yet, because they have also allocated

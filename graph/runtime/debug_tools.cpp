@@ -26,7 +26,7 @@ Coordinates coordinates_of(const view& tensor, uint64_t element_index) {
 }
 
 // Returns the memory offset of an element, in elements. `element_index` counts the elements in row-major order.
-ptrdiff_t element_offset(const TracedTensor& tensor, uint64_t element_index) {
+ptrdiff_t interleaved_element_offset(const TracedTensor& tensor, uint64_t element_index) {
   if (!tensor.interleave_factors) return compute_element_offset(tensor, element_index);
   const Coordinates coordinates = coordinates_of(tensor, element_index);
   ptrdiff_t offset = 0;
@@ -43,7 +43,7 @@ template <class T> constexpr bool is_comparable = std::is_same_v<T, half> || std
 constexpr float nan = std::numeric_limits<float>::quiet_NaN();
 constexpr Difference not_comparable = {nan, nan};
 
-void print_difference_index(const view& tensor, uint64_t element_index) {
+void print_difference_position(const view& tensor, uint64_t element_index) {
   const Coordinates coordinates = coordinates_of(tensor, element_index);
   std::printf("    first big diff at (");
   for (size_t k = 0; k < tensor.rank; ++k) std::printf(" %zu", coordinates[k]);
@@ -54,9 +54,9 @@ template <class T> Difference compare_elements(const TracedTensor& tensor, const
   const T* observed = static_cast<const T*>(tensor.data);
   float max_difference = 0, max_expected = 0;
   double signal = 0, noise = 0, peak = 0;
-  bool reported = false;
+  bool has_reported = false;
   for (uint64_t i = 0; i < count; ++i) {
-    const auto offset = static_cast<size_t>(element_offset(tensor, i));
+    const auto offset = static_cast<size_t>(interleaved_element_offset(tensor, i));
     const float expected_value = static_cast<float>(to_float(expected[i])),
                 observed_value = static_cast<float>(to_float(observed[offset]));
     const float difference = std::fabs(expected_value - observed_value);
@@ -66,11 +66,11 @@ template <class T> Difference compare_elements(const TracedTensor& tensor, const
     signal += double(expected_value) * expected_value;
     noise += double(difference) * difference;
     peak = std::max(peak, double(expected_value) * expected_value);
-    if (!reported && !(max_difference < 0.01f)) {
-      print_difference_index(tensor, i);
+    if (!has_reported && !(max_difference < 0.01f)) {
+      print_difference_position(tensor, i);
       std::printf(") observed = %e [offset=%zu] expected = %e [offset=%zu]\n", double(observed_value), offset,
                   double(expected_value), size_t{i});
-      reported = true;
+      has_reported = true;
     }
   }
   const double mean_signal = signal / double(count) + 1e-5, mean_noise = noise / double(count) + 1e-10;
@@ -84,10 +84,10 @@ template <> Difference compare_elements(const TracedTensor& tensor, const boolea
   const auto* observed = static_cast<const boolean*>(tensor.data);
   bool differs = false;
   for (uint64_t i = 0; i < element_count(tensor) && !differs; ++i) {
-    const auto offset = static_cast<size_t>(element_offset(tensor, i));
+    const auto offset = static_cast<size_t>(interleaved_element_offset(tensor, i));
     differs = !observed[offset].value != !expected[i].value;
     if (!differs) continue;
-    print_difference_index(tensor, i);
+    print_difference_position(tensor, i);
     std::printf(") observed = %d [offset=%zu] expected = %d [offset=%zu]\n", observed[offset].value != 0, offset,
                 int{expected[i].value}, size_t{i});
   }
@@ -110,7 +110,7 @@ int log_if_verbose(const text<256>& message) {
 
 float read_element_as_float(const TracedTensor& tensor, uint64_t element_index) {
   float value = 0;
-  const auto offset = element_offset(tensor, element_index);
+  const auto offset = interleaved_element_offset(tensor, element_index);
   const bool is_known_type = with_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::is_same_v<T, bf16> || std::is_same_v<T, half> || std::is_same_v<T, float> ||
                   std::is_same_v<T, int32_t>)
@@ -131,10 +131,10 @@ class TracingHooks {
       : context_(context),
         expected_values_(context.settings.debug_intermediates),
         checks_finite_(context.settings.nan_inf_checks),
-        name_(name) {
-    last_producers_.resize(context.tensors.size());
+        execution_name_(name) {
+    last_writers_.resize(context.tensors.size());
     for (const IR::SerializedOperationV3& op : context.operations)
-      for (const IR::TensorId id : get_op_outputs(context_, op)) last_producers_[id.index()] = &op;
+      for (const IR::TensorId id : get_op_outputs(context_, op)) last_writers_[id.index()] = &op;
   }
 
   // Prints the hash of each input. Returns false if an input has no data.
@@ -172,16 +172,16 @@ class TracingHooks {
       const TracedTensor tensor = traced_tensor(record);
       if (!tensor.data) continue;
       if (expected_values_) print_hash(id, tensor);
-      if (last_producers_[id.index()] != &op) continue;
+      if (last_writers_[id.index()] != &op) continue;
       if (expected_values_) print_comparison(id, tensor);
-      if (checks_finite_) print_not_finite(id, tensor);
+      if (checks_finite_) print_non_finite_element(id, tensor);
     }
   }
 
  private:
   using number_type = unsigned long long;
 
-  std::string prefix() const { return name_.empty() ? name_ : name_ + ": "; }
+  std::string prefix() const { return execution_name_.empty() ? execution_name_ : execution_name_ + ": "; }
   number_type op_number(const IR::SerializedOperationV3& op) const { return get_op_index(context_, op); }
   number_type op_count() const { return context_.operations.size(); }
   const char* tensor_name(IR::TensorId id) const { return get_tensor_debug_name(context_, id.index()); }
@@ -197,10 +197,10 @@ class TracingHooks {
   void print_comparison(IR::TensorId id, const TracedTensor& tensor) const {
     const std::string full_name = tensor_name(id);
     std::string name = full_name;
-    auto found = expected_values_->find(name_ + name);
+    auto found = expected_values_->find(execution_name_ + name);
     if (found == expected_values_->end() && name.find("view{of:") != name.npos && name.size() > 9) {
       name = name.substr(9, name.size() - 2);
-      found = expected_values_->find(name_ + name);
+      found = expected_values_->find(execution_name_ + name);
     }
     if (found == expected_values_->end()) {
       std::printf("  final generator of %s [id=0x%llx] <not in expected_values map>\n", full_name.c_str(),
@@ -212,20 +212,20 @@ class TracingHooks {
                 double(difference.absolute), double(difference.relative));
   }
 
-  void print_not_finite(IR::TensorId id, const TracedTensor& tensor) const {
-    const NotFinite first_not_finite = nan_inf_scan(tensor);
-    if (first_not_finite.kind == NotFinite::none) return;
-    const bool is_nan = first_not_finite.kind == NotFinite::nan;
+  void print_non_finite_element(IR::TensorId id, const TracedTensor& tensor) const {
+    const NonFiniteElement first_element = nan_inf_scan(tensor);
+    if (first_element.kind == NonFiniteElement::none) return;
+    const bool is_nan = first_element.kind == NonFiniteElement::nan;
     std::printf("%s\nVELT Error, %s:\n Tensor [%s] with tensor_id [0x%llx] starting at index [%d] \n%s\n",
                 std::string(is_nan ? 84 : 83, '_').c_str(), is_nan ? "NAN detected" : "INF detected ", tensor_name(id),
-                number_type{id.word}, static_cast<int>(first_not_finite.index), std::string(84, '_').c_str());
+                number_type{id.word}, static_cast<int>(first_element.index), std::string(84, '_').c_str());
   }
 
   GraphInternal& context_;
   const VELTDebugIntermediateValueMap* expected_values_;
   bool checks_finite_;
-  std::string name_;
-  std::vector<const IR::SerializedOperationV3*> last_producers_;  // for each tensor, the last operation that writes it
+  std::string execution_name_;
+  std::vector<const IR::SerializedOperationV3*> last_writers_;    // for each tensor, the last operation that writes it
   bool was_executed_ = false;
 };
 
@@ -233,19 +233,19 @@ class TracingHooks {
 
 int GraphExecuteDebug(GraphInternal& context, uint32_t subgraph, std::string_view name) {
   if (context.debug_operations.empty())
-    return refuse(context, "these checks need a graph that was compiled with debug information");
+    return report_error(context, "these checks need a graph that was compiled with debug information");
   TracingHooks tracing(context, name);
   if (!tracing.print_inputs(get_subgraph_function(context, subgraph))) return -1;
   return run_operations(context, subgraph, tracing);
 }
 
-NotFinite nan_inf_scan(const TracedTensor& tensor) {
-  NotFinite result;
+NonFiniteElement nan_inf_scan(const TracedTensor& tensor) {
+  NonFiniteElement result;
   with_type(tensor.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::is_same_v<T, float> || std::is_same_v<T, half> || std::is_same_v<T, bf16>)
-      for (uint64_t i = 0; i < element_count(tensor) && result.kind == NotFinite::none; ++i) {
-        const float value = to_float(static_cast<const T*>(tensor.data)[element_offset(tensor, i)]);
-        if (!std::isfinite(value)) result = {std::isnan(value) ? NotFinite::nan : NotFinite::infinity, i};
+      for (uint64_t i = 0; i < element_count(tensor) && result.kind == NonFiniteElement::none; ++i) {
+        const float value = to_float(static_cast<const T*>(tensor.data)[interleaved_element_offset(tensor, i)]);
+        if (!std::isfinite(value)) result = {std::isnan(value) ? NonFiniteElement::nan : NonFiniteElement::infinity, i};
       }
   });
   return result;
@@ -282,17 +282,17 @@ Difference compare_with_expected(const TracedTensor& tensor, const VELTDebugInte
 uint32_t tensor_data_hash(const TracedTensor& tensor) {
   if (element_count(tensor) == 0) return 1;
   const size_t bytes = element_bytes(tensor.data_type);
-  view runs = tensor;
+  view run_starts = tensor;
   size_t run_length = 1;                            // number of elements that are contiguous in memory
-  for (size_t k = 0; tensor.interleave_factors && k < runs.rank; ++k)
-    run_length *= tensor.interleave_factors[k], runs.size[k] /= tensor.interleave_factors[k];
-  if (runs.rank && runs.stride[runs.rank - 1] == static_cast<ptrdiff_t>(run_length))
-    run_length *= std::exchange(runs.size[runs.rank - 1], 1);
+  for (size_t k = 0; tensor.interleave_factors && k < run_starts.rank; ++k)
+    run_length *= tensor.interleave_factors[k], run_starts.size[k] /= tensor.interleave_factors[k];
+  if (run_starts.rank && run_starts.stride[run_starts.rank - 1] == static_cast<ptrdiff_t>(run_length))
+    run_length *= std::exchange(run_starts.size[run_starts.rank - 1], 1);
   uint32_t hash = 1;
   const auto* data = static_cast<const std::byte*>(tensor.data);
-  for (uint64_t i = 0; i < element_count(runs); ++i)
+  for (uint64_t i = 0; i < element_count(run_starts); ++i)
     hash = compute_adler32(
-        hash, {data + compute_element_offset(runs, i) * static_cast<ptrdiff_t>(bytes), run_length * bytes});
+        hash, {data + compute_element_offset(run_starts, i) * static_cast<ptrdiff_t>(bytes), run_length * bytes});
   return hash;
 }
 

@@ -22,8 +22,8 @@ struct TracedTensor : view {
 
 // The first element of a tensor, in row-major order, that is a NaN or infinite. `kind` is `none` if `nan_inf_scan`
 // finds no such element, or if the tensor isn't a floating-point tensor.
-struct NotFinite { enum { none, nan, infinity } kind = none; uint64_t index = 0; };
-NotFinite nan_inf_scan(const TracedTensor& tensor);
+struct NonFiniteElement { enum { none, nan, infinity } kind = none; uint64_t index = 0; };
+NonFiniteElement nan_inf_scan(const TracedTensor& tensor);
 
 // The largest absolute difference between a tensor and its expected values, and the ratio of this difference to the
 // largest expected value. Both are NaN if the types or shapes differ. `compare_with_expected` also prints the index of

@@ -52,7 +52,7 @@ Result with_locked_context(velt_graph_context_t handle, const char* entry_point,
     const ContextLease lease(*context, scope);
     return lease ? Result(use_context(*context)) : busy_result;
   };
-  return catch_exceptions(run_with_lease, [&] { return Result(refuse(*context, "VELT: out of memory")); });
+  return catch_exceptions(run_with_lease, [&] { return Result(report_error(*context, "VELT: out of memory")); });
 }
 
 // Set the callback and the mask for messages. These functions take a lock, since another thread may read the settings

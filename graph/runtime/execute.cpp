@@ -33,14 +33,14 @@ class MeasuringHooks : public NoHooks {
 
   void before_operation(const IR::SerializedOperationV3&) {
     if (emits_marks_) mark_start_ = read_clock_ns(CLOCK_BOOTTIME);
-    if (!context_.performance_data.empty()) start_ = read_clock_ns(CLOCK_MONOTONIC_RAW);
+    if (!context_.performance_data.empty()) execution_start_ = read_clock_ns(CLOCK_MONOTONIC_RAW);
   }
   void after_operation(const IR::SerializedOperationV3& op) {
     const uint64_t index = get_op_index(context_, op);
     if (!context_.performance_data.empty() && !executes_subgraphs(op)) {
       PerformanceRecord& record = context_.performance_data[index];
       ++record.executions;
-      record.nanoseconds += read_clock_ns(CLOCK_MONOTONIC_RAW) - start_;
+      record.nanoseconds += read_clock_ns(CLOCK_MONOTONIC_RAW) - execution_start_;
     }
     if (emits_marks_ && platform::are_marks_enabled()) {
       const text<256> message("%llu %llu: %s", static_cast<unsigned long long>(mark_start_),
@@ -50,14 +50,14 @@ class MeasuringHooks : public NoHooks {
   }
 
  private:
-  // Whether an operation only executes subgraphs. The time of these is recorded for their own operations.
+  // Whether an operation only executes subgraphs. Its time is recorded for the operations of these subgraphs instead.
   static bool executes_subgraphs(const IR::SerializedOperationV3& op) {
     return op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER || op.kernel_id == KERNEL_SUBGRAPH_COND ||
            op.kernel_id == KERNEL_SUBGRAPH_WHILE;
   }
   GraphInternal& context_;
   bool emits_marks_;
-  uint64_t start_ = 0, mark_start_ = 0;
+  uint64_t execution_start_ = 0, mark_start_ = 0;
 };
 
 void warn_if_marks_disabled(const GraphInternal& context, uint32_t subgraph) {
@@ -97,8 +97,8 @@ bool allows_fusion(const GraphInternal& context, uint32_t subgraph) {
 int GraphExecute(GraphInternal& context, uint32_t subgraph, std::string_view name) {
   const IR::SerializedFunction& function = get_subgraph_function(context, subgraph);
   if (subgraph == function.top_subgraph && function.persistent_size && !context.persistent_memory)
-    return refuse(context, "VELT Graph Execute: missing persistent memory, please allocate memory based on "
-                           "VELTGraphGetExecutionContextSize");
+    return report_error(context, "VELT Graph Execute: missing persistent memory, please allocate memory based on "
+                                 "VELTGraphGetExecutionContextSize");
   const ContextSettings& settings = context.settings;
   if (settings.debug_intermediates || settings.nan_inf_checks)
     return GraphExecuteDebug(context, subgraph, name);

@@ -48,22 +48,23 @@ int execute_and_measure(GraphInternal& context, const IR::SerializedFunction& fu
 int execute_function(GraphInternal& context, const char* name, std::span<velt_graph_argument_t> arguments,
                      uint64_t workspace_size, void* workspace) {
   if (context.weights_size_needed && !context.data_section.data())
-    return refuse(
+    return report_error(
         context,
         "VELT: VELTGraphContextExecute called without supplying weights.Please use VELTGraphContextSetWeights first.");
   const IR::SerializedFunction* function = find_function(context, name);
-  if (!function) return refuse(context, "VELT Graph: set_args: function '%s' not found", name);
+  if (!function) return report_error(context, "VELT Graph: set_args: function '%s' not found", name);
 
   const ArgumentUnbinder unbind{context};
   if (const int result = set_args(context, arguments, *function)) return result;
   if (!context.shapes_supplied[function->index])
-    return refuse(context, "VELT: VELTGraphContextExecute called before dynamic shapes have been supplied");
+    return report_error(context, "VELT: VELTGraphContextExecute called before dynamic shapes have been supplied");
   if (const int result = bind_workspace(context, workspace_size, workspace, *function)) return result;
   const bool is_streaming = context.streaming_function == function;
   if (is_streaming && needs_streaming_advance_count(context))
-    return refuse(context,
-                  "VELT: VELTGraphContextExecute called before streaming advance size has been set through call to "
-                  "VELTGraphContextSetStreamingAdvanceCount.");
+    return report_error(
+        context,
+        "VELT: VELTGraphContextExecute called before streaming advance size has been set through call to "
+        "VELTGraphContextSetStreamingAdvanceCount.");
 
   const StateAdvancer advance{context, is_streaming};
   if (const int result = execute_and_measure(context, *function)) return result;
@@ -71,8 +72,8 @@ int execute_function(GraphInternal& context, const char* name, std::span<velt_gr
 }
 
 // Executes a function for a caller without a context. If `workspace` is null, allocates one for this call.
-int execute_without_context(GraphInternal& context, const IR::SerializedFunction& function,
-                            std::span<velt_graph_argument_t> arguments, size_t workspace_size, void* workspace) {
+int execute_in_temporary_context(GraphInternal& context, const IR::SerializedFunction& function,
+                                 std::span<velt_graph_argument_t> arguments, size_t workspace_size, void* workspace) {
   if (const int result = set_args(context, arguments, function)) return result;
   std::unique_ptr<void, decltype(&std::free)> own_workspace(nullptr, std::free);
   if (!workspace) {
@@ -82,7 +83,7 @@ int execute_without_context(GraphInternal& context, const IR::SerializedFunction
     own_workspace.reset(workspace_size ? std::aligned_alloc(page_size, workspace_size) : nullptr);
     workspace = own_workspace.get();
     if (workspace_size && !workspace)
-      return refuse(context, "VELT: no memory for a workspace of %zu bytes", workspace_size);
+      return report_error(context, "VELT: no memory for a workspace of %zu bytes", workspace_size);
   }
   if (const int result = bind_workspace(context, workspace_size, workspace, function)) return result;
   return GraphExecute(context, function.top_subgraph);
@@ -120,15 +121,15 @@ int VELTGraphExecute_v2(velt_graph_t graph, const char* function_name, size_t ar
     if (view.status != ViewStatus::valid) return -1;
     TemporaryContext context(view);
     if (!view.hardware_supported)
-      return refuse(context, "VELT: VELT IR contains operations unsupported by this device");
+      return report_error(context, "VELT: VELT IR contains operations unsupported by this device");
     if (view.weights_size_needed && !view.data_section.data())
-      return refuse(context, "VELT: VELTGraphExecute called without valid weights in the IR");
+      return report_error(context, "VELT: VELTGraphExecute called without valid weights in the IR");
     const IR::SerializedFunction* function = find_function(view, function_name);
-    if (!function) return refuse(context, "VELT GraphGetArgPosition: Function '%s' not found", function_name);
-    if (const char* reason = find_context_requirement(view, *function)) return refuse(context, reason);
+    if (!function) return report_error(context, "VELT GraphGetArgPosition: Function '%s' not found", function_name);
+    if (const char* reason = find_context_requirement(view, *function)) return report_error(context, reason);
     // A function that calls others can't be executed here: each called function would need a workspace of its own.
     if (const char* callee = get_first_callee_name(view, *function))
-      return refuse(context, "Dynamic input shapes were not set before calling %s", callee);
-    return execute_without_context(context, *function, {arguments, argument_count}, workspace_size, workspace);
+      return report_error(context, "Dynamic input shapes were not set before calling %s", callee);
+    return execute_in_temporary_context(context, *function, {arguments, argument_count}, workspace_size, workspace);
   });
 }

@@ -11,15 +11,15 @@ namespace velt {
 class HelperChoice {
  public:
   using time = std::chrono::duration<float, std::micro>;
-  // Functions that take longer aren't tried with the alternative. They contain operations for which several threads
-  // always pay, and a slow trial would be noticeable.
+  // Longer executions aren't tried with the alternative. They contain operations for which several threads always pay,
+  // and a slow trial would be noticeable.
   static constexpr std::chrono::microseconds max_short_time{2000};
 
   // False if the first execution had no work for other threads. Then `record_execution` needn't be called.
   bool is_measuring() const { return stage_ != stage::disabled; }
   // Whether the next execution uses a single thread for its first `max_short_time`.
   bool is_single_threaded() const { return single_threaded_; }
-  void record_execution(time duration, bool wanted_helpers);
+  void record_execution(time duration, bool requested_helpers);
 
  private:
   enum class stage : uint8_t { first_execution, disabled, normal, trial };
@@ -32,7 +32,7 @@ class HelperChoice {
   time min_time_ = time::max();                // shortest execution so far
   // Estimated time per execution with the alternative (several threads instead of one, or vice versa). The estimate
   // decays until the next trial.
-  time alternative_time_{};
+  time time_with_alternative_{};
 };
 
 }  // namespace velt

@@ -57,13 +57,13 @@ bool resize_block(MemoryBlock& block, uint64_t size) {
 
 int pool_allocate(void* pool_ptr, size_t, void** address, size_t, size_t size) {
   MemoryPool& pool = *static_cast<MemoryPool*>(pool_ptr);
-  void* previous = std::exchange(*address, nullptr);
+  void* previous_address = std::exchange(*address, nullptr);
   if (size == 0) return 0;
   const std::span<MemoryBlock> pool_blocks = blocks_of(pool);
-  auto previous_block = std::ranges::find(pool_blocks, previous,
+  auto previous_block = std::ranges::find(pool_blocks, previous_address,
                                           [](const MemoryBlock& block) { return static_cast<void*>(block.address); });
-  // If `previous` is null, this reuses an entry with a null address, which remains in the list when resizing a block
-  // fails.
+  // If `previous_address` is null, this reuses an entry with a null address, which remains in the list when resizing a
+  // block fails.
   MemoryBlock* block = previous_block != pool_blocks.end() ? &*previous_block : append_block(pool);
   if (!block || (block->size < size && !resize_block(*block, size))) return -1;
   *address = block->address;

@@ -28,21 +28,23 @@ bool load_views(const OpCall& call, std::span<view> views) {
   return true;
 }
 
-// Calls f(view, operand) for the first output and for the inputs of an operation, until there are no more views or
+// Calls visit(view, operand) for the first output and for the inputs of an operation, until there are no more views or
 // operands, or f returns false. Further outputs are skipped, because they are scratch memory.
-template <class F> static bool visit_operands(const OpCall& call, std::initializer_list<view*> views, F&& f) {
+template <class F>
+static bool visit_first_output_and_inputs(const OpCall& call, std::initializer_list<view*> views, F&& visit) {
   const size_t output_count = call.output_count(), operand_count = output_count + call.input_count();
   size_t operand = 0;
   for (view* const operand_view : views) {
     if (operand == operand_count) break;
-    if (!f(*operand_view, operand)) return false;
+    if (!visit(*operand_view, operand)) return false;
     operand = std::max(operand + 1, output_count);
   }
   return true;
 }
 
 bool load_shapes(const OpCall& call, std::initializer_list<view*> operands) {
-  return visit_operands(call, operands, [&](view& shape, size_t operand) { return load_shape(call, operand, shape); });
+  return visit_first_output_and_inputs(call, operands,
+                                       [&](view& shape, size_t operand) { return load_shape(call, operand, shape); });
 }
 
 bool load_views(const OpCall& call, std::initializer_list<view*> operands) {
@@ -50,7 +52,7 @@ bool load_views(const OpCall& call, std::initializer_list<view*> operands) {
 }
 
 bool load_data_pointers(const OpCall& call, std::initializer_list<view*> operands) {
-  return visit_operands(call, operands, [&](view& shape, size_t operand) {
+  return visit_first_output_and_inputs(call, operands, [&](view& shape, size_t operand) {
     shape.data = call.data(operand);
     return shape.data || element_count(shape) == 0;
   });
@@ -106,35 +108,37 @@ void OpCall::store_cached_call(CachedCall call) const {
 }
 
 std::vector<uint32_t> count_tensor_uses(const GraphView& context) {
-  std::vector<uint32_t> counts(context.tensors.size());
+  std::vector<uint32_t> use_counts(context.tensors.size());
   for (const IR::SerializedOperationV3& op : context.operations)
-    for (const IR::TensorId id : get_op_operands(context, op)) ++counts[get_storage_root(context, id).id.index()];
-  return counts;
+    for (const IR::TensorId id : get_op_operands(context, op)) ++use_counts[get_storage_root(context, id).id.index()];
+  return use_counts;
 }
 
 bool is_used_by_other_operations(const GraphInternal& context, const IR::SerializedTensor& tensor,
-                                 const IR::SerializedOperationV3& first_op, size_t op_count) {
+                                 const IR::SerializedOperationV3& first_fused_op, size_t fused_op_count) {
   const uint64_t index = tensor.id.index();
-  std::vector<uint32_t>& counts = context.state->tensor_use_counts;
-  if (counts.empty()) counts = count_tensor_uses(context);
-  uint32_t remaining_uses = counts[index];
-  for (const IR::SerializedOperationV3& op : context.operations.subspan(get_op_index(context, first_op), op_count))
+  std::vector<uint32_t>& use_counts = context.state->tensor_use_counts;
+  if (use_counts.empty()) use_counts = count_tensor_uses(context);
+  uint32_t remaining_uses = use_counts[index];
+  for (const IR::SerializedOperationV3& op :
+       context.operations.subspan(get_op_index(context, first_fused_op), fused_op_count))
     for (const IR::TensorId id : get_op_operands(context, op))
       remaining_uses -= get_storage_root(context, id).id == tensor.id;
   return remaining_uses != 0;
 }
 
 bool can_elide_result(const GraphInternal& context, const IR::SerializedTensor& result,
-                      const IR::SerializedOperationV3& first_op, size_t op_count) {
+                      const IR::SerializedOperationV3& first_fused_op, size_t fused_op_count) {
   if (result.id.storage() != IR::Storage::workspace) return false;
   size_t read_count = 0;
-  for (const IR::SerializedOperationV3& op : context.operations.subspan(get_op_index(context, first_op), op_count)) {
+  for (const IR::SerializedOperationV3& op :
+       context.operations.subspan(get_op_index(context, first_fused_op), fused_op_count)) {
     // Operations that only create a view of the result don't read it.
     if (const KernelRow* const row = find_kernel(op.kernel_id); row && row->is_alias) continue;
     for (const IR::TensorId id : get_op_operands(context, op).subspan(op.output_count))
       read_count += get_storage_root(context, id).id == result.id;
   }
-  return read_count == 1 && !is_used_by_other_operations(context, result, first_op, op_count);
+  return read_count == 1 && !is_used_by_other_operations(context, result, first_fused_op, fused_op_count);
 }
 
 static bool is_input(const IR::SerializedTensor& tensor) {
@@ -142,8 +146,8 @@ static bool is_input(const IR::SerializedTensor& tensor) {
 }
 
 SizeWriter::SizeWriter(GraphInternal& context, const IR::SerializedTensor& tensor, bool set_by_user)
-    : context_(context), tensor_(tensor), declared_(get_tensor_declared_sizes(context, tensor)),
-      current_(writable_shape(context, tensor).sizes),
+    : context_(context), tensor_(tensor), declared_sizes_(get_tensor_declared_sizes(context, tensor)),
+      current_sizes_(writable_shape(context, tensor).sizes),
       is_read_only_(!set_by_user && is_input(resolve_mutable_version(context, tensor))) {}
 
 SizeWriter::~SizeWriter() {
@@ -174,15 +178,15 @@ bool ShapeCall::has_input_values(size_t i) const {
   if (tensor.sd_available) return !has_unknown_elements(context, tensor);
   const IR::SerializedTensor& root = get_storage_root(context, tensor.id);
   // The plan of a function must be valid for all values of its inputs, so their current values must not be used.
-  const bool is_written = root.subgraph < context.first_unplanned_subgraph &&
-                          std::ranges::count(context.state->unwritten_tensors, root.id.index()) == 0;
-  if (is_written) context.state->shapes_depend_on_values = true;
-  return is_written;
+  const bool is_computed = root.subgraph < context.first_unplanned_subgraph &&
+                           std::ranges::count(context.state->tensors_without_values, root.id.index()) == 0;
+  if (is_computed) context.state->shapes_depend_on_values = true;
+  return is_computed;
 }
 
-SizeChoice ShapeCall::choose_size() const {
+SizeChoice ShapeCall::choose_assumed_size() const {
   SizeChoices* const choices = context.state->size_choices;
-  return choices ? choices->make_next_choice() : SizeChoice::largest;
+  return choices ? choices->choose_next_size() : SizeChoice::largest;
 }
 
 bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor, std::span<int64_t> values) {
@@ -194,11 +198,11 @@ bool read_ints(const GraphInternal& context, const IR::SerializedTensor& tensor,
   bool is_read = false;
   with_type(get_tensor_data_type(context, tensor), [&]<class T>(std::type_identity<T>) {
     if constexpr (std::integral<T> || std::same_as<T, boolean>) {
-      const auto* first = static_cast<const T*>(data);
+      const auto* elements_begin = static_cast<const T*>(data);
       for (size_t k = 0; k < values.size(); ++k) {
         const T value =
-            first[elements.rank <= 1 ? static_cast<ptrdiff_t>(k) * elements.stride[0]
-                                     : compute_element_offset(elements, k)];
+            elements_begin[elements.rank <= 1 ? static_cast<ptrdiff_t>(k) * elements.stride[0]
+                                              : compute_element_offset(elements, k)];
         if constexpr (std::same_as<T, boolean>) values[k] = value.value != 0;
         else values[k] = static_cast<int64_t>(value);
       }

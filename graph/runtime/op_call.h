@@ -122,15 +122,16 @@ template <class Plan> class CachedPlan {
 // Returns for each tensor how many operands refer to the tensor or to a view of it.
 std::vector<uint32_t> count_tensor_uses(const GraphView& context);
 
-// Whether any other operation than the `op_count` operations from `first_op` on uses the tensor or a view of it.
+// Whether any operation uses the tensor or a view of it, apart from the `fused_op_count` operations from
+// `first_fused_op` on.
 bool is_used_by_other_operations(const GraphInternal& context, const IR::SerializedTensor& tensor,
-                                 const IR::SerializedOperationV3& first_op, size_t op_count);
+                                 const IR::SerializedOperationV3& first_fused_op, size_t fused_op_count);
 
-// Whether the `op_count` operations from `first_op` on can be fused without writing `result` to memory. This requires
-// that `result` is in the workspace, and that exactly one operand of these operations, and no other operation, reads
-// `result` or a view of it.
+// Whether the `fused_op_count` operations from `first_fused_op` on can be fused without writing `result` to memory.
+// This requires that `result` is in the workspace, and that exactly one operand of these operations, and no other
+// operation, reads `result` or a view of it.
 bool can_elide_result(const GraphInternal& context, const IR::SerializedTensor& result,
-                      const IR::SerializedOperationV3& first_op, size_t op_count);
+                      const IR::SerializedOperationV3& first_fused_op, size_t fused_op_count);
 
 // Marks unknown elements. Shape deduction executes some operations, such as arithmetic on sizes. If a result depends on
 // a size that is only known during the execution, all bytes of the element are set to this value. No valid size has
@@ -154,28 +155,28 @@ class SizeWriter {
   ~SizeWriter();
   SizeWriter(const SizeWriter&) = delete;
   size_t rank() const { return tensor_.rank; }
-  int64_t operator[](size_t k) const { return current_[k]; }
+  int64_t operator[](size_t k) const { return current_sizes_[k]; }
   // Set the size of dimension k. A negative size means that the size is unknown. Return false if the dimension doesn't
   // exist or can't be changed.
   // - `set_if_dynamic` does nothing and returns true if the dimension is static.
   // - `force_size` also changes static dimensions.
-  bool set_if_dynamic(size_t k, int64_t size) { return k < rank() && (declared_[k] >= 0 || force_size(k, size)); }
+  bool set_if_dynamic(size_t k, int64_t size) { return k < rank() && (declared_sizes_[k] >= 0 || force_size(k, size)); }
   bool force_size(size_t k, int64_t size) {
     if (k >= rank()) return false;
-    if (current_[k] == size) return true;
+    if (current_sizes_[k] == size) return true;
     if (is_read_only_) return false;
     // Graphs without dynamic sizes have no writable copy of the shapes.
     if (context_.writable_shape_area.empty()) return false;
-    current_[k] = size;
+    current_sizes_[k] = size;
     return changed_ = true;
   }
-  bool is_dynamic(size_t k) const { return declared_[k] < 0; }
+  bool is_dynamic(size_t k) const { return declared_sizes_[k] < 0; }
 
  private:
   GraphInternal& context_;
   const IR::SerializedTensor& tensor_;
-  const int64_t* declared_;
-  int64_t* current_;
+  const int64_t* declared_sizes_;
+  int64_t* current_sizes_;
   const bool is_read_only_;
   bool changed_ = false;
 };
@@ -188,7 +189,7 @@ struct ShapeCall {
   GraphInternal& context;
   const IR::SerializedOperationV3& op;
   bool is_executing;   // whether the operation is executed next, so that its inputs are final
-  bool is_uncertain;   // whether the operation may be executed with other sizes, or not at all
+  bool is_speculative;  // whether the operation may be executed with other sizes, or not at all
 
   const IR::SerializedTensor& output(size_t i = 0) const { return get_op_tensor(context, op, i); }
   const IR::SerializedTensor& input(size_t i = 0) const { return get_op_tensor(context, op, op.output_count + i); }
@@ -200,13 +201,13 @@ struct ShapeCall {
   bool has_input_values(size_t input) const;
   // Calls `read_ints` for an input whose elements are known.
   bool read_input_ints(size_t i, std::span<int64_t> values) const { return read_ints(context, input(i), values); }
-  // Returns which size to continue with if a dimension can have several sizes.
-  SizeChoice choose_size() const;
-  // For a dimension that can have any size up to a maximum: whether to continue with size 0, not with the maximum.
-  bool choose_empty() const { return choose_size() == SizeChoice::second; }
+  // Returns which size to assume if a dimension can have several sizes.
+  SizeChoice choose_assumed_size() const;
+  // For a dimension that can have any size up to a maximum: whether to assume size 0, not the maximum.
+  bool should_assume_empty() const { return choose_assumed_size() == SizeChoice::second; }
   // Whether the sizes are estimates or upper bounds. Such sizes may contradict each other, so failures aren't logged.
   // The final sizes are checked when the operation is executed.
-  bool is_estimate() const { return is_uncertain || (context.shape_bounding && !is_executing); }
+  bool is_estimate() const { return is_speculative || (context.shape_bounding && !is_executing); }
   template <class... T> int fail(uint32_t level, format_for<T...> format, T... values) const {
     if (!is_estimate()) log_graph_message(context, level, format.to_text(values...).c_str(), &op);
     return -1;

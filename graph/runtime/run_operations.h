@@ -37,7 +37,7 @@ int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
   // Operations that compute sizes were already executed by shape deduction. They are only executed again if shapes are
   // deduced here, during the execution.
   const bool deduces_shapes = context.shape_deduction_needed[subgraph];
-  const bool skips_shape_pass = !deduces_shapes && function.has_dynamic_sizes();
+  const bool skips_shape_operations = !deduces_shapes && function.has_dynamic_sizes();
 
   const uint64_t messages_before = logged_message_count();
   auto [begin, end] = context.subgraphs[subgraph].operations();
@@ -64,7 +64,7 @@ int run_operations(GraphInternal& context, uint32_t subgraph, Hooks&& hooks) {
     hooks.before_operation(op);
     if (deduces_shapes || context.state->elides_results)
       if (const int result = prepare_outputs(context, op, deduces_shapes, messages_before)) return result;
-    if (skips_shape_pass && op.shape_pass) {
+    if (skips_shape_operations && op.shape_pass) {
       hooks.on_skipped(op);
     } else {
       hooks.before_execution(op);

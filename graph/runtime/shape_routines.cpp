@@ -52,16 +52,16 @@ int write_output_shape(const ShapeCall& call, const std::string& error_text, con
     return call.is_estimate() ? mark_sizes_unknown(call, output) : call.fail(error, reason);
   };
   if (!error_text.empty()) return reject_shape(error_text.c_str());
-  bool matches;
+  bool matches_declared_shape;
   {
     SizeWriter sizes = call.output_sizes(output);
-    matches = inferred_shape.rank == sizes.rank();
-    for (size_t k = 0; matches && k < sizes.rank(); ++k) {
+    matches_declared_shape = inferred_shape.rank == sizes.rank();
+    for (size_t k = 0; matches_declared_shape && k < sizes.rank(); ++k) {
       sizes.set_if_dynamic(k, inferred_shape[k] < 0 ? IR::dynamic_size : inferred_shape[k]);
-      matches = inferred_shape[k] < 0 || sizes[k] == inferred_shape[k];
+      matches_declared_shape = inferred_shape[k] < 0 || sizes[k] == inferred_shape[k];
     }
   }
-  return matches ? 0 : reject_shape("the result has another shape than the model says");
+  return matches_declared_shape ? 0 : reject_shape("the result has another shape than the model says");
 }
 
 int mark_sizes_unknown(const ShapeCall& call, size_t output) {

@@ -23,7 +23,7 @@ using IR::Storage;
 bool is_unknown(int64_t size) { return size < 0; }
 
 // Memory for estimated sizes up to this limit is planned without comparing the sizes with the physical memory.
-constexpr int64_t always_planned_bytes = int64_t{1} << 30;
+constexpr int64_t max_unchecked_bytes = int64_t{1} << 30;
 
 // Returns the size of the machine's memory in bytes, or 0 if it is unknown.
 uint64_t physical_memory_bytes() {
@@ -57,7 +57,7 @@ std::span<const IR::SerializedTensor> get_arguments(const GraphView& context,
 }
 
 // Applies default sizes and computes strides, after the shapes of these functions were reset to the declared ones.
-void apply_defaults_and_strides(GraphInternal& context, std::span<const IR::SerializedFunction> functions) {
+void apply_default_sizes_and_strides(GraphInternal& context, std::span<const IR::SerializedFunction> functions) {
   apply_default_shape_hints(context, functions.front().first_tensor, functions.back().tensor_end);
   // Compute the strides of arguments with known sizes, since no execution computes those of outputs. The strides of
   // other arguments are computed when their sizes are set.
@@ -90,14 +90,14 @@ int set_input_sizes(GraphInternal& context, const IR::SerializedTensor& input, s
   const int64_t* declared = get_tensor_declared_sizes(context, input);
   if (!has_sizes(user_shape)) {
     if (std::none_of(declared, declared + input.rank, is_unknown)) return 0;
-    return refuse(context, format_missing_size(context, input, position).c_str());
+    return report_error(context, format_missing_size(context, input, position).c_str());
   }
   for (size_t k = 0; k < input.rank; ++k)
     if (!is_unknown(declared[k]) && user_shape.shape[k] != 0 &&
         user_shape.shape[k] != static_cast<uint64_t>(declared[k]))
-      return refuse(context,
-                    "VELT Graph: Static size specified in sizes[%zu][%zu] does not match input QEF size (argument '%s')",
-                    position, k, argument_name(context, input));
+      return report_error(
+          context, "VELT Graph: Static size specified in sizes[%zu][%zu] does not match input QEF size (argument '%s')",
+          position, k, argument_name(context, input));
   set_dynamic_sizes(context, input, [&](size_t k) { return static_cast<int64_t>(user_shape.shape[k]); });
   return check_argument_size(context, input, position);
 }
@@ -114,9 +114,10 @@ bool fits_last_plan(const GraphInternal& context, const IR::SerializedOperationV
     return root.id.storage() != Storage::workspace || fits_capacity(context, root);
   };
   const auto operands = get_op_operands(context, op);
-  const std::byte* uses = context.layout_info.data() + op.layout_offset;
+  const std::byte* operand_uses = context.layout_info.data() + op.layout_offset;
   for (size_t k = op.output_count; k < operands.size(); ++k)
-    if (static_cast<uint8_t>(uses[k]) == IR::in_use_by_size && storage_bytes(operands[k]) != storage_bytes(operands[0]))
+    if (static_cast<uint8_t>(operand_uses[k]) == IR::in_use_by_size &&
+        storage_bytes(operands[k]) != storage_bytes(operands[0]))
       return false;
   return std::ranges::all_of(operands, has_memory);
 }
@@ -138,9 +139,9 @@ bool fits_last_plan(const GraphInternal& context, uint32_t subgraph) {
 // very large plan is only kept if its memory is allocated already, since the allocation could fail.
 bool fits_last_plan(const GraphInternal& context, const IR::SerializedFunction& function) {
   if (!context.settings.advanced_workspace_reuse || context.tensor_capacities.empty()) return false;
-  const uint64_t max_size = std::max<uint64_t>(always_planned_bytes, context.workspace_bindings[function.index].size);
+  const uint64_t max_size = std::max<uint64_t>(max_unchecked_bytes, context.workspace_bindings[function.index].size);
   if (context.function_workspace_sizes[function.index] > max_size) return false;
-  if (context.workspace_addresses_resolved[function.index] == moved_addresses) return false;
+  if (context.workspace_addresses_resolved[function.index] == addresses_outside_workspace) return false;
   return fits_last_plan(context, function.top_subgraph);
 }
 
@@ -150,8 +151,9 @@ void merge_sizes_into_results(const GraphInternal& context, const IR::Serialized
                               std::span<velt_graph_shape_t> results, Merge&& merge_size) {
   for (size_t i = 0; i < results.size(); ++i) {
     const int64_t* const sizes = get_tensor_sizes(context, context.tensors[function.first_tensor + i]);
-    uint64_t* const reported = results[i].shape;
-    if (has_sizes(results[i])) std::transform(reported, reported + results[i].rank, sizes, reported, merge_size);
+    uint64_t* const result_sizes = results[i].shape;
+    if (has_sizes(results[i]))
+      std::transform(result_sizes, result_sizes + results[i].rank, sizes, result_sizes, merge_size);
   }
 }
 
@@ -169,7 +171,7 @@ void raise_results_to_upper_bounds(GraphInternal& context, const IR::SerializedF
   };
   const auto tensors = context.tensors.subspan(function.first_tensor, function.tensor_end - function.first_tensor);
   // The combined sizes may contradict each other, which must not be an error.
-  const ScopedAssignment no_failures(context.state->may_not_run, true);
+  const ScopedAssignment tolerate_contradictions(context.state->may_be_skipped, true);
   // In the first four combinations,
   // - all choices take their first size,
   // - choices 0, 2, ... take their second size,
@@ -178,12 +180,13 @@ void raise_results_to_upper_bounds(GraphInternal& context, const IR::SerializedF
   //
   // If no tensor has grown by then, the remaining combinations are skipped, since they rarely change the result.
   uint32_t combinations = choices.combination_count();
-  bool some_have_grown = false;
-  for (uint32_t k = 0; k < combinations && (k <= 3 || some_have_grown); ++k) {
+  bool any_tensor_has_grown = false;
+  for (uint32_t k = 0; k < combinations && (k <= 3 || any_tensor_has_grown); ++k) {
     choices = {true, 5 * k % combinations};
     deduce_shapes_before_planning(context, function.top_subgraph);
-    combinations = std::max(combinations, choices.combination_count());  // other sizes can lead to further choices
-    some_have_grown |= std::ranges::any_of(tensors, has_grown);
+    // with other sizes, shape deduction may make more choices
+    combinations = std::max(combinations, choices.combination_count());
+    any_tensor_has_grown |= std::ranges::any_of(tensors, has_grown);
     merge_sizes_into_results(context, function, results, [](uint64_t reported, int64_t size) {
       return reported == 0 || size < 0 ? reported : std::max(reported, static_cast<uint64_t>(size));
     });
@@ -218,12 +221,12 @@ int deduce_and_report_shapes(GraphInternal& context, const IR::SerializedFunctio
 int apply_user_shapes(GraphInternal& context, const IR::SerializedFunction& function,
                       std::span<velt_graph_shape_t> shapes) {
   const std::span<const IR::SerializedTensor> arguments = get_arguments(context, function);
-  if (shapes.size() > arguments.size()) return refuse(context, "Provided too many shapes to set");
-  if (!shapes.data() && !shapes.empty()) return refuse(context, "VELT Graph: set_dynamic_shapes: shapes is NULL");
+  if (shapes.size() > arguments.size()) return report_error(context, "Provided too many shapes to set");
+  if (!shapes.data() && !shapes.empty()) return report_error(context, "VELT Graph: set_dynamic_shapes: shapes is NULL");
   for (size_t i = 0; i < shapes.size(); ++i)
     if (has_sizes(shapes[i]) && shapes[i].rank != arguments[i].rank)
-      return refuse(context, "VELT Graph: sizes[%zu] has rank %zu, but the argument has rank %u (argument '%s')", i,
-                    size_t{shapes[i].rank}, arguments[i].rank, argument_name(context, arguments[i]));
+      return report_error(context, "VELT Graph: sizes[%zu] has rank %zu, but the argument has rank %u (argument '%s')",
+                          i, size_t{shapes[i].rank}, arguments[i].rank, argument_name(context, arguments[i]));
   reset_unbounded_output_sizes(context, function);
   for (size_t i = function.output_count; i < shapes.size(); ++i)
     if (set_input_sizes(context, arguments[i], i, shapes[i]) != 0) return -1;
@@ -246,7 +249,7 @@ int apply_batch_size(GraphInternal& context, const IR::SerializedFunction& funct
     set_dynamic_sizes(context, argument,
                       [&](size_t k) { return k == 0 ? static_cast<int64_t>(batch_size) : current[k]; });
     if (argument.rank > 1 && std::any_of(declared + 1, declared + argument.rank, is_unknown))
-      return refuse(
+      return report_error(
           context,
           "VELT Graph: Called batch size interface, but graph requires a non-batch dynamic size for argument %zu",
           position);
@@ -292,30 +295,31 @@ void copy_dynamic_shape_tables(GraphInternal& context) {
   std::ranges::copy(context.declared_shape_area, context.writable_shape_area.begin());
   std::vector<OpShapeTraits> shape_traits;
   // For each tensor, whether shapes of other tensors depend on it.
-  std::vector<bool> determines_shapes(context.tensors.size());
+  std::vector<bool> affects_other_shapes(context.tensors.size());
   for (const IR::SerializedOperationV3& op : context.operations) {
     shape_traits.push_back(get_op_shape_traits(context, op));
-    if (shape_traits.back().needs_deduction || op.shape_pass)
+    if (shape_traits.back().needs_shape_deduction || op.shape_pass)
       for (const IR::TensorId id : get_op_operands(context, op).subspan(op.output_count))
-        determines_shapes[id.index()] = true;
+        affects_other_shapes[id.index()] = true;
   }
   for (const IR::SerializedOperationV3& op : context.operations) {
     const KernelRow* row = find_kernel(op.kernel_id);
     if (!row || !row->sets_output_sizes) continue;
     const auto operands = get_op_operands(context, op);
-    if (have_same_address(context, operands[0], operands[op.output_count]) && !determines_shapes[operands[0].index()])
-      shape_traits[get_op_index(context, op)].needs_deduction = false;
+    if (have_same_address(context, operands[0], operands[op.output_count]) &&
+        !affects_other_shapes[operands[0].index()])
+      shape_traits[get_op_index(context, op)].needs_shape_deduction = false;
   }
   context.state->op_shape_traits = std::move(shape_traits);
-  apply_defaults_and_strides(context, context.functions);
+  apply_default_sizes_and_strides(context, context.functions);
 }
 
 int check_argument_size(const GraphInternal& context, const IR::SerializedTensor& argument, size_t position) {
   const TensorShape shape = get_tensor_shape(context, argument);
   const bool fits = compute_byte_size(shape) >= 0 && has_addressable_size(shape);
   if (fits || has_unknown_size(context, argument)) return 0;
-  return refuse(context, "VELT Graph: args[%zu] is too large (argument '%s')", position,
-                argument_name(context, argument));
+  return report_error(context, "VELT Graph: args[%zu] is too large (argument '%s')", position,
+                      argument_name(context, argument));
 }
 
 void reset_shapes(GraphInternal& context, const IR::SerializedFunction& function) {
@@ -326,7 +330,7 @@ void reset_shapes(GraphInternal& context, const IR::SerializedFunction& function
                                                           IR::shape_block_offsets(tensor.layout, tensor.rank).size),
                       context.writable_shape_area.begin() + static_cast<ptrdiff_t>(tensor.shape_offset));
   }
-  apply_defaults_and_strides(context, {&function, 1});
+  apply_default_sizes_and_strides(context, {&function, 1});
   context.function_workspace_sizes[function.index] = IR::none;
   context.shapes_supplied[function.index] = shapes_missing;
 }
@@ -362,7 +366,7 @@ int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction&
   // The estimated sizes may exceed the physical memory in total, even if each tensor fits. Then plan again without
   // memory for large estimates.
   bool& estimates_exceed_memory = context.state->estimates_exceed_memory;
-  if (!estimates_exceed_memory && size > uint64_t{always_planned_bytes} && size > physical_memory_bytes()) {
+  if (!estimates_exceed_memory && size > uint64_t{max_unchecked_bytes} && size > physical_memory_bytes()) {
     const ScopedAssignment assumed(estimates_exceed_memory, true);
     return deduce_function_shapes(context, function);
   }
@@ -388,27 +392,27 @@ DeductionResult deduce_shapes_before_planning(GraphInternal& context, uint32_t s
   const ScopedAssignment scoped_unplanned(context.first_unplanned_subgraph, subgraph);
   // Use a separate list, because this function may be called recursively: a branch may call another function of the
   // same context.
-  const ScopedAssignment scoped_unwritten(context.state->unwritten_tensors, {});
+  const ScopedAssignment scoped_unwritten(context.state->tensors_without_values, {});
   // If the shapes of the subgraph are incomplete, its nested subgraphs also deduce shapes during their execution.
   // Subgraphs that are planned during the execution set these flags again.
   const auto deduction_needed =
       context.shape_deduction_needed.subspan(subgraph, context.subgraphs[subgraph].last_nested - subgraph + 1);
-  std::vector<uint64_t>& elided = context.state->elided_operations;
-  const ScopedAssignment scoped_elided(elided, {});
+  std::vector<uint64_t>& elided_operations = context.state->elided_operations;
+  const ScopedAssignment scoped_elided(elided_operations, {});
   std::ranges::fill(deduction_needed, false);
   const DeductionResult deduction = rededuce_subgraph_shapes(context, subgraph);
   std::ranges::fill(deduction_needed, deduction.is_incomplete);
   // If shapes are incomplete, operations aren't fused, so the elided results need memory after all. It is allocated
   // when the operations are executed.
-  for (size_t i = 0; i < elided.size() && deduction.is_incomplete; ++i)
-    mark_outputs_unknown({context, context.operations[elided[i]], false, true});
+  for (size_t i = 0; i < elided_operations.size() && deduction.is_incomplete; ++i)
+    mark_outputs_unknown({context, context.operations[elided_operations[i]], false, true});
   return deduction;
 }
 
 bool needs_shape_deduction(const GraphInternal& context, uint32_t subgraph) {
   const auto [begin, end] = context.subgraphs[subgraph].operations();
   return std::ranges::any_of(context.operations.subspan(begin, end - begin), [&](const auto& op) {
-    return op.shape_pass || get_op_shape_traits(context, op).needs_deduction;
+    return op.shape_pass || get_op_shape_traits(context, op).needs_shape_deduction;
   });
 }
 
@@ -421,22 +425,22 @@ static bool reads_estimated_tensors(const GraphInternal& context, const IR::Seri
                              [&](IR::TensorId id) { return estimates[get_storage_root(context, id).id.index()]; });
 }
 
-static void mark_estimated_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, bool are_estimates) {
+static void mark_estimated_outputs(GraphInternal& context, const IR::SerializedOperationV3& op, bool has_estimates) {
   std::vector<bool>& estimates = context.state->estimated_tensors;
-  if (are_estimates && estimates.empty()) estimates.resize(context.tensors.size());
+  if (has_estimates && estimates.empty()) estimates.resize(context.tensors.size());
   if (estimates.empty()) return;
-  are_estimates &= op.shape_pass || op_has_dynamic_outputs(context, op);
+  has_estimates &= op.shape_pass || op_has_dynamic_outputs(context, op);
   for (const IR::TensorId id : get_op_outputs(context, op)) {
     const uint64_t root = get_storage_root(context, id).id.index();
     // Keeps the mark, since other views of the target may be estimates.
     const bool is_view = id.storage() == Storage::view;
-    estimates[root] = are_estimates || (is_view && estimates[root]);
+    estimates[root] = has_estimates || (is_view && estimates[root]);
   }
 }
 
 // Records outputs that belong to a subgraph outside of the one being planned, such as the result of a branch. Their
 // values are unknown until the subgraph is executed.
-static void record_unwritten_outputs(GraphInternal& context, const IR::SerializedOperationV3& op) {
+static void record_outputs_without_values(GraphInternal& context, const IR::SerializedOperationV3& op) {
   const auto has_values_already = [&] {
     const KernelRow* const row = find_kernel(op.kernel_id);
     return op.shape_pass || (row && row->is_alias);
@@ -444,21 +448,22 @@ static void record_unwritten_outputs(GraphInternal& context, const IR::Serialize
   for (const IR::TensorId id : get_op_outputs(context, op))
     if (const IR::SerializedTensor& root = get_storage_root(context, id);
         root.subgraph < context.first_unplanned_subgraph && !has_values_already())
-      context.state->unwritten_tensors.push_back(root.id.index());
+      context.state->tensors_without_values.push_back(root.id.index());
 }
 
 // Whether an output of an operation is estimated to be too large for a memory plan. The estimate may come from a branch
 // that is never executed. If the branch is executed, the output is allocated separately, with its actual size.
 static bool outputs_exceed_memory(const GraphInternal& context, const IR::SerializedOperationV3& op) {
   const auto is_too_large = [&](int64_t bytes) {
-    if (bytes <= always_planned_bytes) return false;
+    if (bytes <= max_unchecked_bytes) return false;
     return context.state->estimates_exceed_memory || static_cast<uint64_t>(bytes) > physical_memory_bytes() / 4;
   };
-  return std::ranges::any_of(get_op_outputs(context, op).first(count_results(context, op)), [&](IR::TensorId id) {
-    const IR::SerializedTensor& tensor = get_tensor(context, id);
-    const int64_t bytes = get_tensor_byte_size(context, tensor);
-    return is_too_large(bytes) || (bytes < 0 && !has_unknown_size(context, tensor));
-  });
+  return std::ranges::any_of(get_op_outputs(context, op).first(count_outputs_without_scratch(context, op)),
+                             [&](IR::TensorId id) {
+                               const IR::SerializedTensor& tensor = get_tensor(context, id);
+                               const int64_t bytes = get_tensor_byte_size(context, tensor);
+                               return is_too_large(bytes) || (bytes < 0 && !has_unknown_size(context, tensor));
+                             });
 }
 
 static bool has_unknown_outputs(const GraphInternal& context, const IR::SerializedOperationV3& op) {
@@ -469,21 +474,21 @@ static bool has_unknown_outputs(const GraphInternal& context, const IR::Serializ
 // Executes an operation during shape deduction, because it computes sizes. Returns 2 if the results depend on sizes
 // that are only known during the execution, and marks these results as unknown.
 static int execute_during_deduction(const GraphInternal& context, const IR::SerializedOperationV3& op,
-                                    bool is_estimated, bool is_uncertain) {
+                                    bool reads_estimates, bool is_speculative) {
   const KernelRow* const row = find_kernel(op.kernel_id);
   const auto inputs = get_op_operands(context, op).subspan(op.output_count);
-  const size_t copied_count = row ? std::min<size_t>(row->copied_inputs, inputs.size()) : 0;
+  const size_t copied_input_count = row ? std::min<size_t>(row->copied_inputs, inputs.size()) : 0;
   const bool depends_on_unknown_elements =
-      is_estimated && std::ranges::any_of(inputs.subspan(copied_count), [&](IR::TensorId id) {
+      reads_estimates && std::ranges::any_of(inputs.subspan(copied_input_count), [&](IR::TensorId id) {
         return has_unknown_elements(context, get_tensor(context, id));
       });
-  if (SizeChoices* const choices = context.state->size_choices) choices->affect_values |= is_uncertain;
+  if (SizeChoices* const choices = context.state->size_choices) choices->affect_computed_values |= is_speculative;
   const int result = depends_on_unknown_elements || has_unknown_outputs(context, op)
                          ? -1
                          : execute_op({context, op, {}, nullptr}, row);
-  // An operation with a single input returns the shape of that input, which may have unknown sizes.
+  // With a single input, the result may be the shape of this input, which may have unknown sizes.
   if (result >= 0) return inputs.size() == 1 && has_unknown_size(context, get_tensor(context, inputs[0])) ? 2 : 0;
-  if (!is_uncertain) return result;
+  if (!is_speculative) return result;
   for (const IR::TensorId id : get_op_outputs(context, op))
     std::ranges::fill(get_shape_workspace_bytes(context, get_tensor(context, id)), unknown_value_byte);
   return 2;
@@ -501,7 +506,8 @@ static int call_shape_function(const ShapeCall& call) {
 
 // Deduces the shapes of operations that may be fused, until it is clear how many large results the fusion elides.
 // Elided results need no memory. Returns the number of operations whose results are elided, counted from the first one.
-static size_t count_elided_results(GraphInternal& context, std::span<const IR::SerializedOperationV3> operations) {
+static size_t deduce_and_count_elided_results(GraphInternal& context,
+                                              std::span<const IR::SerializedOperationV3> operations) {
   constexpr size_t max_operations = 16;          // limits the time for long sequences of operations
   const KernelRow* const row = find_kernel(operations[0].kernel_id);
   if (!row || !row->plan_fused || context.state->estimates_exceed_memory) return 0;
@@ -511,9 +517,9 @@ static size_t count_elided_results(GraphInternal& context, std::span<const IR::S
   for (size_t i = 0; i < std::min(operations.size(), max_operations) && !executes_subgraphs(operations[i]); ++i) {
     const IR::SerializedOperationV3& op = operations[i];
     const bool is_known =
-        !get_op_shape_traits(context, op).needs_deduction || call_shape_function({context, op, false, true}) == 0;
+        !get_op_shape_traits(context, op).needs_shape_deduction || call_shape_function({context, op, false, true}) == 0;
     if (!is_known || has_unknown_outputs(context, op)) break;
-    if (const size_t fused_count = plan_fused_operations(context, context, operations.first(i + 1)).operation_count)
+    if (const size_t fused_count = plan_fused_memory(context, context, operations.first(i + 1)).operation_count)
       return fused_count - 1;
   }
   deduce_op_shapes(context, operations[0], false, true);
@@ -521,41 +527,42 @@ static size_t count_elided_results(GraphInternal& context, std::span<const IR::S
 }
 
 DeductionResult rededuce_subgraph_shapes(GraphInternal& context, uint32_t subgraph) {
-  DeductionResult total;
-  const bool may_not_run = context.subgraphs[subgraph].is_control_flow_body || context.state->may_not_run;
+  DeductionResult combined_result;
+  const bool may_be_skipped = context.subgraphs[subgraph].is_control_flow_body || context.state->may_be_skipped;
   const auto [begin, end] = context.subgraphs[subgraph].operations();
   uint64_t elided_end = begin;
   for (uint64_t i = begin; i < end; ++i) {
     const IR::SerializedOperationV3& op = context.operations[i];
-    const bool is_estimated = reads_estimated_tensors(context, op), is_uncertain = is_estimated || may_not_run;
+    const bool reads_estimates = reads_estimated_tensors(context, op),
+               is_speculative = reads_estimates || may_be_skipped;
     // Each iteration changes the loop variables, so their current values must not be used to deduce shapes in the loop.
-    if (op.kernel_id == KERNEL_SUBGRAPH_WHILE) record_unwritten_outputs(context, op);
-    int op_result = i < elided_end ? 0 : deduce_op_shapes(context, op, false, is_uncertain);
+    if (op.kernel_id == KERNEL_SUBGRAPH_WHILE) record_outputs_without_values(context, op);
+    int op_result = i < elided_end ? 0 : deduce_op_shapes(context, op, false, is_speculative);
     if (op_result < 0) return {op_result, false, i};
-    if (op_result > 0 && is_uncertain)
-      if (const size_t elided_count = count_elided_results(context, context.operations.subspan(i, end - i)))
+    if (op_result > 0 && is_speculative)
+      if (const size_t elided_count = deduce_and_count_elided_results(context, context.operations.subspan(i, end - i)))
         elided_end = i + elided_count, op_result = 0;
     if (i < elided_end) context.state->elided_operations.push_back(i);
     if (op.shape_pass) {
-      const int result = execute_during_deduction(context, op, is_estimated, is_uncertain);
+      const int result = execute_during_deduction(context, op, reads_estimates, is_speculative);
       if (result < 0) return {result, false, i, true};
       op_result = std::max(op_result, result);
     }
-    mark_estimated_outputs(context, op, op_result > 0 || is_estimated);
-    record_unwritten_outputs(context, op);
-    total.result = std::max(total.result, op_result);
-    total.is_incomplete |= op_result > 0 && op.kernel_id != KERNEL_SUBGRAPH_IN_ORDER;
+    mark_estimated_outputs(context, op, op_result > 0 || reads_estimates);
+    record_outputs_without_values(context, op);
+    combined_result.result = std::max(combined_result.result, op_result);
+    combined_result.is_incomplete |= op_result > 0 && op.kernel_id != KERNEL_SUBGRAPH_IN_ORDER;
   }
-  return total;
+  return combined_result;
 }
 
 int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, bool is_executing,
-                     bool is_uncertain) {
-  if (!get_op_shape_traits(context, op).needs_deduction) return 0;
-  const ShapeCall call{context, op, is_executing, is_uncertain};
+                     bool is_speculative) {
+  if (!get_op_shape_traits(context, op).needs_shape_deduction) return 0;
+  const ShapeCall call{context, op, is_executing, is_speculative};
   const int result = call_shape_function(call);
   // false if the sizes are upper bounds
-  const bool may_be_smaller = is_uncertain && !context.shape_bounding;
+  const bool may_be_smaller = is_speculative && !context.shape_bounding;
   if ((result < 0 && call.is_estimate()) || (may_be_smaller && outputs_exceed_memory(context, op))) {
     mark_outputs_unknown(call);
     return 2;
@@ -563,8 +570,8 @@ int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op
   return result == 0 && !is_executing && has_unknown_outputs(context, op) ? 2 : result;
 }
 
-bool try_reuse_last_plan(GraphInternal& context, uint32_t subgraph, uint32_t owner) {
-  uint64_t& block_size = context.subgraph_workspaces[owner].size;
+bool try_reuse_last_plan(GraphInternal& context, uint32_t subgraph, uint32_t memory_owner) {
+  uint64_t& block_size = context.subgraph_workspaces[memory_owner].size;
   const bool is_kept = block_size != 0 && fits_last_plan(context, subgraph);
   if (!is_kept) block_size = 0;
   return is_kept;

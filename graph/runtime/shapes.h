@@ -32,10 +32,10 @@ void reset_shapes(GraphInternal& context, const IR::SerializedFunction& function
 
 // Deduces all shapes of a function, and plans its workspace.
 int deduce_function_shapes(GraphInternal& context, const IR::SerializedFunction& function);
-// Deduces the output shapes of an operation. With `is_uncertain`, the operation may be executed with other sizes, or
+// Deduces the output shapes of an operation. With `is_speculative`, the operation may be executed with other sizes, or
 // not at all. Then deduction doesn't fail, but marks the output sizes as unknown.
 int deduce_op_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, bool is_executing,
-                     bool is_uncertain = false);
+                     bool is_speculative = false);
 
 struct DeductionResult {
   int result = 0;
@@ -60,9 +60,9 @@ inline bool op_has_dynamic_outputs(const GraphInternal& context, const IR::Seria
 }
 
 // Whether all results of a subgraph and its nested subgraphs still fit into the memory that was planned last. This
-// memory belongs to the subgraph `owner`. If the results don't fit, sets the size of this memory to 0 until the
+// memory belongs to the subgraph `memory_owner`. If the results don't fit, sets the size of this memory to 0 until the
 // subgraph is planned again. Otherwise, tensors would have invalid addresses if planning failed.
-bool try_reuse_last_plan(GraphInternal& context, uint32_t subgraph, uint32_t owner);
+bool try_reuse_last_plan(GraphInternal& context, uint32_t subgraph, uint32_t memory_owner);
 
 // Sets the dynamic sizes of `destination` to those of `source`.
 void propagate_dynamic_sizes(GraphInternal& context, const IR::SerializedTensor& source,

@@ -14,7 +14,7 @@
 namespace velt {
 namespace {
 
-int64_t resolve_advance_bytes(const GraphInternal& context, const StreamingState& state) {
+int64_t get_advance_bytes(const GraphInternal& context, const StreamingState& state) {
   if (state.advance_bytes != IR::dynamic_size) return state.advance_bytes;
   return static_cast<int64_t>(context.settings.streaming_advance_count * element_bytes(state.tensor.data_type));
 }
@@ -23,7 +23,7 @@ int64_t resolve_advance_bytes(const GraphInternal& context, const StreamingState
 // function isn't a streaming function.
 bool read_state_declaration(const GraphView& context, const IR::SerializedTensor& tensor, StreamingState& state) {
   const int64_t size = get_tensor_byte_size(context, tensor);
-  const std::optional<int64_t> advance = get_streaming_advance(context, tensor);
+  const std::optional<int64_t> advance = get_streaming_advance_bytes(context, tensor);
   if (size < 0 || !advance) return false;
   const view shape = make_tensor_shape_view(context, tensor);
   state.size = static_cast<uint64_t>(size);
@@ -54,12 +54,12 @@ StreamingState* find_state(const GraphInternal& context, const IR::SerializedFun
 }
 
 int set_initial_state(const GraphInternal& context, const IR::SerializedFunction& function, const VELTTensor& value) {
-  if (!value.name) return refuse(context, "initial streaming state values must specify tensor.name");
+  if (!value.name) return report_error(context, "initial streaming state values must specify tensor.name");
   const StreamingState* state = find_state(context, function, value.name);
-  if (!state) return refuse(context, "failed to find state with name '%s'", value.name);
+  if (!state) return report_error(context, "failed to find state with name '%s'", value.name);
   if (value.data_size_in_bytes < state->size || (!value.data && state->size))
-    return refuse(context, "initial_state '%s' has size %zu, but expected at least %zu", value.name,
-                  value.data ? value.data_size_in_bytes : 0, size_t{state->size});
+    return report_error(context, "initial_state '%s' has size %zu, but expected at least %zu", value.name,
+                        value.data ? value.data_size_in_bytes : 0, size_t{state->size});
   if (state->size) std::memcpy(state->window, value.data, state->size);
   return 0;
 }
@@ -78,8 +78,8 @@ int make_streaming_states(GraphInternal& context, const IR::SerializedFunction& 
   for (const IR::SerializedTensor& tensor : inputs)
     if (is_state(tensor) && !read_state_declaration(context, tensor, *states++)) return -1;
   for (StreamingState& state : context.streaming_states) {
-    state.memory = state.window = static_cast<std::byte*>(std::calloc(2, std::max(state.size, uint64_t{1})));
-    if (!state.memory) return -1;
+    state.buffer = state.window = static_cast<std::byte*>(std::calloc(2, std::max(state.size, uint64_t{1})));
+    if (!state.buffer) return -1;
   }
   for (const VELTTensor& value : initial_states)
     if (set_initial_state(context, function, value) != 0) return -1;
@@ -87,19 +87,19 @@ int make_streaming_states(GraphInternal& context, const IR::SerializedFunction& 
 }
 
 void release_streaming_states(GraphInternal& context) noexcept {
-  for (const StreamingState& state : context.streaming_states) std::free(state.memory);
+  for (const StreamingState& state : context.streaming_states) std::free(state.buffer);
   std::free(std::exchange(context.streaming_states, {}).data());
 }
 
 void advance_streaming_states(GraphInternal& context) {
   for (StreamingState& state : context.streaming_states) {
     const auto size = static_cast<int64_t>(state.size);
-    const int64_t advance_bytes = std::clamp(resolve_advance_bytes(context, state), int64_t{0}, size);
+    const int64_t advance_bytes = std::clamp(get_advance_bytes(context, state), int64_t{0}, size);
     state.window += advance_bytes;
-    if (state.window <= state.memory + size) continue;
+    if (state.window <= state.buffer + size) continue;
     // The window would exceed the buffer: move the elements that stay in the window to the start of the buffer.
-    std::memmove(state.memory, state.window, static_cast<size_t>(size - advance_bytes));
-    state.window = state.memory;
+    std::memmove(state.buffer, state.window, static_cast<size_t>(size - advance_bytes));
+    state.window = state.buffer;
   }
 }
 

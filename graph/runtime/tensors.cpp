@@ -28,7 +28,7 @@ template <class... T>
 void* reject_argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor, format_for<T...> format,
                            T... values) {
   const char* name = get_argument_name(context, get_subgraph_function(context, tensor.subgraph), tensor.id);
-  return refuse(context, "%s (argument '%s')", format.to_text(values...).c_str(), name), nullptr;
+  return report_error(context, "%s (argument '%s')", format.to_text(values...).c_str(), name), nullptr;
 }
 
 void* get_pointer_argument_data(const GraphInternal& context, const IR::SerializedTensor& tensor,
@@ -76,7 +76,7 @@ void* get_tensor_argument_data(const GraphInternal& context, const IR::Serialize
       (unsigned long long)tensor.id.word, argument.data_size_in_bytes, (unsigned long long)required_bytes);
 }
 
-void* get_argument_pointer(const velt_graph_argument_t& argument, uint32_t argument_type) {
+void* get_unchecked_argument_data(const velt_graph_argument_t& argument, uint32_t argument_type) {
   switch (argument_type) {
     case VELTGraphArgumentTypeNDArray: return static_cast<const VELTNDArrayDescriptor*>(argument.data_ptr)->data;
     case VELTGraphArgumentTypeTensor: return static_cast<const VELTTensor*>(argument.data_ptr)->data;
@@ -90,7 +90,7 @@ void* get_argument_data(const GraphInternal& context, const IR::SerializedTensor
   if (position >= context.bound_arguments.size()) return nullptr;
   const velt_graph_argument_t& argument = context.bound_arguments[position];
   const ContextSettings& settings = context.settings;
-  if (!get_argument_pointer(argument, settings.argument_type)) {
+  if (!get_unchecked_argument_data(argument, settings.argument_type)) {
     // No error: the library allocates outputs without data, and empty arguments need no data.
     if (tensor.id.storage() == IR::Storage::user_output || get_tensor_byte_size(context, tensor) == 0) return nullptr;
     return reject_argument_data(context, tensor, "args[%llu] has no data", (unsigned long long)position);
@@ -121,9 +121,9 @@ void* shape_workspace_data(const GraphInternal& context, const IR::SerializedTen
 
 }  // namespace
 
-void update_outgrown_flag(GraphInternal& context, const IR::SerializedTensor& version) {
+void update_outgrown_flag(GraphInternal& context, const IR::SerializedTensor& tensor_version) {
   if (context.tensor_capacities.empty()) return;
-  const IR::SerializedTensor& tensor = resolve_mutable_version(context, version);
+  const IR::SerializedTensor& tensor = resolve_mutable_version(context, tensor_version);
   uint64_t& capacity = context.tensor_capacities[tensor.id.index()];
   if (capacity == IR::none) return;
   // An unknown size is -1, which exceeds every capacity after the conversion to unsigned.
@@ -136,11 +136,12 @@ void update_outgrown_flag(GraphInternal& context, const IR::SerializedTensor& ve
 
 std::span<std::byte> get_workspace_memory(const GraphInternal& context, const IR::SerializedTensor& tensor) {
   if (tensor.subgraph >= context.first_unplanned_subgraph) return {};
-  const bool is_planned_here = !context.tensor_capacities.empty();
-  const uint64_t capacity = is_planned_here ? context.tensor_capacities[tensor.id.index()] : 0;
+  const bool is_planned_by_context = !context.tensor_capacities.empty();
+  const uint64_t capacity = is_planned_by_context ? context.tensor_capacities[tensor.id.index()] : 0;
   if (capacity == IR::none) return {};
   const auto bytes = static_cast<uint64_t>(get_tensor_byte_size(context, tensor));
-  return {get_workspace_address(context, tensor), is_planned_here ? std::min(bytes, capacity & ~outgrown_flag) : bytes};
+  return {get_workspace_address(context, tensor),
+          is_planned_by_context ? std::min(bytes, capacity & ~outgrown_flag) : bytes};
 }
 
 void* get_non_workspace_data(const GraphInternal& context, const IR::SerializedTensor& tensor) {
@@ -190,13 +191,13 @@ view make_tensor_view(const GraphInternal& context, const IR::SerializedTensor& 
 
 void update_tensor_strides(GraphInternal& context, const IR::SerializedTensor& tensor) {
   if (tensor.layout == IR::Layout::mutable_version) return;
-  const TensorShape current = get_tensor_shape(context, tensor), declared = get_tensor_declared_shape(context, tensor);
-  if (!current.strides || std::all_of(declared.strides, declared.strides + declared.rank, [](int64_t stride) {
-        return stride >= 0;
-      }))
+  const TensorShape current_shape = get_tensor_shape(context, tensor),
+                    declared_shape = get_tensor_declared_shape(context, tensor);
+  if (!current_shape.strides || std::all_of(declared_shape.strides, declared_shape.strides + declared_shape.rank,
+                                            [](int64_t stride) { return stride >= 0; }))
     return;
   // The context has a writable copy of the strides.
-  compute_strides(tensor, declared, current.sizes, const_cast<int64_t*>(current.strides));
+  compute_strides(tensor, declared_shape, current_shape.sizes, const_cast<int64_t*>(current_shape.strides));
 }
 
 }  // namespace velt

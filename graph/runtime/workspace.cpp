@@ -55,23 +55,25 @@ bool has_known_input_sizes(const GraphView& context, const IR::SerializedFunctio
 // one workspace.
 class CallTree {
  public:
-  // Calls visit(callee, outermost, is_known) for each function. `outermost` is true for the function that the user
-  // calls. `is_known` is whether the input sizes of the function are known before the execution. For called functions,
-  // only sizes that were deduced from the caller's shapes count, not those of a call by the user or of an earlier
-  // execution.
-  template <class Visit> int traverse(const Callee& callee, Visit&& visit, bool caller_is_known = true) {
+  // Calls visit(callee, is_outermost, has_known_sizes) for each function. `is_outermost` is true for the function that
+  // the user calls. `has_known_sizes` is whether the input sizes of the function are known before the execution. For
+  // called functions, only sizes that were deduced from the caller's shapes count, not those of a call by the user or
+  // of an earlier execution.
+  template <class Visit> int traverse(const Callee& callee, Visit&& visit, bool caller_has_known_sizes = true) {
     if (std::ranges::find(visited_, callee) != visited_.end())
-      return refuse(*callee.context, "VELT: Unsupported behavior: function %s referenced multiple times in graph.",
-                    get_function_name(*callee.context, *callee.function));
-    const bool outermost = visited_.empty();
-    const bool is_from_caller = callee.context->shapes_supplied[callee.function->index] == shapes_from_calling_graph;
-    const bool is_known = has_known_input_sizes(*callee.context, *callee.function,
-                                                outermost || (caller_is_known && is_from_caller));
+      return report_error(*callee.context,
+                          "VELT: Unsupported behavior: function %s referenced multiple times in graph.",
+                          get_function_name(*callee.context, *callee.function));
+    const bool is_outermost = visited_.empty();
+    const bool has_sizes_from_caller =
+        callee.context->shapes_supplied[callee.function->index] == shapes_from_calling_graph;
+    const bool has_known_sizes = has_known_input_sizes(
+        *callee.context, *callee.function, is_outermost || (caller_has_known_sizes && has_sizes_from_caller));
     visited_.push_back(callee);
-    if (visit(callee, outermost, is_known) != 0) return -1;
+    if (visit(callee, is_outermost, has_known_sizes) != 0) return -1;
     return for_each_call(*callee.context, *callee.function, [&](const IR::SerializedOperationV3& call) {
       const Callee next_callee = find_callee(*callee.context, call);
-      return next_callee.function ? traverse(next_callee, visit, is_known) : -1;
+      return next_callee.function ? traverse(next_callee, visit, has_known_sizes) : -1;
     });
   }
 
@@ -81,15 +83,15 @@ class CallTree {
 
 // Returns how many bytes of workspace a function in a call tree needs before the execution starts. This is 0 for a
 // called function whose shapes aren't known by then: the function gets its workspace when it is called.
-uint64_t preallocated_bytes(const Callee& callee, bool outermost, bool is_known) {
-  if (!is_known) return outermost ? IR::none : 0;
+uint64_t preallocated_bytes(const Callee& callee, bool is_outermost, bool has_known_sizes) {
+  if (!has_known_sizes) return is_outermost ? IR::none : 0;
   return get_function_workspace_bytes(*callee.context, *callee.function);
 }
 
 uint64_t plan_workspace_if_needed(GraphInternal& context, const IR::SerializedFunction& function) {
   const uint64_t& size = context.function_workspace_sizes[function.index];
   const bool is_planned =
-      size != IR::none && context.workspace_addresses_resolved[function.index] != moved_addresses;
+      size != IR::none && context.workspace_addresses_resolved[function.index] != addresses_outside_workspace;
   const bool can_deduce = !context.writable_tensors.empty();
   if (!is_planned && !(can_deduce && deduce_function_shapes(context, function) >= 0)) return IR::none;
   return size;
@@ -97,7 +99,7 @@ uint64_t plan_workspace_if_needed(GraphInternal& context, const IR::SerializedFu
 
 // Deduces the shapes of a function again to determine the size of its workspace. Keeps output sizes that were found by
 // the last execution.
-int deduce_shapes_keeping_results(GraphInternal& context, const IR::SerializedFunction& function) {
+int deduce_shapes_keeping_output_sizes(GraphInternal& context, const IR::SerializedFunction& function) {
   const bool is_planned = context.function_workspace_sizes[function.index] != IR::none;
   const auto results = context.tensors.subspan(function.first_tensor, is_planned ? function.output_count : 0);
   small_vector<std::array<int64_t, max_rank>, 8> previous_sizes(results.size());
@@ -117,10 +119,10 @@ int deduce_shapes_keeping_results(GraphInternal& context, const IR::SerializedFu
 int reallocate_workspace(GraphInternal& context, MemoryBlock& block, uint64_t size) {
   const Allocator& allocator = context.settings.workspace_allocator;
   if (!block.address && size != 0) {
-    std::vector<SpareBlock>& spare = context.state->spare_workspaces;
+    std::vector<SpareBlock>& spare_blocks = context.state->spare_workspaces;
     const auto spare_block = std::ranges::find_if(
-        spare, [&](const SpareBlock& other) { return is_same_allocator(other.allocator, allocator); });
-    if (spare_block != spare.end()) block.address = spare_block->address, spare.erase(spare_block);
+        spare_blocks, [&](const SpareBlock& other) { return is_same_allocator(other.allocator, allocator); });
+    if (spare_block != spare_blocks.end()) block.address = spare_block->address, spare_blocks.erase(spare_block);
   }
   return reallocate_block(allocator, block, size, page_size);
 }
@@ -132,18 +134,18 @@ int bind_function_workspace(GraphInternal& context, const IR::SerializedFunction
   WorkspaceBinding& binding = get_workspace_binding(context, function);
   std::byte* const previous_address = binding.address;
   if (block) {
-    binding = {block, size, binding.allocated};
+    binding = {block, size, binding.allocated_block};
   } else {
-    MemoryBlock allocated = {binding.allocated, 0};
+    MemoryBlock allocated = {binding.allocated_block, 0};
     const int result = reallocate_workspace(context, allocated, size);
-    binding.allocated = allocated.address;
+    binding.allocated_block = allocated.address;
     if (result != 0) {
       // The plan may be for larger sizes than the current ones. So plan again, and retry if the workspace becomes
       // smaller.
       discard_workspace_plan(context, function);
       if (const uint64_t required_size = get_function_workspace_bytes(context, function); required_size < size)
         return bind_function_workspace(context, function, nullptr, required_size);
-      return refuse(context, "VELT: no memory for a workspace of %zu bytes", size_t{size});
+      return report_error(context, "VELT: no memory for a workspace of %zu bytes", size_t{size});
     }
     binding = {allocated.address, allocated.size, allocated.address};
   }
@@ -162,8 +164,8 @@ Callee find_callee(GraphInternal& context, const IR::SerializedOperationV3& call
   const char* name = get_callee_name(context, call);
   const IR::SerializedFunction* function = find_function(context, name);
   if (!function) return {&context, nullptr};
-  GraphInternal& other = *context.function_contexts[function->index];
-  return {&other, &other == &context ? function : find_function(other, name)};
+  GraphInternal& other_context = *context.function_contexts[function->index];
+  return {&other_context, &other_context == &context ? function : find_function(other_context, name)};
 }
 
 bool has_valid_call_tree(const Callee& callee) {
@@ -202,10 +204,10 @@ static bool has_input_sizes_of_call(const GraphView& context, const IR::Serializ
 
 bool needs_planning(GraphInternal& context, const IR::SerializedFunction& function) {
   if (context.function_workspace_sizes[function.index] == IR::none ||
-      context.workspace_addresses_resolved[function.index] == moved_addresses)
+      context.workspace_addresses_resolved[function.index] == addresses_outside_workspace)
     return true;
-  const auto deduces_shapes = [&](const IR::SerializedFunction& executed) {
-    const uint32_t top_subgraph = executed.top_subgraph;
+  const auto may_change_shapes = [&](const IR::SerializedFunction& executed_function) {
+    const uint32_t top_subgraph = executed_function.top_subgraph;
     return context.subgraphs[top_subgraph].last_nested != top_subgraph || context.shape_deduction_needed[top_subgraph];
   };
   // Plan again if a called function may need a workspace of another size than in the last plan:
@@ -213,8 +215,8 @@ bool needs_planning(GraphInternal& context, const IR::SerializedFunction& functi
   // - The function may have been replaced by a function of another context.
   return for_each_call(context, function, [&](const IR::SerializedOperationV3& call) {
     const Callee callee = find_callee(context, call);
-    return callee.context != &context || !callee.function || deduces_shapes(function) ||
-           deduces_shapes(*callee.function) ||
+    return callee.context != &context || !callee.function || may_change_shapes(function) ||
+           may_change_shapes(*callee.function) ||
            context.shapes_supplied[callee.function->index] != shapes_from_calling_graph ||
            !has_input_sizes_of_call(context, call, *callee.function) || needs_planning(context, *callee.function);
   });
@@ -229,14 +231,14 @@ uint64_t get_function_workspace_bytes(GraphInternal& context, const IR::Serializ
 
 int64_t get_function_workspace_size(GraphInternal& context, const char* name) {
   const IR::SerializedFunction* function = find_function(context, name);
-  if (!function) return refuse(context, "function provided not found in VELT-IR.");
+  if (!function) return report_error(context, "function provided not found in VELT-IR.");
   if (needs_planning(context, *function) && has_known_input_sizes(context, *function) &&
-      deduce_shapes_keeping_results(context, *function) < 0)
+      deduce_shapes_keeping_output_sizes(context, *function) < 0)
     return -1;
   uint64_t total = 0;
   const int result =
-      CallTree().traverse({&context, function}, [&](const Callee& callee, bool outermost, bool is_known) {
-        const uint64_t bytes = preallocated_bytes(callee, outermost, is_known);
+      CallTree().traverse({&context, function}, [&](const Callee& callee, bool is_outermost, bool has_known_sizes) {
+        const uint64_t bytes = preallocated_bytes(callee, is_outermost, has_known_sizes);
         if (bytes > PTRDIFF_MAX || total > PTRDIFF_MAX - page_size) return -1;
         total = align_up(total, uint64_t{page_size}) + bytes;
         return 0;
@@ -247,9 +249,9 @@ int64_t get_function_workspace_size(GraphInternal& context, const char* name) {
 int bind_workspace(GraphInternal& context, uint64_t size, void* workspace, const IR::SerializedFunction& function) {
   auto* next_address = static_cast<std::byte*>(workspace);
   if (reinterpret_cast<uintptr_t>(workspace) % page_size)
-    return refuse(context, "VELT: Provided workspace is not page-aligned.");
-  return CallTree().traverse({&context, &function}, [&](const Callee& callee, bool outermost, bool is_known) {
-    const uint64_t needed_bytes = preallocated_bytes(callee, outermost, is_known);
+    return report_error(context, "VELT: Provided workspace is not page-aligned.");
+  return CallTree().traverse({&context, &function}, [&](const Callee& callee, bool is_outermost, bool has_known_sizes) {
+    const uint64_t needed_bytes = preallocated_bytes(callee, is_outermost, has_known_sizes);
     if (needed_bytes == IR::none) return -1;
     const uint64_t padding = -reinterpret_cast<uintptr_t>(next_address) % page_size;
     // The caller may have been told a smaller size than the function needs now, in two cases:
@@ -264,13 +266,14 @@ int bind_workspace(GraphInternal& context, uint64_t size, void* workspace, const
       return bind_function_workspace(*callee.context, *callee.function, nullptr, needed_bytes);
     size -= std::min(size, padding);
     if (size < needed_bytes)
-      return refuse(*callee.context,
-                    "VELTGraphExecute: Insufficient workspace supplied. workspace_size=%zu but required at least %zu",
-                    size_t{size}, size_t{needed_bytes});
-    std::byte* const block = next_address + padding;
-    next_address = block + needed_bytes;
+      return report_error(
+          *callee.context,
+          "VELTGraphExecute: Insufficient workspace supplied. workspace_size=%zu but required at least %zu",
+          size_t{size}, size_t{needed_bytes});
+    std::byte* const function_workspace = next_address + padding;
+    next_address = function_workspace + needed_bytes;
     size -= needed_bytes;
-    return bind_function_workspace(*callee.context, *callee.function, block, needed_bytes);
+    return bind_function_workspace(*callee.context, *callee.function, function_workspace, needed_bytes);
   });
 }
 
@@ -295,30 +298,30 @@ void set_tensor_memory(GraphInternal& context, const IR::SerializedTensor& tenso
   context.writable_tensors[tensor.id.index()].data_offset = reinterpret_cast<uintptr_t>(block.address);
   invalidate_addresses(context);
   context.tensor_capacities[tensor.id.index()] = block.size;
-  context.workspace_addresses_resolved[function.index] = moved_addresses;
+  context.workspace_addresses_resolved[function.index] = addresses_outside_workspace;
 }
 
 int reallocate_tensor(GraphInternal& context, const IR::SerializedTensor& tensor, bool keep_content) {
   const int64_t bytes = get_tensor_byte_size(context, tensor);
   const uint64_t capacity = context.tensor_capacities[tensor.id.index()],
-                 kept_bytes = keep_content ? capacity & ~outgrown_flag : 0;
+                 bytes_to_copy = keep_content ? capacity & ~outgrown_flag : 0;
   // In invalid graphs, some tensors are not part of any memory plan. They must not get a pointer, because the next plan
   // would still treat the pointer as an offset and add the address of the workspace.
   if (bytes < 0 || bytes > PTRDIFF_MAX / 2 || capacity == IR::none) return -1;
   resolve_workspace_addresses(context, get_subgraph_function(context, tensor.subgraph));
   // Reallocating a block may lose its content. So the elements are copied to a second block, and the tensor alternates
   // between the two blocks.
-  const void* const previous_data = kept_bytes ? reinterpret_cast<const void*>(tensor.data_offset) : nullptr;
+  const void* const previous_data = bytes_to_copy ? reinterpret_cast<const void*>(tensor.data_offset) : nullptr;
   std::vector<TensorBlock>& tensor_blocks = context.state->tensor_blocks;
-  auto tensor_block = std::ranges::find_if(tensor_blocks, [&](const TensorBlock& other) {
-    return other.tensor == tensor.id.index() && (!previous_data || other.block.address != previous_data);
+  auto tensor_block = std::ranges::find_if(tensor_blocks, [&](const TensorBlock& candidate) {
+    return candidate.tensor == tensor.id.index() && (!previous_data || candidate.block.address != previous_data);
   });
   if (tensor_block == tensor_blocks.end()) tensor_block = tensor_blocks.insert(tensor_block, {tensor.id.index(), {}});
   const uint64_t size = std::max<uint64_t>(static_cast<uint64_t>(bytes) * (keep_content ? 2 : 1), 1);
   // Reuse the block of an earlier execution if it is large enough. The tensor gets the whole block.
   if (tensor_block->block.size < size && reallocate_workspace(context, tensor_block->block, size) != 0)
-    return refuse(context, "VELT: no memory for a tensor of %zu bytes", size_t{size});
-  if (previous_data) std::memcpy(tensor_block->block.address, previous_data, kept_bytes);
+    return report_error(context, "VELT: no memory for a tensor of %zu bytes", size_t{size});
+  if (previous_data) std::memcpy(tensor_block->block.address, previous_data, bytes_to_copy);
   set_tensor_memory(context, tensor, tensor_block->block);
   return 0;
 }
@@ -326,7 +329,7 @@ int reallocate_tensor(GraphInternal& context, const IR::SerializedTensor& tensor
 int allocate_subgraph_workspace(GraphInternal& context, uint32_t subgraph, uint64_t size) {
   MemoryBlock& block = context.subgraph_workspaces[subgraph];
   if (reallocate_workspace(context, block, size) != 0)
-    return refuse(context, "Failed to allocate workspace of size %zu for subgraph %u\n", size_t{size}, subgraph);
+    return report_error(context, "Failed to allocate workspace of size %zu for subgraph %u\n", size_t{size}, subgraph);
   rebase_subgraph_tree_workspace(context, subgraph, reinterpret_cast<uintptr_t>(block.address));
   invalidate_addresses(context);
   return 0;

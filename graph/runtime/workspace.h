@@ -58,18 +58,19 @@ inline WorkspaceBinding& get_workspace_binding(GraphInternal& context, const IR:
 // - `unresolved_offsets`: offsets into the workspace.
 // - `resolved_addresses`: pointers. The offsets are converted when a part of the function is planned during its
 //   execution.
-// - `moved_addresses`: pointers, some of them to memory outside of the workspace. So the function has to be planned
-//   again before its next execution.
+// - `addresses_outside_workspace`: pointers, some of them to memory outside of the workspace. So the function has to be
+//   planned again before its next execution.
 enum : uint8_t {
   unresolved_offsets = 0,
   resolved_addresses = 1,
-  moved_addresses = 2
+  addresses_outside_workspace = 2
 };
 void resolve_workspace_addresses(GraphInternal& context, const IR::SerializedFunction& function);
 // Makes the context plan all functions with elided results again. Call this after a change of settings that allows or
 // prevents fusion: without fusion, these results need memory. Current sizes are kept.
 inline void replan_elided_results(GraphInternal& context) {
-  if (context.state->elides_results) std::ranges::fill(context.workspace_addresses_resolved, moved_addresses);
+  if (context.state->elides_results)
+    std::ranges::fill(context.workspace_addresses_resolved, addresses_outside_workspace);
 }
 
 // Moves a workspace tensor that has become too large into a block of its own. With `keep_content`, copies its old

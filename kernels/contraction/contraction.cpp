@@ -25,17 +25,17 @@ struct dimension {
 
 // The number of terms that are packed at a time. This is 8 less than a panel holds, since packing writes full groups of
 // 8 floats.
-constexpr size_t panel_depth = k_block_size - 8;
+constexpr size_t max_panel_terms = k_block_size - 8;
 constexpr size_t max_tile_rows = 256, max_tile_columns = 256;    // size of an output tile
 constexpr size_t max_l1_rows = 32;                 // rows of a tile whose panels stay in L1
 constexpr size_t register_rows = 8;                // fewer rows don't fill a register, and are summed one by one
 constexpr size_t min_packed_terms = 8;             // packing shorter sums takes longer than it saves
-// Terms of an fp32 partial sum. Longer sums would lose precision, since each addition rounds.
+// Maximum number of terms in an fp32 partial sum. Longer sums would lose precision, since each addition rounds.
 constexpr size_t max_sum_terms = 1 << 16;
-// Cache lines that are loaded between two uses of a line, if the line is evicted meanwhile.
+// If at least this many cache lines are loaded between two uses of a line, the line is evicted meanwhile.
 constexpr size_t min_evicted_lines = 64;
-// Terms of a transposed sum, so that two columns fit into a panel.
-constexpr size_t max_copied_terms = k_block_size * max_tile_rows / 2 - 32;
+// Maximum number of terms in a transposed sum: two columns of terms must fit into a panel.
+constexpr size_t max_transposed_terms = k_block_size * max_tile_rows / 2 - 32;
 
 struct tile_buffers {
   // A power of two would map all columns to the same cache sets.
@@ -95,7 +95,7 @@ struct contraction_plan {
 
   // Whether the operands can be multiplied without packing. Both need contiguous rows of fp32 elements, and the same
   // stride between terms.
-  bool can_multiply_in_place() const {
+  bool can_multiply_unpacked() const {
     const auto& [a_strides, b_strides] = params.sum_nest.stride;
     return !is_matrix_product && !params.fp16_sums && params.a_type == VELTDataTypeFloat32 &&
            params.b_type == VELTDataTypeFloat32 && rows.a_stride == 1 && rows.b_stride == 1 && rows.size % 8 == 0 &&
@@ -104,7 +104,7 @@ struct contraction_plan {
 
   // Returns the number of rows in a tile. There are fewer for long sums, so that their panels stay in L1.
   size_t rows_per_tile() const {
-    if (can_multiply_in_place()) return max_tile_rows;
+    if (can_multiply_unpacked()) return max_tile_rows;
     if (is_matrix_product) return columns.size == 1 ? 2 * max_l1_rows : max_tile_rows;
     return params.sum_nest.run_count() >= max_l1_rows ? max_l1_rows : max_tile_rows;
   }
@@ -121,19 +121,20 @@ struct contraction_plan {
     const size_t no_dimension = params.output_nest.rank;
     // Long sums that aren't matrix products read much more than they write. So they prefer dimensions that are
     // contiguous in an operand, unless these are short.
-    bool sums_a = false, sums_b = false;
-    const auto is_contiguous_input = [&](const dimension& d) {
-      return ((sums_a && d.a_stride == 1) || (sums_b && d.b_stride == 1)) && d.size > register_rows;
+    bool prefers_contiguous_a = false, prefers_contiguous_b = false;
+    const auto is_preferred_dimension = [&](const dimension& d) {
+      return ((prefers_contiguous_a && d.a_stride == 1) || (prefers_contiguous_b && d.b_stride == 1)) &&
+             d.size > register_rows;
     };
-    const auto row_priority = [&](const dimension& d) { return std::pair(is_contiguous_input(d), d.size); };
+    const auto row_priority = [&](const dimension& d) { return std::pair(is_preferred_dimension(d), d.size); };
     const auto find_largest = [&](auto&& is_candidate) {
-      size_t best = no_dimension;
+      size_t best_dimension = no_dimension;
       for (size_t k = 0; k < no_dimension; ++k)
         if (const dimension d = output_dimension(k);
             d.out_stride != 0 && is_candidate(d) &&
-            (best == no_dimension || row_priority(d) > row_priority(output_dimension(best))))
-          best = k;
-      return best;
+            (best_dimension == no_dimension || row_priority(d) > row_priority(output_dimension(best_dimension))))
+          best_dimension = k;
+      return best_dimension;
     };
     const auto find_row = [&] {
       return find_largest([](const dimension& d) { return d.a_stride != 0 && d.b_stride == 0; });
@@ -147,14 +148,14 @@ struct contraction_plan {
       const auto is_summed = [&](size_t operand) {
         return std::ranges::any_of(params.sum_nest.stride[operand], [](ptrdiff_t stride) { return stride != 0; });
       };
-      sums_a = is_summed(0), sums_b = is_summed(1);
+      prefers_contiguous_a = is_summed(0), prefers_contiguous_b = is_summed(1);
       row = find_row(), column = find_column();
     }
     const bool has_contiguous_dimension =
         find_largest([](const dimension& d) { return d.a_stride == 1 || d.b_stride == 1; }) != no_dimension;
     if (!has_contiguous_dimension && !(has_row && has_column) && !params.fp16_sums) choose_contiguous_sum_dimension();
     const bool has_common_contiguous_dimension = find_largest([&](const dimension& d) {
-                                                   return is_contiguous_input(d) && d.a_stride == d.b_stride;
+                                                   return is_preferred_dimension(d) && d.a_stride == d.b_stride;
                                                  }) != no_dimension;
     is_matrix_product = !params.fp16_sums && contiguous_dimension == 0 &&
                         ((has_row && has_column) || ((has_row || has_column) && params.sum_nest.run_count() >= 8 &&
@@ -168,7 +169,7 @@ struct contraction_plan {
         std::swap(row, column);
       return {row, column};
     }
-    row = find_largest([&](const dimension& d) { return d.out_stride == 1 || is_contiguous_input(d); });
+    row = find_largest([&](const dimension& d) { return d.out_stride == 1 || is_preferred_dimension(d); });
     return {row != no_dimension ? row : find_largest([](const dimension&) { return true; }), no_dimension};
   }
 
@@ -177,7 +178,7 @@ struct contraction_plan {
     size_t k = 0;
     for (; k < sums.rank && sums.stride[0][k] != 1 && sums.stride[1][k] != 1; ++k)
       terms_per_partial_sum *= sums.size[k];
-    if (k < sums.rank && terms_per_partial_sum >= min_evicted_lines && terms_per_partial_sum <= max_copied_terms)
+    if (k < sums.rank && terms_per_partial_sum >= min_evicted_lines && terms_per_partial_sum <= max_transposed_terms)
       contiguous_dimension = k;
   }
 
@@ -227,26 +228,26 @@ class tile_computation {
   // other dimensions.
   void compute_sums(ptrdiff_t a_offset, ptrdiff_t b_offset) {
     if (plan_.contiguous_dimension > 0) return sum_transposed_terms(a_offset, b_offset);
-    loop_nest outer = plan_.params.sum_nest;
-    const size_t inner_length = outer.rank > 0 ? outer.size[0] : outer.run_length;
-    const ptrdiff_t a_stride = outer.stride[0][0], b_stride = outer.stride[1][0];
-    if (outer.rank > 0) outer.remove_dimension(0);
+    loop_nest outer_nest = plan_.params.sum_nest;
+    const size_t inner_length = outer_nest.rank > 0 ? outer_nest.size[0] : outer_nest.run_length;
+    const ptrdiff_t a_stride = outer_nest.stride[0][0], b_stride = outer_nest.stride[1][0];
+    if (outer_nest.rank > 0) outer_nest.remove_dimension(0);
     const dimension& rows = plan_.rows;
     const bool has_contiguous_terms = a_stride == 1 && b_stride == 1 && tile_.height() >= max_l1_rows;
-    const bool is_short = outer.rank == 0 && inner_length < min_packed_terms && rows.a_stride != 1 &&
-                          rows.b_stride != 1 && !has_contiguous_terms;
-    if (!plan_.is_matrix_product && !plan_.params.fp16_sums && (is_short || tile_.height() < register_rows)) {
+    const bool is_short_sum = outer_nest.rank == 0 && inner_length < min_packed_terms && rows.a_stride != 1 &&
+                              rows.b_stride != 1 && !has_contiguous_terms;
+    if (!plan_.is_matrix_product && !plan_.params.fp16_sums && (is_short_sum || tile_.height() < register_rows)) {
       const auto first_row = static_cast<ptrdiff_t>(tile_.rows.begin);
-      return for_each_run(outer, all_runs(outer), [&](const std::array<ptrdiff_t, 2>& outer_offset, size_t) {
+      return for_each_run(outer_nest, all_runs(outer_nest), [&](const std::array<ptrdiff_t, 2>& outer_offset, size_t) {
         for (size_t first_term = 0, n; first_term < inner_length; first_term += n) {
           n = std::min(inner_length - first_term, max_sum_terms);
-          const auto p = static_cast<ptrdiff_t>(first_term);
-          kernels_.for_types[a_.type_index][b_.type_index].add_in_order(
+          const auto term_offset = static_cast<ptrdiff_t>(first_term);
+          kernels_.for_types[a_.type_index][b_.type_index].sum_rows_in_order(
               buffers_.sums, tile_.height(),
-              {element_ptr(a_, a_offset + outer_offset[0] + first_row * rows.a_stride + p * a_stride), rows.a_stride,
-               a_stride},
-              {element_ptr(b_, b_offset + outer_offset[1] + first_row * rows.b_stride + p * b_stride), rows.b_stride,
-               b_stride},
+              {element_ptr(a_, a_offset + outer_offset[0] + first_row * rows.a_stride + term_offset * a_stride),
+               rows.a_stride, a_stride},
+              {element_ptr(b_, b_offset + outer_offset[1] + first_row * rows.b_stride + term_offset * b_stride),
+               rows.b_stride, b_stride},
               n);
           count_terms_and_flush(n);
         }
@@ -255,12 +256,12 @@ class tile_computation {
     const bool uses_outer_products = plan_.is_matrix_product && plan_.columns.size == 1 && rows.a_stride == 1 &&
                                      rows.size > register_rows && plan_.params.sum_nest.run_count() < max_sum_terms;
     size_t depth = 0;
-    for_each_run(outer, all_runs(outer), [&](const std::array<ptrdiff_t, 2>& outer_offset, size_t) {
-      if (plan_.can_multiply_in_place())
-        return accumulate_in_place(inner_length, a_offset + outer_offset[0], b_offset + outer_offset[1],
+    for_each_run(outer_nest, all_runs(outer_nest), [&](const std::array<ptrdiff_t, 2>& outer_offset, size_t) {
+      if (plan_.can_multiply_unpacked())
+        return accumulate_unpacked(inner_length, a_offset + outer_offset[0], b_offset + outer_offset[1],
                                    static_cast<size_t>(a_stride));
       for (size_t p = 0; p < inner_length;) {
-        const size_t n = std::min(inner_length - p, panel_depth - depth);
+        const size_t n = std::min(inner_length - p, max_panel_terms - depth);
         const ptrdiff_t first_term = static_cast<ptrdiff_t>(p);
         p += n;
         if (uses_outer_products) {
@@ -271,7 +272,7 @@ class tile_computation {
         pack_terms(depth, n, a_offset + outer_offset[0] + first_term * a_stride, a_stride,
                    b_offset + outer_offset[1] + first_term * b_stride, b_stride);
         depth += n;
-        if (depth == panel_depth) accumulate_panels(depth), depth = 0;
+        if (depth == max_panel_terms) accumulate_panels(depth), depth = 0;
       }
     });
     if (depth > 0) accumulate_panels(depth);
@@ -285,10 +286,10 @@ class tile_computation {
     b_offset += static_cast<ptrdiff_t>(tile_.rows.begin) * plan_.rows.b_stride;
     const size_t contiguous_dim = plan_.contiguous_dimension, terms_per_sum = plan_.terms_per_partial_sum;
     const loop_nest<2, 16>& sums = plan_.params.sum_nest;
-    loop_nest<2, 16> inner, outer;
+    loop_nest<2, 16> inner_nest, outer_nest;
     for (size_t k = 1; k < sums.rank; ++k)
       if (k != contiguous_dim)
-        (k < contiguous_dim ? inner : outer).add(sums.size[k], {sums.stride[0][k], sums.stride[1][k]});
+        (k < contiguous_dim ? inner_nest : outer_nest).add(sums.size[k], {sums.stride[0][k], sums.stride[1][k]});
     // A power of two would map all columns to the same cache sets. Packing writes full groups of 8 floats.
     const size_t ld = round_up(terms_per_sum, 8) + 16, max_columns = std::min<size_t>(std::size(buffers_.a) / ld, 16);
     const auto transpose_operand = [&](const matrix& source, size_t operand, ptrdiff_t offset, size_t n,
@@ -296,23 +297,24 @@ class tile_computation {
       const auto& stride = sums.stride[operand];
       if (std::all_of(stride.begin(), stride.end(), [](ptrdiff_t s) { return s == 0; }))
         return source.offset_by(offset);               // a single element for all terms is read in place
-      for_each_run(inner, all_runs(inner), [&, out = buffer](const std::array<ptrdiff_t, 2>& start, size_t) mutable {
-        pack_matrix(with_strides(source, offset + start[operand], stride[0], stride[contiguous_dim]),
-                    {.columns = n, .rows = sums.size[0], .out = out, .out_stride = ld});
-        out += sums.size[0];
-      });
+      for_each_run(inner_nest, all_runs(inner_nest),
+                   [&, out = buffer](const std::array<ptrdiff_t, 2>& start, size_t) mutable {
+                     pack_matrix(with_strides(source, offset + start[operand], stride[0], stride[contiguous_dim]),
+                                 {.columns = n, .rows = sums.size[0], .out = out, .out_stride = ld});
+                     out += sums.size[0];
+                   });
       return matrix(buffer, VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(ld));
     };
-    for_each_run(outer, all_runs(outer), [&](const std::array<ptrdiff_t, 2>& start, size_t) {
-      for (size_t first = 0; first < sums.size[contiguous_dim]; first += max_columns) {
-        const size_t n = std::min(max_columns, sums.size[contiguous_dim] - first);
-        const auto begin = static_cast<ptrdiff_t>(first);
-        const matrix x =
-            transpose_operand(a_, 0, a_offset + start[0] + begin * sums.stride[0][contiguous_dim], n, buffers_.a);
-        const matrix y =
-            transpose_operand(b_, 1, b_offset + start[1] + begin * sums.stride[1][contiguous_dim], n, buffers_.b);
+    for_each_run(outer_nest, all_runs(outer_nest), [&](const std::array<ptrdiff_t, 2>& start, size_t) {
+      for (size_t first_column = 0; first_column < sums.size[contiguous_dim]; first_column += max_columns) {
+        const size_t n = std::min(max_columns, sums.size[contiguous_dim] - first_column);
+        const auto column_offset = static_cast<ptrdiff_t>(first_column);
+        const matrix x = transpose_operand(a_, 0, a_offset + start[0] + column_offset * sums.stride[0][contiguous_dim],
+                                           n, buffers_.a);
+        const matrix y = transpose_operand(b_, 1, b_offset + start[1] + column_offset * sums.stride[1][contiguous_dim],
+                                           n, buffers_.b);
         for (size_t j = 0; j < n; ++j) {
-          kernels_.for_types[x.type_index][y.type_index].add_in_order(
+          kernels_.for_types[x.type_index][y.type_index].sum_rows_in_order(
               buffers_.sums, 1, {x.element_ptr(0, j), 0, x.stride[0]}, {y.element_ptr(0, j), 0, y.stride[0]},
               terms_per_sum);
           count_terms_and_flush(terms_per_sum);
@@ -366,7 +368,7 @@ class tile_computation {
     count_terms_and_flush(depth);
   }
 
-  void accumulate_in_place(size_t depth, ptrdiff_t a_offset, ptrdiff_t b_offset, size_t stride) {
+  void accumulate_unpacked(size_t depth, ptrdiff_t a_offset, ptrdiff_t b_offset, size_t stride) {
     const auto first_element = [&](const matrix& m, ptrdiff_t offset) {
       return reinterpret_cast<const float*>(element_ptr(m, offset + static_cast<ptrdiff_t>(tile_.rows.begin)));
     };
@@ -443,11 +445,12 @@ int multiply_matrices(const contraction_plan& plan, void* out, const void* a, co
   const dimension &rows = plan.rows, &columns = plan.columns, &inner = plan.inner;
   view x = matrix_view(a, params.a_type, rows.size, inner.size, rows.a_stride, inner.a_stride),
        y = matrix_view(b, params.b_type, inner.size, columns.size, inner.b_stride, columns.b_stride);
-  const view c = matrix_view(out, params.out_type, rows.size, columns.size, rows.out_stride, columns.out_stride);
+  const view output_matrix =
+      matrix_view(out, params.out_type, rows.size, columns.size, rows.out_stride, columns.out_stride);
   static constexpr view no_bias;
   if (params.matrix_dims && params.matrix_dims->is_fully_connected && params.sum_nest.run_count() == 1 &&
       plan.accumulation_nest.run_count() == 1)
-    return fully_connected_batch(y, transposed(x), no_bias, c, {}, plan.batch, threads);
+    return fully_connected_batch(y, transposed(x), no_bias, output_matrix, {}, plan.batch, threads);
   bool accumulate = params.accumulate;
   int status = 0;
   for_each_run(plan.accumulation_nest, all_runs(plan.accumulation_nest),
@@ -457,7 +460,8 @@ int multiply_matrices(const contraction_plan& plan, void* out, const void* a, co
                        if (status != 0) return;
                        x.data = element_ptr(a, params.a_type, accumulation_offset[0] + offset[0]);
                        y.data = element_ptr(b, params.b_type, accumulation_offset[1] + offset[1]);
-                       status = gemm_batch(x, y, c, no_bias, params.alpha, accumulate ? 1 : 0, plan.batch, threads);
+                       status = gemm_batch(x, y, output_matrix, no_bias, params.alpha, accumulate ? 1 : 0, plan.batch,
+                                           threads);
                        accumulate = true;
                      });
                });
@@ -478,13 +482,13 @@ int compute_tiles(const contraction_plan& plan, void* out, const void* a, const 
   constexpr size_t min_chunk_macs = 1 << 13;                   // minimum work that a thread takes at a time
   const size_t chunk_size = std::clamp<size_t>(min_chunk_macs / macs_per_item, 1, batch_count);
   const size_t chunk_count = tiles_per_matrix * ceil_div(batch_count, chunk_size);
-  const auto compute_chunk = [&](size_t index, size_t) {
-    const size_t i = index % tiles_per_column * tile_rows,
-                 j = index % tiles_per_matrix / tiles_per_column * tile_columns,
-                 first_item = index / tiles_per_matrix * chunk_size;
-    tile_computation tile(
-        plan, out, a, b,
-        {{i, std::min(i + tile_rows, plan.rows.size)}, {j, std::min(j + tile_columns, plan.columns.size)}});
+  const auto compute_chunk = [&](size_t chunk_index, size_t) {
+    const size_t first_row = chunk_index % tiles_per_column * tile_rows,
+                 first_column = chunk_index % tiles_per_matrix / tiles_per_column * tile_columns,
+                 first_item = chunk_index / tiles_per_matrix * chunk_size;
+    tile_computation tile(plan, out, a, b,
+                          {{first_row, std::min(first_row + tile_rows, plan.rows.size)},
+                           {first_column, std::min(first_column + tile_columns, plan.columns.size)}});
     for_each_run(plan.batch, {first_item, std::min(first_item + chunk_size, batch_count)},
                  [&](const tensor_offsets& offset, size_t) { tile.compute_batch_item(offset); });
   };
@@ -514,7 +518,7 @@ void merge_accumulation_into_sums(contraction_params& params) {
 
 // Removes all terms, so that results are 0 or keep their values. Also removes the output dimensions with stride 0: if
 // an operand is empty, its other dimensions may have any size, and shouldn't be iterated over.
-void make_sums_empty(contraction_params& params) {
+void remove_all_terms(contraction_params& params) {
   for (size_t k = params.output_nest.rank; k-- > 0;)
     if (params.output_nest.stride[0][k] == 0) params.output_nest.remove_dimension(k);
   params.sum_nest = {.run_length = 0};
@@ -526,14 +530,14 @@ void make_sums_empty(contraction_params& params) {
 int contract(contraction_params&& params, void* out, const void* a, const void* b, size_t threads) {
   for (const VELTDataType type : {params.out_type, params.a_type, params.b_type})
     if (!is_gemm_float(gemm_type_index(type))) return -1;
-  const auto end = params.sum_nest.size.begin() + params.sum_nest.rank;
-  bool has_terms = std::find(params.sum_nest.size.begin(), end, 0) == end;
+  const auto sizes_end = params.sum_nest.size.begin() + params.sum_nest.rank;
+  bool has_terms = std::find(params.sum_nest.size.begin(), sizes_end, 0) == sizes_end;
   for (size_t k = 0; k < params.output_nest.rank; ++k) {
     if (params.output_nest.size[k] != 0) continue;
     if (params.output_nest.stride[0][k] != 0) return 0;
     has_terms = false;
   }
-  if (!has_terms) make_sums_empty(params);
+  if (!has_terms) remove_all_terms(params);
   else merge_accumulation_into_sums(params);
   const contraction_plan plan(params);
   if (plan.has_swapped_operands) std::swap(a, b);
@@ -542,17 +546,18 @@ int contract(contraction_params&& params, void* out, const void* a, const void* 
 }
 
 float dot_product(size_t n, VELTDataType a_type, const void* a, VELTDataType b_type, const void* b) {
-  const size_t i = gemm_type_index(a_type), j = gemm_type_index(b_type);
-  if (!is_gemm_float(i) || !is_gemm_float(j)) return std::numeric_limits<float>::quiet_NaN();
+  const size_t a_type_index = gemm_type_index(a_type), b_type_index = gemm_type_index(b_type);
+  if (!is_gemm_float(a_type_index) || !is_gemm_float(b_type_index)) return std::numeric_limits<float>::quiet_NaN();
   constexpr size_t max_terms = 1 << 20;
-  const dot_product_kernel multiply = for_this_processor(contraction_table).for_types[i][j].dot_product;
+  const dot_product_kernel kernel =
+      for_this_processor(contraction_table).for_types[a_type_index][b_type_index].dot_product;
   float sum = 0;
   for (; n > max_terms; n -= max_terms) {
-    sum += multiply(a, b, max_terms);
+    sum += kernel(a, b, max_terms);
     a = static_cast<const char*>(a) + max_terms * element_bytes(a_type);
     b = static_cast<const char*>(b) + max_terms * element_bytes(b_type);
   }
-  return sum + multiply(a, b, n);
+  return sum + kernel(a, b, n);
 }
 
 }  // namespace velt

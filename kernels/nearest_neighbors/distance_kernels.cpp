@@ -14,9 +14,9 @@ namespace {
 template <class E, class Sum = E>
 void compute_distances(const float* samples, size_t stride, size_t features, const float* queries, size_t n,
                        float* out) {
-  constexpr size_t step = sizeof(tile_rows) / sizeof(float);
-  static_assert(samples_per_block % step == 0);
-  for (size_t i = 0; i < n; i += step) {
+  constexpr size_t samples_per_step = sizeof(tile_rows) / sizeof(float);
+  static_assert(samples_per_block % samples_per_step == 0);
+  for (size_t i = 0; i < n; i += samples_per_step) {
     tile_rows sums[queries_per_pass];
     std::fill_n(sums, queries_per_pass, tile_rows(0.0f));
     for (size_t f = 0; f < features; ++f) {

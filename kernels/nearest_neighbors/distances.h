@@ -26,13 +26,13 @@ struct product_distance_args {
 
 struct distance_kernels {
   // Computes the distances between n samples and `queries_per_pass` queries, n being a multiple of `samples_per_block`.
-  // Feature f of sample i is samples[f * stride + i], and feature f of query q is compared[f * queries_per_pass + q].
-  // The distance between sample i and query q is written to to[q * n + i].
+  // Feature f of sample i is samples[f * stride + i], and feature f of query q is queries[f * queries_per_pass + q].
+  // The distance between sample i and query q is written to out[q * n + i].
   //
   // Squares are added in ascending order of the features. `fp16` rounds the result of each step to fp16, and
   // `fp16_fp32_sums` only rounds the distance.
-  using function = void(const float* samples, size_t stride, size_t features, const float* compared, size_t n,
-                        float* to);
+  using function = void(const float* samples, size_t stride, size_t features, const float* queries, size_t n,
+                        float* out);
   function *fp32, *fp16, *fp16_fp32_sums;
 
   // Computes the distances between x and each y from their dot products. If the vectors are so close that cancellation

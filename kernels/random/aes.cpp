@@ -11,31 +11,32 @@ namespace {
 
 constexpr uint8_t multiply_by_2(uint8_t x) { return static_cast<uint8_t>(x << 1 ^ (x >> 7) * 0x1b); }
 
-// Computes the S-box of AES, which consists of the inverse in GF(2^8), followed by an affine map. p takes the values of
-// all powers of the generator 3, and q is the inverse of p.
+// Computes the S-box of AES, which consists of the inverse in GF(2^8), followed by an affine map. `element` takes the
+// values of all powers of the generator 3, and `inverse` is the inverse of `element`.
 constexpr std::array<uint8_t, 256> make_sbox() {
   std::array<uint8_t, 256> table{};
-  uint8_t p = 1, q = 1;
+  uint8_t element = 1, inverse = 1;
   do {
-    p = static_cast<uint8_t>(p ^ multiply_by_2(p));
-    q = static_cast<uint8_t>(q ^ q << 1);
-    q = static_cast<uint8_t>(q ^ q << 2);
-    q = static_cast<uint8_t>(q ^ q << 4);
-    if (q & 0x80) q ^= 0x09;
-    table[p] = static_cast<uint8_t>(q ^ std::rotl(q, 1) ^ std::rotl(q, 2) ^ std::rotl(q, 3) ^ std::rotl(q, 4) ^ 0x63);
-  } while (p != 1);
+    element = static_cast<uint8_t>(element ^ multiply_by_2(element));
+    inverse = static_cast<uint8_t>(inverse ^ inverse << 1);
+    inverse = static_cast<uint8_t>(inverse ^ inverse << 2);
+    inverse = static_cast<uint8_t>(inverse ^ inverse << 4);
+    if (inverse & 0x80) inverse ^= 0x09;
+    table[element] = static_cast<uint8_t>(inverse ^ std::rotl(inverse, 1) ^ std::rotl(inverse, 2) ^
+                                          std::rotl(inverse, 3) ^ std::rotl(inverse, 4) ^ 0x63);
+  } while (element != 1);
   table[0] = 0x63;
   return table;
 }
 constexpr std::array<uint8_t, 256> sbox = make_sbox();
 
 void write_counter(uint64_t counter, uint8_t* block) {
-  const uint64_t bytes = __builtin_bswap64(counter);
+  const uint64_t big_endian_counter = __builtin_bswap64(counter);
   std::memset(block, 0, 8);
-  std::memcpy(block + 8, &bytes, 8);
+  std::memcpy(block + 8, &big_endian_counter, 8);
 }
 
-void encrypt(const uint8_t (&round_keys)[11][16], uint8_t* block) {
+void encrypt_block(const uint8_t (&round_keys)[11][16], uint8_t* block) {
   const auto add_key = [&](int round) {
     for (int i = 0; i < 16; ++i) block[i] ^= round_keys[round][i];
   };
@@ -44,9 +45,9 @@ void encrypt(const uint8_t (&round_keys)[11][16], uint8_t* block) {
     uint8_t substituted[16];
     for (int i = 0; i < 16; ++i) substituted[i] = sbox[block[(i + 4 * (i % 4)) % 16]];
     for (int i = 0; i < 16; ++i) {
-      const uint8_t *column = substituted + i / 4 * 4, a = column[i % 4], b = column[(i + 1) % 4],
+      const uint8_t *column = substituted + i / 4 * 4, value = column[i % 4], next_value = column[(i + 1) % 4],
                     column_sum = column[0] ^ column[1] ^ column[2] ^ column[3];
-      block[i] = round == 10 ? a : static_cast<uint8_t>(a ^ column_sum ^ multiply_by_2(a ^ b));
+      block[i] = round == 10 ? value : static_cast<uint8_t>(value ^ column_sum ^ multiply_by_2(value ^ next_value));
     }
     add_key(round);
   }
@@ -55,20 +56,20 @@ void encrypt(const uint8_t (&round_keys)[11][16], uint8_t* block) {
 // Encrypts eight blocks in parallel, to hide the latency of the AES instructions.
 [[gnu::target("aes,sse4.1")]] void encrypt_counters_aesni(const uint8_t (&round_keys)[11][16], uint64_t first_counter,
                                                           size_t count, std::byte* out) {
-  __m128i key[11];
-  for (int i = 0; i < 11; ++i) key[i] = _mm_load_si128(reinterpret_cast<const __m128i*>(round_keys[i]));
+  __m128i keys[11];
+  for (int i = 0; i < 11; ++i) keys[i] = _mm_load_si128(reinterpret_cast<const __m128i*>(round_keys[i]));
   constexpr size_t parallel_blocks = 8;
   for (size_t begin = 0; begin < count; begin += parallel_blocks) {
-    const size_t n = count - begin < parallel_blocks ? count - begin : parallel_blocks;
-    __m128i block[parallel_blocks];
+    const size_t block_count = count - begin < parallel_blocks ? count - begin : parallel_blocks;
+    __m128i blocks[parallel_blocks];
     for (size_t i = 0; i < parallel_blocks; ++i)
-      block[i] =
-          _mm_xor_si128(_mm_set_epi64x(static_cast<int64_t>(__builtin_bswap64(first_counter + begin + i)), 0), key[0]);
+      blocks[i] =
+          _mm_xor_si128(_mm_set_epi64x(static_cast<int64_t>(__builtin_bswap64(first_counter + begin + i)), 0), keys[0]);
     for (int round = 1; round < 10; ++round)
-      for (__m128i& state : block) state = _mm_aesenc_si128(state, key[round]);
+      for (__m128i& state : blocks) state = _mm_aesenc_si128(state, keys[round]);
     for (size_t i = 0; i < parallel_blocks; ++i) {
-      block[i] = _mm_aesenclast_si128(block[i], key[10]);
-      if (i < n) _mm_storeu_si128(reinterpret_cast<__m128i*>(out + (begin + i) * 16), block[i]);
+      blocks[i] = _mm_aesenclast_si128(blocks[i], keys[10]);
+      if (i < block_count) _mm_storeu_si128(reinterpret_cast<__m128i*>(out + (begin + i) * 16), blocks[i]);
     }
   }
 }
@@ -92,7 +93,7 @@ void aes128::encrypt_counters(uint64_t first_counter, size_t count, std::byte* o
   for (size_t i = 0; i < count; ++i) {
     uint8_t block[16];
     write_counter(first_counter + i, block);
-    encrypt(round_keys_, block);
+    encrypt_block(round_keys_, block);
     std::memcpy(out + i * 16, block, 16);
   }
 }

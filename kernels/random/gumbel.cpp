@@ -14,21 +14,22 @@ namespace {
 
 constexpr size_t stream_count = 16;
 
-// The process-wide states of the generator. Each word is replaced atomically, so concurrent calls get different states.
+// The process-wide states of the generator, one for each stream. Each state is replaced atomically, so concurrent calls
+// get different states.
 struct gumbel_state {
-  std::atomic<uint64_t> words[stream_count];
+  std::atomic<uint64_t> states[stream_count];
 
   gumbel_state() { seed(static_cast<uint64_t>(std::rand())); }
   void seed(uint64_t initial_seed) {
     auto low = static_cast<uint32_t>(initial_seed), high = static_cast<uint32_t>(initial_seed >> 32);
-    for (std::atomic<uint64_t>& word : words) {
+    for (std::atomic<uint64_t>& word : states) {
       low = low * 1103515245 + 12345;
       high = high * 1103515245 + 12345;
       word = uint64_t{high} << 32 | low;
     }
   }
 };
-gumbel_state& state() {
+gumbel_state& shared_gumbel_state() {
   return platform::lazy_static<[] { return gumbel_state(); }>();
 }
 
@@ -37,7 +38,7 @@ class gumbel_streams {
  public:
   gumbel_streams(float alpha, float beta) : alpha_(alpha), beta_(beta), states_(next_gumbel_seeds()) {}
   ~gumbel_streams() {
-    for (size_t k = 0; k < stream_count; ++k) state().words[k] = states_[k];
+    for (size_t k = 0; k < stream_count; ++k) shared_gumbel_state().states[k] = states_[k];
   }
   gumbel_streams(const gumbel_streams&) = delete;
 
@@ -61,40 +62,41 @@ class gumbel_streams {
 // Finds the index of the largest value. First finds the maximum of each of 16 interleaved groups, and then the largest
 // of these.
 struct running_argmax {
-  float value[stream_count], index[stream_count];
+  float max_values[stream_count], max_indices[stream_count];
 
   explicit running_argmax(size_t class_count) {
-    std::fill_n(value, stream_count, -std::numeric_limits<float>::infinity());
-    std::fill_n(index, stream_count, static_cast<float>(class_count));
+    std::fill_n(max_values, stream_count, -std::numeric_limits<float>::infinity());
+    std::fill_n(max_indices, stream_count, static_cast<float>(class_count));
   }
   void update(const float* values, const float* noise, size_t first, size_t n) {
     for (size_t i = 0; i < n; ++i) {
       const float sum = values[i] + noise[i];
-      if (!(sum > value[i])) continue;
-      value[i] = sum;
-      index[i] = static_cast<float>(first + i);
+      if (!(sum > max_values[i])) continue;
+      max_values[i] = sum;
+      max_indices[i] = static_cast<float>(first + i);
     }
   }
   float result() {
-    for (size_t width = stream_count / 2; width > 0; width /= 2)
-      for (size_t i = 0; i < width; ++i)
-        if (value[i + width] > value[i]) value[i] = value[i + width], index[i] = index[i + width];
-    return index[0];
+    for (size_t half_size = stream_count / 2; half_size > 0; half_size /= 2)
+      for (size_t i = 0; i < half_size; ++i)
+        if (max_values[i + half_size] > max_values[i])
+          max_values[i] = max_values[i + half_size], max_indices[i] = max_indices[i + half_size];
+    return max_indices[0];
   }
 };
 
 }  // namespace
 
-void seed_gumbel_state(uint64_t seed) { state().seed(seed); }
+void seed_gumbel_state(uint64_t seed) { shared_gumbel_state().seed(seed); }
 
 std::array<uint64_t, stream_count> next_gumbel_seeds() {
   std::array<uint64_t, stream_count> seeds;
   for (size_t k = 0; k < stream_count; ++k) {
-    uint64_t old_state = state().words[k], new_state;
+    uint64_t old_state = shared_gumbel_state().states[k], new_state;
     do {
       const uint32_t low_word = static_cast<uint32_t>(old_state) * 214013 + 2531011;
       new_state = uint64_t{low_word} << 32 | low_word;
-    } while (!state().words[k].compare_exchange_weak(old_state, new_state));
+    } while (!shared_gumbel_state().states[k].compare_exchange_weak(old_state, new_state));
     seeds[k] = old_state;
   }
   return seeds;
@@ -113,10 +115,10 @@ void gumbel_max_rows(float* out, size_t sample_count, const float* logits, size_
   gumbel_streams streams(alpha, beta);
   for (size_t sample = 0; sample < sample_count; ++sample) {
     running_argmax argmax(class_count);
-    const bool is_full = buffer.size != 0 && *buffer.filled_count >= buffer.size;
+    const bool is_buffer_full = buffer.size != 0 && *buffer.filled_count >= buffer.size;
     for (size_t i = 0; i < class_count; i += stream_count) {
       const size_t n = std::min(stream_count, class_count - i);
-      if (is_full && n == stream_count) {
+      if (is_buffer_full && n == stream_count) {
         argmax.update(logits + i, buffer.values + (streams.draw_word() & (buffer.size - stream_count)), i, n);
         continue;
       }

@@ -10,11 +10,11 @@
 namespace velt::VELT_ISA {
 namespace {
 
-void draw_pcg32(uint64_t* states, uint32_t* words, size_t groups) {
+void draw_pcg32(uint64_t* states, uint32_t* words, size_t group_count) {
   constexpr uint64_t multiplier_16 = 0x8d5e2ddc895abe41, increment_16 = 0x329cb23ce0f7aa50;
   uint64_t current_states[16];
   std::copy_n(states, 16, current_states);
-  for (; groups-- > 0; words += 16)
+  for (; group_count-- > 0; words += 16)
     for (int i = 0; i < 16; ++i) {
       words[i] = pcg32::output_word(current_states[i]);
       current_states[i] = current_states[i] * multiplier_16 + increment_16;
@@ -59,22 +59,22 @@ void apply_dropout(const uint32_t* words, size_t n, uint32_t threshold, float sc
 template <class Logarithm>
 void box_muller(const uint32_t* words, size_t pair_count, float mean, float deviation, float* out,
                 Logarithm logarithm) {
-  alignas(64) uint32_t radii[16] = {}, angles[16] = {};
-  alignas(64) float first[16], second[16];
-  for (size_t i = 0; i < pair_count; ++i) radii[i] = words[2 * i], angles[i] = words[2 * i + 1];
+  alignas(64) uint32_t radius_words[16] = {}, angle_words[16] = {};
+  alignas(64) float cosine_values[16], sine_values[16];
+  for (size_t i = 0; i < pair_count; ++i) radius_words[i] = words[2 * i], angle_words[i] = words[2 * i + 1];
   for (size_t i = 0; i < pair_count; i += 8) {
-    const lanes a = word_to_float::load(radii + i) * lanes(0x1p-32f),
-                half_turns = word_to_float::load(angles + i) * lanes(0x1p-31f);
+    const lanes uniform = word_to_float::load(radius_words + i) * lanes(0x1p-32f),
+                half_turns = word_to_float::load(angle_words + i) * lanes(0x1p-31f);
     // log(0) is replaced by log(2^-127)
-    const lanes radius = sqrt(select(a == lanes(0.0f), lanes(-88.0296936f), logarithm(a)) * lanes(-2.0f));
+    const lanes radius = sqrt(select(uniform == lanes(0.0f), lanes(-88.0296936f), logarithm(uniform)) * lanes(-2.0f));
     // 0, 1 or 2
     const lanes nearest_half_turn = round_to_nearest(half_turns), remainder = half_turns - nearest_half_turn;
-    const lanes sign = (nearest_half_turn == lanes(1.0f)) & lanes(-0.0f);
-    const auto transform = [&](lanes sine) { return radius * (sine ^ sign) * lanes(deviation) + lanes(mean); };
-    transform(sin_pi(lanes(0.5f) - abs(remainder))).store(first + i);
-    transform(sin_pi(remainder)).store(second + i);
+    const lanes sign_mask = (nearest_half_turn == lanes(1.0f)) & lanes(-0.0f);
+    const auto to_normal = [&](lanes sine) { return radius * (sine ^ sign_mask) * lanes(deviation) + lanes(mean); };
+    to_normal(sin_pi(lanes(0.5f) - abs(remainder))).store(cosine_values + i);
+    to_normal(sin_pi(remainder)).store(sine_values + i);
   }
-  for (size_t i = 0; i < pair_count; ++i) out[2 * i] = first[i], out[2 * i + 1] = second[i];
+  for (size_t i = 0; i < pair_count; ++i) out[2 * i] = cosine_values[i], out[2 * i + 1] = sine_values[i];
 }
 
 // Complete blocks of 32 values use a faster logarithm than the remaining values.
@@ -119,55 +119,57 @@ void sum_weight_blocks(const float* weights, size_t n, double* sums) {
 // Rejection sampling. Each integer takes as many random bits as the largest allowed value has. If the bits exceed the
 // range, the next bits are taken, so that all values have the same probability.
 
-// Draws `groups` groups of n integers. Each integer has its own random word, and a group takes further bits until all
-// of its integers are in range. Meanwhile, integers that are in range already may be replaced by other valid ones.
-template <class word, size_t n, class W>
-void draw_bounded_integers(random_stream& stream, size_t groups, W first, W last, W* out) {
-  constexpr int bits = sizeof(word) * 8;
-  constexpr size_t max_words = 4096 / sizeof(word[n]);
-  const int width = std::bit_width(last);
-  const word mask = static_cast<word>(width == 0 ? 0 : ~uint64_t{0} >> (64 - width));
-  alignas(64) word words[max_words][n];
-  size_t used = 0, available = 0;
-  for (; groups > 0; --groups, out += n) {
-    word bit_buffer[n], values[n] = {}, is_pending[n];
-    std::fill_n(is_pending, n, word{1});
-    for (int remaining_bits = -1;; remaining_bits -= width) {
-      if (remaining_bits < width) {
-        if (used == available) {               // each remaining group needs at least one word per integer
-          used = 0, available = std::min(max_words, groups);
-          stream.draw(reinterpret_cast<uint32_t*>(words), available * sizeof(word[n]) / sizeof(uint32_t));
+// Draws `group_count` groups of `group_size` integers. Each integer has its own random word, and a group takes further
+// bits until all of its integers are in range. Meanwhile, integers that are in range already may be replaced by other
+// valid ones.
+template <class Word, size_t group_size, class Integer>
+void draw_bounded_integers(random_stream& stream, size_t group_count, Integer first, Integer last, Integer* out) {
+  constexpr int bits = sizeof(Word) * 8;
+  constexpr size_t max_buffered_groups = 4096 / sizeof(Word[group_size]);
+  const int candidate_bits = std::bit_width(last);
+  const Word mask = static_cast<Word>(candidate_bits == 0 ? 0 : ~uint64_t{0} >> (64 - candidate_bits));
+  alignas(64) Word words[max_buffered_groups][group_size];
+  size_t used_groups = 0, buffered_groups = 0;
+  for (; group_count > 0; --group_count, out += group_size) {
+    Word bit_buffer[group_size], accepted_values[group_size] = {}, is_pending[group_size];
+    std::fill_n(is_pending, group_size, Word{1});
+    for (int remaining_bits = -1;; remaining_bits -= candidate_bits) {
+      if (remaining_bits < candidate_bits) {
+        if (used_groups == buffered_groups) {  // each remaining group needs at least one word per integer
+          used_groups = 0, buffered_groups = std::min(max_buffered_groups, group_count);
+          stream.draw(reinterpret_cast<uint32_t*>(words),
+                      buffered_groups * sizeof(Word[group_size]) / sizeof(uint32_t));
         }
-        std::copy_n(words[used++], n, bit_buffer);
+        std::copy_n(words[used_groups++], group_size, bit_buffer);
         // 64-bit words are drawn with the upper half first
-        if constexpr (n == 1 && bits == 64) bit_buffer[0] = std::rotl(bit_buffer[0], 32);
+        if constexpr (group_size == 1 && bits == 64) bit_buffer[0] = std::rotl(bit_buffer[0], 32);
         remaining_bits = bits;
       }
-      word any_pending = 0;
+      Word any_pending = 0;
 #pragma GCC unroll 1                           // without this, GCC unrolls the loop into scalar code
-      for (size_t i = 0; i < n; ++i) {
-        const word candidate = bit_buffer[i] & mask;
+      for (size_t i = 0; i < group_size; ++i) {
+        const Word candidate = bit_buffer[i] & mask;
         const bool is_in_range = candidate <= last;
-        values[i] = is_in_range ? candidate : values[i];
-        is_pending[i] = is_in_range ? word{0} : is_pending[i];
+        accepted_values[i] = is_in_range ? candidate : accepted_values[i];
+        is_pending[i] = is_in_range ? Word{0} : is_pending[i];
         any_pending |= is_pending[i];
-        bit_buffer[i] = static_cast<word>(bit_buffer[i] >> width % bits);
+        bit_buffer[i] = static_cast<Word>(bit_buffer[i] >> candidate_bits % bits);
       }
       if (!any_pending) break;
     }
-    for (size_t i = 0; i < n; ++i) out[i] = static_cast<W>(first + values[i]);
+    for (size_t i = 0; i < group_size; ++i) out[i] = static_cast<Integer>(first + accepted_values[i]);
   }
 }
 
 // Draws n integers. Those after the last complete group of 64 bytes are drawn one by one, from words of at least 32
 // bits.
-template <class W> void draw_integers(random_stream& stream, size_t n, uint64_t low, uint64_t count, void* out) {
-  constexpr size_t group_size = 64 / sizeof(W);
-  const W first = static_cast<W>(low), last = static_cast<W>(count - 1);
-  W* const typed_out = static_cast<W*>(out);
-  draw_bounded_integers<W, group_size>(stream, n / group_size, first, last, typed_out);
-  draw_bounded_integers<std::common_type_t<W, uint32_t>, 1>(stream, n % group_size, first, last,
-                                                            typed_out + n / group_size * group_size);
+template <class Integer> void draw_integers(random_stream& stream, size_t n, uint64_t low, uint64_t count, void* out) {
+  constexpr size_t group_size = 64 / sizeof(Integer);
+  const Integer first = static_cast<Integer>(low), last = static_cast<Integer>(count - 1);
+  Integer* const typed_out = static_cast<Integer*>(out);
+  draw_bounded_integers<Integer, group_size>(stream, n / group_size, first, last, typed_out);
+  draw_bounded_integers<std::common_type_t<Integer, uint32_t>, 1>(stream, n % group_size, first, last,
+                                                                  typed_out + n / group_size * group_size);
 }
 
 }  // namespace

@@ -29,13 +29,16 @@ void pcg32_stream::draw(uint32_t* words, size_t count) {
 
 // Combines `count` steps of the generator into one multiplication and one addition, by repeated squaring.
 void pcg32_stream::skip(uint64_t count) {
-  uint64_t factor = 1, addend = 0, power = pcg32::multiplier, sum = pcg32::increment;
+  uint64_t combined_multiplier = 1, combined_increment = 0, step_multiplier = pcg32::multiplier,
+           step_increment = pcg32::increment;
   for (; count > 0; count /= 2) {
-    if (count % 2) factor *= power, addend = addend * power + sum;
-    sum *= power + 1;
-    power *= power;
+    if (count % 2)
+      combined_multiplier *= step_multiplier,
+          combined_increment = combined_increment * step_multiplier + step_increment;
+    step_increment *= step_multiplier + 1;
+    step_multiplier *= step_multiplier;
   }
-  for (uint64_t& state : states) state = state * factor + addend;
+  for (uint64_t& state : states) state = state * combined_multiplier + combined_increment;
 }
 
 // --- Keystream -------------------------------------------------------------------------------------------------
@@ -44,30 +47,32 @@ void keystream::draw(const aes128& cipher, uint32_t* words, size_t count) {
   if (count == 0) return;
   auto* out = reinterpret_cast<std::byte*>(words);
   uint64_t block_offset = position % 16, next_counter = counter + position / 16;
-  size_t bytes = count * sizeof *words;
+  size_t remaining_bytes = count * sizeof *words;
   const auto copy_partial_block = [&] {        // copies the rest or the beginning of a cipher block
     std::byte cipher_block[16];
     cipher.encrypt_counters(next_counter++, 1, cipher_block);
-    const size_t n = std::min<size_t>(16 - block_offset, bytes);
-    std::memcpy(out, cipher_block + block_offset, n);
-    out += n, bytes -= n, block_offset = 0;
+    const size_t copied_bytes = std::min<size_t>(16 - block_offset, remaining_bytes);
+    std::memcpy(out, cipher_block + block_offset, copied_bytes);
+    out += copied_bytes, remaining_bytes -= copied_bytes, block_offset = 0;
   };
   if (block_offset != 0) copy_partial_block();
-  cipher.encrypt_counters(next_counter, bytes / 16, out);
-  next_counter += bytes / 16, out += bytes / 16 * 16, bytes %= 16;
-  if (bytes != 0) copy_partial_block();
+  cipher.encrypt_counters(next_counter, remaining_bytes / 16, out);
+  next_counter += remaining_bytes / 16, out += remaining_bytes / 16 * 16, remaining_bytes %= 16;
+  if (remaining_bytes != 0) copy_partial_block();
   position += count * sizeof *words;
-  // At the end of a block, the position stays there instead of moving to the start of the next block.
-  const uint64_t blocks = (position - 1) / block_bytes;
-  counter += blocks * (block_bytes / 16), position -= blocks * block_bytes;
+  // A block has `block_bytes` bytes. At its end, the position stays there instead of moving to the start of the next
+  // block.
+  const uint64_t completed_blocks = (position - 1) / block_bytes;
+  counter += completed_blocks * (block_bytes / 16), position -= completed_blocks * block_bytes;
 }
 
 void keystream::skip(uint64_t count) {
   if (count == 0) return;
-  // Counts in units of 16 bytes, because the number of bytes could overflow.
-  const uint64_t bytes = position + count % 4 * 4, units = count / 4 + bytes / 16, blocks = units / (block_bytes / 16);
-  counter += blocks * (block_bytes / 16);
-  position = units % (block_bytes / 16) * 16 + bytes % 16;
+  // Counts in cipher blocks of 16 bytes, because the number of bytes could overflow.
+  const uint64_t partial_bytes = position + count % 4 * 4, cipher_blocks = count / 4 + partial_bytes / 16,
+                 completed_blocks = cipher_blocks / (block_bytes / 16);
+  counter += completed_blocks * (block_bytes / 16);
+  position = cipher_blocks % (block_bytes / 16) * 16 + partial_bytes % 16;
 }
 
 // --- Both generators -------------------------------------------------------------------------------------------

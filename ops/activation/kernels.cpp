@@ -19,7 +19,7 @@ bool are_parameters_valid(const Operands& operands, uint64_t min_elements) {
     const IR::SerializedTensor& tensor = operands.input(i);
     const VELTDataType type = operands.type_of(tensor);
     if (!is_floating(type) || !operands.is_static(tensor) ||
-        operands.extent_bytes(tensor) / element_bytes(type) < min_elements)
+        operands.byte_size_or_zero(tensor) / element_bytes(type) < min_elements)
       return false;
   }
   return true;
@@ -85,8 +85,8 @@ bool verify(const velt_graph_softmax_params& record, const Operands& operands) {
   };
   add(std::max<uint64_t>(record.axis_size, 1), record.out_axis_stride, record.in_axis_stride);
   add(record.outer_size, record.out_outer_stride, record.in_outer_stride);
-  return is_nest_in_bounds<2>(nest, {{{operands.reachable_bytes(operands.output()), bits},
-                                      {operands.reachable_bytes(operands.input()), bits}}});
+  return is_nest_in_bounds<2>(nest, {{{operands.bytes_to_storage_end(operands.output()), bits},
+                                      {operands.bytes_to_storage_end(operands.input()), bits}}});
 }
 
 bool verify(const velt_graph_softmax_dynamic_params& record, const Operands& operands) {

@@ -34,7 +34,7 @@ bool all_have_type(const Operands& operands, VELTDataType type, size_t count) {
 // Whether each constant that is an input has a static shape and at least one element.
 bool are_constants_valid(const Operands& operands) {
   for (size_t i = 1; i < operands.input_count(); ++i)
-    if (!operands.is_static(operands.input(i)) || operands.extent_bytes(operands.input(i)) < 2) return false;
+    if (!operands.is_static(operands.input(i)) || operands.byte_size_or_zero(operands.input(i)) < 2) return false;
   return true;
 }
 

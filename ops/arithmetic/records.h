@@ -112,7 +112,7 @@ bool verify_runs(const elementwise_runs<N>& runs, const Operands& operands, cons
   if (runs.num_contiguous_regions == 0 || count_runs(nest) != runs.num_contiguous_regions) return false;
   std::array<OperandMemory, N> memory;
   for (size_t i = 0; i < N; ++i)
-    memory[i] = {operands.reachable_bytes(operands[i]), static_cast<unsigned>(8 * element_size[i]), broadcast[i]};
+    memory[i] = {operands.bytes_to_storage_end(operands[i]), static_cast<unsigned>(8 * element_size[i]), broadcast[i]};
   return is_nest_in_bounds(nest, memory);
 }
 

@@ -91,7 +91,7 @@ PatternPointer make_rotation_pattern() {
   const auto column_pattern = [](std::string_view name) {
     return produced_by("squeeze", {{"input", make_any_pattern(name)}});
   };
-  const auto negated = commutative_op("mul", column_pattern("second"), make_constant_pattern({}, constant_is(-1)));
+  const auto negated = commutative_op("mul", column_pattern("second"), make_constant_pattern({}, value_equals(-1)));
   const auto stacks_along_last_axis = [](const Tensor& pairs, PatternMatchResult&) {
     return producer_of<op::stack>(&pairs)->axis + 1 == int64_t(pairs.rank());
   };

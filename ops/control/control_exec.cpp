@@ -112,13 +112,14 @@ namespace {
 
 int execute_callee(const OpCall& call, const Callee& callee, std::span<velt_graph_argument_t> arguments) {
   if (callee.context->weights_size_needed && !callee.context->data_section.data())
-    return refuse(*callee.context, "%s has no weights. Please use VELTGraphContextSetWeights on its context first.",
-                  get_function_name(*callee.context, *callee.function));
+    return report_error(*callee.context,
+                        "%s has no weights. Please use VELTGraphContextSetWeights on its context first.",
+                        get_function_name(*callee.context, *callee.function));
   const ScopedCallState saved(writable_context(call), *callee.context);
   if (const int result = set_args(*callee.context, arguments, *callee.function, false)) return result;
   if (!callee.context->shapes_supplied[callee.function->index])
-    return refuse(*callee.context, "Dynamic input shapes were not set before calling %s",
-                  get_function_name(*callee.context, *callee.function));
+    return report_error(*callee.context, "Dynamic input shapes were not set before calling %s",
+                        get_function_name(*callee.context, *callee.function));
   if (grow_workspace(*callee.context, *callee.function) != 0) return -1;
   return GraphExecute(*callee.context, callee.function->top_subgraph);
 }

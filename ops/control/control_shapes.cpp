@@ -53,7 +53,7 @@ int deduce_cond_shapes(const ShapeCall& call) {
     for (size_t k = 0; k < sizes.rank(); ++k) {
       const int64_t then_size = then_sizes[i][k], else_size = sizes[k];
       if (then_size == else_size || !sizes.is_dynamic(k)) continue;
-      if (!has_difference) choice = call.choose_size();
+      if (!has_difference) choice = call.choose_assumed_size();
       has_difference = true;
       const int64_t largest = then_size < 0 || else_size < 0 ? IR::dynamic_size : std::max(then_size, else_size);
       sizes.force_size(k, choice == SizeChoice::largest ? largest : choice == SizeChoice::first ? then_size : else_size);
@@ -84,7 +84,7 @@ int deduce_call_shapes(const ShapeCall& call) {
   }
   // Discard the function's memory plan, which may be too small for the sizes of this call.
   if (!call.is_executing) discard_workspace_plan(*callee.context, *callee.function);
-  const ScopedAssignment may_not_run_scope(callee.context->state->may_not_run, call.is_uncertain);
+  const ScopedAssignment may_be_skipped_scope(callee.context->state->may_be_skipped, call.is_speculative);
   const ScopedAssignment choices_scope(callee.context->state->size_choices, call.context.state->size_choices);
   const int result = set_dynamic_shapes(*callee.context, *callee.function, {shapes.data(), argument_count});
   if (result < 0) return -1;

@@ -44,7 +44,7 @@ bool is_block_workspace(const Operands& operands, const IR::SerializedTensor& te
 }
 
 bool can_hold_flag(const Operands& operands, const IR::SerializedTensor& tensor) {
-  return !operands.is_static(tensor) || operands.extent_bytes(tensor) >= 1;
+  return !operands.is_static(tensor) || operands.byte_size_or_zero(tensor) >= 1;
 }
 
 // Whether the tensors of loop variable i are valid:

@@ -41,7 +41,7 @@ bool has_valid_operands(const Operands& operands, bool has_bias, const compact_d
   const auto has_size_and_type = [&](const IR::SerializedTensor& tensor, uint64_t expected_bytes, VELTDataType type) {
     return operands.type_of(tensor) == type &&
            // the executor compares dynamic sizes
-           (!operands.is_static(tensor) || operands.extent_bytes(tensor) == expected_bytes);
+           (!operands.is_static(tensor) || operands.byte_size_or_zero(tensor) == expected_bytes);
   };
   return weight_bytes && is_floating(weights.data_type) &&
          has_size_and_type(operands.input(1), *weight_bytes, weights.data_type) &&

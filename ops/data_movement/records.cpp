@@ -75,7 +75,7 @@ static bool verify_copy(const velt_graph_copy_params& record, VELTDataType dest_
 
 bool verify(const velt_graph_copy_params& record, const Operands& operands) {
   return verify_copy(record, record.dest_type == 0 ? record.type : record.dest_type,
-                     operands.reachable_bytes(operands.output()), operands.reachable_bytes(operands.input()));
+                     operands.bytes_to_storage_end(operands.output()), operands.bytes_to_storage_end(operands.input()));
 }
 
 bool is_output_in_bounds(const velt_graph_copy_params& record, uint64_t offset, uint64_t output_bytes) {
@@ -89,18 +89,18 @@ bool is_output_in_bounds(const velt_graph_copy_params& record, uint64_t offset, 
 // With a third input, the offset of the slice is only known at run time. `execute_slice_update_op` checks it then.
 bool verify(const velt_graph_slice_update_params& record, const Operands& operands) {
   const VELTDataType type = record.update_copy.type;
-  const uint64_t output_bytes = operands.reachable_bytes(operands.output());
+  const uint64_t output_bytes = operands.bytes_to_storage_end(operands.output());
   return type == record.input_copy.type && element_bytes(type) != 0 &&
-         verify_copy(record.input_copy, type, output_bytes, operands.reachable_bytes(operands.input(0))) &&
-         verify_copy(record.update_copy, type, output_bytes, operands.reachable_bytes(operands.input(1))) &&
+         verify_copy(record.input_copy, type, output_bytes, operands.bytes_to_storage_end(operands.input(0))) &&
+         verify_copy(record.update_copy, type, output_bytes, operands.bytes_to_storage_end(operands.input(1))) &&
          is_output_in_bounds(record.update_copy, operands.input_count() < 3 ? record.update_copy.dest_type : 0,
                              output_bytes);
 }
 
 bool verify(const velt_graph_slice_grad_params& record, const Operands& operands) {
-  const uint64_t output_bytes = operands.reachable_bytes(operands.output());
+  const uint64_t output_bytes = operands.bytes_to_storage_end(operands.output());
   return element_bytes(record.copy.type) != 0 &&
-         verify_copy(record.copy, record.copy.type, output_bytes, operands.reachable_bytes(operands.input())) &&
+         verify_copy(record.copy, record.copy.type, output_bytes, operands.bytes_to_storage_end(operands.input())) &&
          is_output_in_bounds(record.copy, record.dest_offset, output_bytes);
 }
 
@@ -155,8 +155,9 @@ bool verify(const velt_graph_transpose_params& record, const Operands& operands)
   if (*runs == 0) return true;
   return record.batch_count == *runs / (record.rows * record.cols) &&
          (!record.use_dispatch || (record.batches_per_block != 0 && record.tile_rows != 0 && record.tile_cols != 0)) &&
-         is_nest_in_bounds<2>(nest, {{{operands.reachable_bytes(operands.output()), element_bits(record.data_type)},
-                                      {operands.reachable_bytes(operands.input()), element_bits(record.data_type)}}});
+         is_nest_in_bounds<2>(nest,
+                              {{{operands.bytes_to_storage_end(operands.output()), element_bits(record.data_type)},
+                                {operands.bytes_to_storage_end(operands.input()), element_bits(record.data_type)}}});
 }
 
 }  // namespace velt

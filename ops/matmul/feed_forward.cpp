@@ -95,7 +95,7 @@ bool has_valid_feed_forward_operands(const Operands& operands) {
   return n > 0 && k % block_columns == 0 && n % block_columns == 0 && is_bias(first_bias, n) &&
          is_bias(second_bias, k) && weights && buffer_size && scratch.size[1] >= *buffer_size &&
          scratch.stride[1] == 1 && static_cast<size_t>(scratch.stride[0]) >= scratch.size[1] &&
-         operands.extent_bytes(operands[4]) >= *weights && operands.extent_bytes(operands[6]) >= *weights;
+         operands.byte_size_or_zero(operands[4]) >= *weights && operands.byte_size_or_zero(operands[6]) >= *weights;
 }
 
 constexpr KernelRow feed_forward_kernel_rows[] = {

@@ -251,7 +251,7 @@ bool verify(const velt_graph_matmul_params& record, const Operands& operands) {
     return make_tensor_shape_view(operands.graph, tensor).size[tensor.rank - 1];
   };
   const auto capacity = [&](const IR::SerializedTensor& tensor) {
-    return operands.reachable_bytes(tensor) / element_bytes(operands.type_of(tensor));
+    return operands.bytes_to_storage_end(tensor) / element_bytes(operands.type_of(tensor));
   };
   // Whether a tensor contains all elements that the record addresses. They are a batch of matrices with contiguous
   // rows.

@@ -39,9 +39,10 @@ neighbor_lists* neighbor_lists::create(uint32_t capacity, uint32_t features, uin
   // With 16 elements of padding, the features of a sample map to different cache sets.
   const size_t stride = align_up(size_t{capacity}, samples_per_block) + 16;
   array_layout layout;
-  const size_t samples = layout.add_array(features, stride), max_distances = layout.add_array(capacity, 1),
-               distances = layout.add_array(capacity, k), indices = layout.add_array(capacity, k),
-               queries = layout.add_array(features, queries_per_pass);
+  const size_t samples_offset = layout.add_array(features, stride),
+               max_distances_offset = layout.add_array(capacity, 1), distances_offset = layout.add_array(capacity, k),
+               indices_offset = layout.add_array(capacity, k),
+               queries_offset = layout.add_array(features, queries_per_pass);
   const auto bytes = checked_mul(layout.total_size, sizeof(float));
   constexpr size_t header_size = align_up(sizeof(neighbor_lists), size_t{64});
   const auto total_bytes = checked_add(bytes, header_size);
@@ -52,10 +53,10 @@ neighbor_lists* neighbor_lists::create(uint32_t capacity, uint32_t features, uin
   auto* const arrays = reinterpret_cast<float*>(static_cast<std::byte*>(memory) + header_size);
   lists->capacity_ = capacity, lists->features_ = features, lists->k_ = k, lists->feature_stride_ = stride;
   lists->type_ = type, lists->parameters_ = copy_filter_parameters(parameters);
-  lists->samples_ = arrays + samples, lists->max_distances_ = arrays + max_distances,
-  lists->distances_ = arrays + distances;
-  lists->indices_ = reinterpret_cast<int32_t*>(arrays + indices), lists->queries_ = arrays + queries;
-  std::fill(lists->max_distances_, arrays + indices, std::numeric_limits<float>::infinity());
+  lists->samples_ = arrays + samples_offset, lists->max_distances_ = arrays + max_distances_offset,
+  lists->distances_ = arrays + distances_offset;
+  lists->indices_ = reinterpret_cast<int32_t*>(arrays + indices_offset), lists->queries_ = arrays + queries_offset;
+  std::fill(lists->max_distances_, arrays + indices_offset, std::numeric_limits<float>::infinity());
   std::fill_n(lists->indices_, size_t{capacity} * k, -1);
   return lists;
 }
@@ -100,7 +101,7 @@ void neighbor_lists::insert_neighbor(size_t sample, float distance, size_t neigh
 void neighbor_lists::compare_chunk(size_t first, size_t count, size_t first_query) {
   const distance_kernels& kernels = for_this_processor(distance_table);
   const size_t query_count = std::min(queries_per_pass, sample_count_ - first_query),
-               updated_in_chunk = updated_sample_count_ > first ? std::min(count, updated_sample_count_ - first) : 0,
+               compared_in_chunk = compared_sample_count_ > first ? std::min(count, compared_sample_count_ - first) : 0,
                padded_count = align_up(count, samples_per_block);
   for (size_t f = 0; f < features_; ++f)
     for (size_t q = 0; q < queries_per_pass; ++q)
@@ -120,7 +121,7 @@ void neighbor_lists::compare_chunk(size_t first, size_t count, size_t first_quer
                        [](float max_distance) { return max_distance > 128; });
   };
   if (has_fp16_sums &&
-      (accepts_distant_samples(first_query, query_count) || accepts_distant_samples(first, updated_in_chunk)) &&
+      (accepts_distant_samples(first_query, query_count) || accepts_distant_samples(first, compared_in_chunk)) &&
       std::count(distances, distances + query_count * padded_count, infinity) != 0) {
     float fp32_sum_distances[queries_per_pass * chunk_size];
     kernels.fp16_fp32_sums(samples_ + first, feature_stride_, features_, queries_, padded_count, fp32_sum_distances);
@@ -130,7 +131,7 @@ void neighbor_lists::compare_chunk(size_t first, size_t count, size_t first_quer
   for (size_t q = 0; q < query_count; ++q) {
     const float* const query_distances = distances + q * padded_count;
     const size_t changed_count =
-        kernels.find_below_each(query_distances, max_distances_ + first, updated_in_chunk, found_indices);
+        kernels.find_below_each(query_distances, max_distances_ + first, compared_in_chunk, found_indices);
     for (size_t i = 0; i < changed_count; ++i)
       insert_neighbor(first + found_indices[i], query_distances[found_indices[i]], first_query + q);
     const size_t candidate_count =
@@ -143,11 +144,11 @@ void neighbor_lists::compare_chunk(size_t first, size_t count, size_t first_quer
 // Compares all new samples with all samples. Each list gets its candidates in ascending order of their indices, so the
 // result doesn't depend on the number of updates.
 void neighbor_lists::update_lists() {
-  if (updated_sample_count_ == sample_count_) return;
+  if (compared_sample_count_ == sample_count_) return;
   for (size_t first = 0; first < sample_count_; first += chunk_size)
-    for (size_t first_query = updated_sample_count_; first_query < sample_count_; first_query += queries_per_pass)
+    for (size_t first_query = compared_sample_count_; first_query < sample_count_; first_query += queries_per_pass)
       compare_chunk(first, std::min(chunk_size, sample_count_ - first), first_query);
-  updated_sample_count_ = sample_count_;
+  compared_sample_count_ = sample_count_;
 }
 
 int neighbor_lists::get_neighbors(int32_t sample, int32_t* indices, void* distances) {

@@ -27,7 +27,7 @@ class neighbor_lists {
   void insert_neighbor(size_t sample, float distance, size_t neighbor);
 
   size_t capacity_, features_, k_, feature_stride_;
-  size_t sample_count_ = 0, updated_sample_count_ = 0;
+  size_t sample_count_ = 0, compared_sample_count_ = 0;
   VELTDataType type_;
   stored_filter_parameters parameters_;
 

@@ -18,39 +18,41 @@ class pose_network {
       : layout_(layout), tensors_(tensors), step_(step) {}
 
   bool compute_step() const {
-    const auto [a, b] = step_.scratch;
+    const auto [first_scratch, second_scratch] = step_.scratch;
     const size_t state_size = layout_.sizes.state;
-    return run_dense(encoder_0, step_.x, a, VELTActivationFunctionReLU) &&
-           run_dense(encoder_2, a, b, VELTActivationFunctionReLU) && run_cell(cell_1, b, 0) &&
-           run_cell(cell_2, step_.h_out, state_size) &&
-           run_dense(decoder_1, step_.h_out + state_size, a, VELTActivationFunctionReLU) &&
-           run_dense(decoder_3, a, b, VELTActivationFunctionReLU) &&
-           run_dense(decoder_5, b, step_.y, VELTActivationFunctionIdentity);
+    return run_dense(encoder_0, step_.x, first_scratch, VELTActivationFunctionReLU) &&
+           run_dense(encoder_2, first_scratch, second_scratch, VELTActivationFunctionReLU) &&
+           run_cell(cell_1, second_scratch, 0) && run_cell(cell_2, step_.h_out, state_size) &&
+           run_dense(decoder_1, step_.h_out + state_size, first_scratch, VELTActivationFunctionReLU) &&
+           run_dense(decoder_3, first_scratch, second_scratch, VELTActivationFunctionReLU) &&
+           run_dense(decoder_5, second_scratch, step_.y, VELTActivationFunctionIdentity);
   }
 
  private:
-  bool run_dense(size_t bias, const float* in, float* out, VELTActivationFunction function) const {
-    return multiply_matrix(bias + 1, tensors_ + layout_.offset[bias], in, out, function);
+  bool run_dense(size_t bias_index, const float* in, float* out, VELTActivationFunction function) const {
+    return multiply_matrix(bias_index + 1, tensors_ + layout_.offset[bias_index], in, out, function);
   }
 
-  bool multiply_matrix(size_t matrix, const float* bias, const float* in, float* out,
+  bool multiply_matrix(size_t matrix_index, const float* bias, const float* in, float* out,
                        VELTActivationFunction function) const {
     const auto vector = [](const float* data, size_t n) { return matrix_view(data, VELTDataTypeFloat32, n, 1, 1, 0); };
-    const size_t k = layout_.sizes[pose_tensors[matrix].inputs], n = layout_.sizes[pose_tensors[matrix].outputs];
+    const size_t k = layout_.sizes[pose_tensors[matrix_index].inputs],
+                 n = layout_.sizes[pose_tensors[matrix_index].outputs];
     VELTActivation activation{};
     activation.function = function;
-    const view weights = matrix_view(tensors_ + layout_.offset[matrix], VELTDataTypeFloat32, k, n,
-                                   static_cast<ptrdiff_t>(layout_.row_stride[matrix]), 1);
+    const view weights = matrix_view(tensors_ + layout_.offset[matrix_index], VELTDataTypeFloat32, k, n,
+                                   static_cast<ptrdiff_t>(layout_.row_stride[matrix_index]), 1);
     return fully_connected(vector(in, k), weights, vector(bias, n), vector(out, n), activation, 1) == 0;
   }
 
   // Executes an LSTM cell, whose units start at `first_unit` in the state vectors. Gates are stored in the order input,
   // forget, output, candidate.
-  bool run_cell(size_t cell, const float* in, size_t first_unit) const {
+  bool run_cell(size_t cell_index, const float* in, size_t first_unit) const {
     const auto [input_sums, gates] = step_.scratch;
     const size_t n = layout_.sizes.state;
-    if (!multiply_matrix(cell + 1, tensors_ + layout_.offset[cell], in, input_sums, VELTActivationFunctionIdentity) ||
-        !multiply_matrix(cell + 2, input_sums, step_.h_in + first_unit, gates, VELTActivationFunctionIdentity))
+    if (!multiply_matrix(cell_index + 1, tensors_ + layout_.offset[cell_index], in, input_sums,
+                         VELTActivationFunctionIdentity) ||
+        !multiply_matrix(cell_index + 2, input_sums, step_.h_in + first_unit, gates, VELTActivationFunctionIdentity))
       return false;
     VELTActivation sigmoid{}, tanh{};
     sigmoid.function = VELTActivationFunctionSigmoid, tanh.function = VELTActivationFunctionTanh;

@@ -14,15 +14,17 @@
 namespace velt {
 namespace {
 
-bool is_sized_array(VELTDataLayout layout) { return layout == VELTDataLayoutVector || (layout & 0xfffe) == 0x8000; }
+bool is_vector_or_tensor_layout(VELTDataLayout layout) {
+  return layout == VELTDataLayoutVector || (layout & 0xfffe) == 0x8000;
+}
 
 // Converts a descriptor to a view. Dimension 0 has the classes or the samples.
 bool load_view(const VELTNDArrayDescriptor& descriptor, view& tensor) {
-  return (is_sized_array(descriptor.layout) && ndarray_to_last_major(descriptor, tensor) == 0) ||
+  return (is_vector_or_tensor_layout(descriptor.layout) && ndarray_to_last_major(descriptor, tensor) == 0) ||
          log_error("VELT Random: Invalid descriptor");
 }
 
-bool have_matching_rows(const view& a, const view& b) {
+bool have_contiguous_matching_rows(const view& a, const view& b) {
   return a.stride[0] == 1 && b.stride[0] == 1 && a.rank == b.rank &&
          std::equal(a.size + 1, a.size + std::max<size_t>(a.rank, 1), b.size + 1);
 }
@@ -44,10 +46,10 @@ class categorical_sampler {
   }
 
   float sample(uint32_t word) {
-    const double* const last = block_sums_ + count_blocks(count_) - 1;
-    const double target = word * 0x1p-32 * *last;
-    const auto block = static_cast<size_t>(std::upper_bound(block_sums_, last, target) - block_sums_);
-    if (block != loaded_block_) load_block(block);
+    const double* const last_block_sum = block_sums_ + count_blocks(count_) - 1;
+    const double target = word * 0x1p-32 * *last_block_sum;
+    const auto block = static_cast<size_t>(std::upper_bound(block_sums_, last_block_sum, target) - block_sums_);
+    if (block != loaded_block_) compute_class_sums(block);
     const double target_in_block = std::min(block == 0 ? target : target - block_sums_[block - 1], max_target_);
     int64_t class_in_block = 0;
     for (size_t i = 0; i < padded_size_; ++i) class_in_block += class_sums_[i] <= target_in_block;
@@ -55,7 +57,7 @@ class categorical_sampler {
   }
 
  private:
-  void load_block(size_t block) {
+  void compute_class_sums(size_t block) {
     loaded_block_ = block;
     const size_t first = block * block_size, n = std::min(block_size, count_ - first);
     double sum = 0;
@@ -81,28 +83,29 @@ int fill_categorical(random_stream& stream, const view& out, const view& probabi
   const VELTDataType type = out.data_type;
   if (!is_floating(type) || probabilities.data_type != type)
     return report_failure_with_errno("VELT Random Fill Categorical Float: Unsupported data type");
-  const size_t samples = out.size[0], count = probabilities.size[0];
-  const size_t block_count = categorical_sampler::count_blocks(count);
-  const call_scratch memory(parameters, block_count + count / 2 + 1, sizeof(double));
-  if (!memory.data) return -1;
-  auto* const block_sums = static_cast<double*>(memory.data);
+  const size_t sample_count = out.size[0], class_count = probabilities.size[0];
+  const size_t block_count = categorical_sampler::count_blocks(class_count);
+  const call_scratch scratch(parameters, block_count + class_count / 2 + 1, sizeof(double));
+  if (!scratch.data) return -1;
+  auto* const block_sums = static_cast<double*>(scratch.data);
   auto* const weights = reinterpret_cast<float*>(block_sums + block_count);
   const element_conversion to_fp32(type, VELTDataTypeFloat32), from_fp32(VELTDataTypeFloat32, type);
   loop_nest<2> rows;
   for (size_t k = 1; k < out.rank; ++k) rows.add(out.size[k], {out.stride[k], probabilities.stride[k]});
   const size_t bytes = element_bytes(type);
   for_each_run(rows, all_runs(rows), [&](const auto& offset, size_t) {
-    to_fp32.convert(count, element_ptr(probabilities, offset[1]), weights);
-    if (are_logits) softmax_across_rows(VELTDataTypeFloat32, softmax_kind::softmax, weights, weights, 1, count, count);
-    categorical_sampler sampler(weights, count, block_sums);
+    to_fp32.convert(class_count, element_ptr(probabilities, offset[1]), weights);
+    if (are_logits)
+      softmax_across_rows(VELTDataTypeFloat32, softmax_kind::softmax, weights, weights, 1, class_count, class_count);
+    categorical_sampler sampler(weights, class_count, block_sums);
     auto* result = element_ptr(out, offset[0]);
-    for (size_t begin = 0; begin < samples; begin += 16, result += 16 * bytes) {
-      const size_t n = std::min<size_t>(16, samples - begin);
+    for (size_t begin = 0; begin < sample_count; begin += 16, result += 16 * bytes) {
+      const size_t n = std::min<size_t>(16, sample_count - begin);
       uint32_t words[16] = {};
-      float choices[16];
+      float sampled_classes[16];
       stream.draw(words, n);
-      for (size_t i = 0; i < n; ++i) choices[i] = sampler.sample(words[i]);
-      from_fp32.convert(n, choices, result);
+      for (size_t i = 0; i < n; ++i) sampled_classes[i] = sampler.sample(words[i]);
+      from_fp32.convert(n, sampled_classes, result);
     }
   });
   return 0;
@@ -112,7 +115,7 @@ int random_fill_categorical(random_generator& generator, const VELTNDArrayDescri
                             const VELTNDArrayDescriptor& probabilities, bool are_logits) {
   view out_view, probability_view;
   if (out.layout != probabilities.layout || !load_view(out, out_view) || !load_view(probabilities, probability_view) ||
-      !have_matching_rows(out_view, probability_view) || !out_view.data || !probability_view.data)
+      !have_contiguous_matching_rows(out_view, probability_view) || !out_view.data || !probability_view.data)
     return report_failure_with_errno("VELT Random Fill Categorical Float: Invalid descriptor");
   const std::lock_guard guard(generator.lock);
   return fill_categorical(generator.stream, out_view, probability_view, are_logits, generator.parameters);

@@ -15,7 +15,7 @@ struct float_filler {
   // Depends on `kind`: low and (high - low) / 2^32, or mean and standard deviation, or the probability.
   float first, second;
   // If high - low overflows, values are drawn from half of the range, and doubled.
-  bool is_halved;
+  bool doubles_values;
   VELTDataType type;
   static constexpr bool must_run_in_order = false;
 
@@ -43,7 +43,7 @@ struct float_filler {
       case random_distribution::bernoulli: return kernels.fill_bernoulli(words, n, first, out);
       default: kernels.fill_uniform(words, n, first, second, out);
     }
-    if (is_halved)
+    if (doubles_values)
       for (size_t i = 0; i < n; ++i) out[i] *= 2;
   }
 };
@@ -93,13 +93,14 @@ bool check_distribution(const float_distribution& distribution, VELTDataType typ
 float_filler make_float_filler(const float_distribution& distribution, VELTDataType type) {
   float_filler filler = {distribution.kind, distribution.first, distribution.second, false, type};
   if (distribution.kind != random_distribution::uniform) return filler;
-  const float width = distribution.second - distribution.first,
-              rounded_width = type == VELTDataTypeFloat16 ? to_float(to_half(width)) : width;
-  filler.is_halved = std::isinf(width) && std::isfinite(distribution.first) && std::isfinite(distribution.second);
-  if (filler.is_halved) filler.first /= 2;
-  filler.second = (filler.is_halved            ? distribution.second / 2 - distribution.first / 2
-                   : std::isinf(rounded_width) ? width
-                                               : rounded_width) *
+  const float range_size = distribution.second - distribution.first,
+              rounded_range_size = type == VELTDataTypeFloat16 ? to_float(to_half(range_size)) : range_size;
+  filler.doubles_values =
+      std::isinf(range_size) && std::isfinite(distribution.first) && std::isfinite(distribution.second);
+  if (filler.doubles_values) filler.first /= 2;
+  filler.second = (filler.doubles_values            ? distribution.second / 2 - distribution.first / 2
+                   : std::isinf(rounded_range_size) ? range_size
+                                                    : rounded_range_size) *
                   0x1p-32f;
   return filler;
 }

@@ -11,15 +11,17 @@ namespace velt {
 namespace {
 
 struct integer_filler {
-  uint64_t low, count;                         // the range begins at `low` and has `count` values, modulo 2^64
-  size_t size;                                 // size of an element in bytes
+  uint64_t low, value_count;                   // the range begins at `low` and has `value_count` values, modulo 2^64
+  size_t element_size;                         // size of an element in bytes
   // Rejected values make the number of random words unpredictable, so chunks can't skip words.
   bool must_run_in_order;
 
-  uint64_t count_words(uint64_t n) const { return n * size / 64 * 16 + n % (64 / size) * (size == 8 ? 2 : 1); }
+  uint64_t count_words(uint64_t n) const {
+    return n * element_size / 64 * 16 + n % (64 / element_size) * (element_size == 8 ? 2 : 1);
+  }
 
   void fill(random_stream& stream, size_t n, void* out) const {
-    for_this_processor(random_table).fill_integers[std::countr_zero(size)](stream, n, low, count, out);
+    for_this_processor(random_table).fill_integers[std::countr_zero(element_size)](stream, n, low, value_count, out);
   }
 };
 

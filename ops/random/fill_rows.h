@@ -26,19 +26,20 @@ inline loop_nest<1> make_row_nest(const view& out) {
 template <class Filler> void fill_rows(random_stream& stream, const view& out, size_t threads, const Filler& filler) {
   constexpr size_t default_chunk_size = 16384;
   const loop_nest<1> nest = make_row_nest(out);
-  const size_t rows = nest.run_count(), length = nest.run_length;
-  if (rows == 0) return;
-  work_split split = make_single_chunk(rows, length);
-  if (!filler.must_run_in_order && threads != 1 && rows * length > default_chunk_size)
-    split = {true, rows, std::max<size_t>(1, default_chunk_size / length), std::min(length, default_chunk_size)};
+  const size_t row_count = nest.run_count(), row_length = nest.run_length;
+  if (row_count == 0) return;
+  work_split split = make_single_chunk(row_count, row_length);
+  if (!filler.must_run_in_order && threads != 1 && row_count * row_length > default_chunk_size)
+    split = {true, row_count, std::max<size_t>(1, default_chunk_size / row_length),
+             std::min(row_length, default_chunk_size)};
   random_stream final_stream = stream;
-  for_each_chunk(split, length, threads, [&](range chunk_rows, size_t first, size_t count) {
+  for_each_chunk(split, row_length, threads, [&](range chunk_rows, size_t first, size_t count) {
     random_stream chunk_stream = stream;
-    chunk_stream.skip(chunk_rows.begin * filler.count_words(length) + filler.count_words(first));
+    chunk_stream.skip(chunk_rows.begin * filler.count_words(row_length) + filler.count_words(first));
     for_each_run(nest, chunk_rows, [&](const auto& row, size_t) {
       filler.fill(chunk_stream, count, element_ptr(out, row[0] + static_cast<ptrdiff_t>(first)));
     });
-    if (chunk_rows.end == rows && first + count == length) final_stream = chunk_stream;
+    if (chunk_rows.end == row_count && first + count == row_length) final_stream = chunk_stream;
   });
   stream = final_stream;
 }

@@ -13,7 +13,7 @@
 namespace velt {
 namespace {
 
-constexpr size_t count_parameters(random_distribution kind) {
+constexpr size_t count_distribution_parameters(random_distribution kind) {
   return kind == random_distribution::categorical ? 0 : kind == random_distribution::bernoulli ? 1 : 2;
 }
 
@@ -40,7 +40,7 @@ int execute_random_op(const OpCall& call) {
   float_distribution distribution = {kind, std::bit_cast<float>(record.first), std::bit_cast<float>(record.second),
                                      true};
   if (record.has_seed_input) {
-    const size_t parameter_count = count_parameters(kind);
+    const size_t parameter_count = count_distribution_parameters(kind);
     for (size_t i = 0; i < parameter_count; ++i) {
       const std::optional<float> value =
           get_tensor_scalar_as_float(call.context, call.input(input_count - 1 - parameter_count + i));
@@ -62,7 +62,7 @@ int deduce_random_shape(const ShapeCall& call) {
     const std::string error_text = QEF::shape_rules::random_categorical(input_sizes(call), record.size(), result);
     return write_output_shape(call, error_text, result);
   }
-  const size_t parameter_count = record.has_seed_input ? count_parameters(kind) + 1 : 0;
+  const size_t parameter_count = record.has_seed_input ? count_distribution_parameters(kind) + 1 : 0;
   if (call.op.input_count == parameter_count) return 0;
   if (record.is_shaped_like) return write_output_shape(call, {}, input_sizes(call));
   if (!call.has_input_values(0)) return mark_sizes_unknown(call);
@@ -84,7 +84,7 @@ static bool verify(const random_op_params& record, const Operands& operands) {
   };
   if (kind > random_distribution::bernoulli || record.is_shaped_like > 1 || record.has_seed_input > 1) return false;
   const bool is_categorical = kind == random_distribution::categorical;
-  const size_t parameter_count = record.has_seed_input ? count_parameters(kind) + 1 : 0,
+  const size_t parameter_count = record.has_seed_input ? count_distribution_parameters(kind) + 1 : 0,
                input_count = operands.input_count(),
                min_input_count = parameter_count + record.is_shaped_like + is_categorical;
   if (input_count < min_input_count || input_count > min_input_count + 1 || operands.output().rank > max_rank)

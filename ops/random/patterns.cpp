@@ -11,18 +11,18 @@ namespace {
 bool is_scalar(const Tensor& tensor, PatternMatchResult&) { return tensor.num_elements() == 1; }
 
 // Whether samples are drawn from a single row of logits.
-bool is_choice_from_single_row(const Tensor& choices, PatternMatchResult& match) {
-  const auto& op = *producer_of<op::random>(&choices);
+bool has_single_row_of_logits(const Tensor& samples, PatternMatchResult& match) {
+  const auto& op = *producer_of<op::random>(&samples);
   const Tensor& logits = *op.input("input");
-  return op.logits && op.inputs().size() == 1 && choices.num_elements() > 0 && !logits.shape.empty() &&
+  return op.logits && op.inputs().size() == 1 && samples.num_elements() > 0 && !logits.shape.empty() &&
          logits.num_elements() == logits.shape.back() && is_floating(match["input"]->data_type);
 }
 
 // Matches the sampling operation. In models that were converted to fp16 or bf16, a cast converts the logits to fp32
 // first.
-PatternPointer make_choice_pattern(PatternPointer logits, bool has_cast) {
+PatternPointer make_sampling_pattern(PatternPointer logits, bool has_cast) {
   if (has_cast) logits = produced_by("cast", {{"input", std::move(logits)}});
-  return produced_by("random_categorical", {{"input", std::move(logits)}}, {.predicate = is_choice_from_single_row});
+  return produced_by("random_categorical", {{"input", std::move(logits)}}, {.predicate = has_single_row_of_logits});
 }
 PatternPointer make_difference_pattern(PatternPointer x, PatternPointer y) {
   return produced_by("sub", {{"input0", std::move(x)}, {"input1", std::move(y)}});
@@ -30,17 +30,17 @@ PatternPointer make_difference_pattern(PatternPointer x, PatternPointer y) {
 
 // Matches samples from x - log(sum(exp(x))), with a reshape before the sampling.
 PatternPointer make_gumbelmax_pattern(const PatternPointer& x, PatternPointer log_sum, bool has_cast) {
-  return make_choice_pattern(produced_by("reshape", {{"input", make_difference_pattern(x, std::move(log_sum))}}),
-                             has_cast);
+  return make_sampling_pattern(produced_by("reshape", {{"input", make_difference_pattern(x, std::move(log_sum))}}),
+                               has_cast);
 }
-PatternPointer make_plain_pattern(bool has_cast) {
+PatternPointer make_log_sum_exp_pattern(bool has_cast) {
   const auto x = make_any_pattern("input");
   return make_gumbelmax_pattern(x, produced_by("reduce_log_sum_exp", {{"input", x}}, {.predicate = is_scalar}),
                                 has_cast);
 }
 
 // Matches the same formula with exp(x - max(x)), which is numerically stable.
-PatternPointer make_centered_pattern(bool has_cast) {
+PatternPointer make_centered_log_sum_exp_pattern(bool has_cast) {
   const auto x = make_any_pattern("input");
   const auto max_logit = produced_by("reduce_max", {{"input", x}}, {.predicate = is_scalar});
   const auto centered_log_sum =
@@ -50,19 +50,19 @@ PatternPointer make_centered_pattern(bool has_cast) {
 }
 
 // Matches c - log(sum(exp(c))), where c = x - max(x), if log, sum and exp are separate operations.
-PatternPointer make_written_out_pattern(bool has_cast) {
+PatternPointer make_separate_operations_pattern(bool has_cast) {
   const auto x = make_any_pattern("input");
   const auto centered = make_difference_pattern(x, produced_by("reduce_max", {{"input", x}}, {.predicate = is_scalar}));
   const auto sum = produced_by("reduce_sum", {{"input", produced_by("exp", {{"input", centered}})}},
                                {.predicate = is_scalar});
-  return make_choice_pattern(make_difference_pattern(centered, produced_by("log", {{"input", sum}})), has_cast);
+  return make_sampling_pattern(make_difference_pattern(centered, produced_by("log", {{"input", sum}})), has_cast);
 }
 
 // Replaces the matched operations by `gumbelmax`, which only supports fp32. Adds casts if necessary.
 bool rewrite_gumbelmax(const PatternMatchResult& match) {
   Subgraph& block = *match.root->owner;
-  Operation& choice = *block.sole_producer_of(match.root);
-  const copy_description copy = {"copy", "internal.copy", std::string(choice.location)};
+  Operation& sampling_op = *block.sole_producer_of(match.root);
+  const copy_description copy = {"copy", "internal.copy", std::string(sampling_op.location)};
   const auto get_fp32_tensor = [&](Tensor* tensor) {
     return tensor->data_type == VELTDataTypeFloat32
                ? tensor
@@ -70,9 +70,9 @@ bool rewrite_gumbelmax(const PatternMatchResult& match) {
   };
   Tensor *const logits = match["input"], *const input = get_fp32_tensor(logits),
                 *const output = get_fp32_tensor(match.root);
-  auto op = make_internal_op<op::gumbelmax>("gumbelmax", choice.location);
+  auto op = make_internal_op<op::gumbelmax>("gumbelmax", sampling_op.location);
   op->set_input("input", input);
-  block.retire_operation(&choice);
+  block.retire_operation(&sampling_op);
   op->set_output("output", output);
   if (input != logits) insert_copy(block, copy, logits, input);
   block.add_operation(std::move(op));
@@ -86,7 +86,8 @@ Fusions random_fusions() {
   constexpr auto is_enabled = is_optimized_for<PredefinedOptimization::WaveRNN>;
   Fusions fusions;
   for (const bool has_cast : {false, true})
-    for (const auto make_pattern : {make_plain_pattern, make_centered_pattern, make_written_out_pattern})
+    for (const auto make_pattern :
+         {make_log_sum_exp_pattern, make_centered_log_sum_exp_pattern, make_separate_operations_pattern})
       fusions.push_back({make_pattern(has_cast), rewrite_gumbelmax, is_enabled});
   return fusions;
 }

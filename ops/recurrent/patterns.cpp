@@ -10,7 +10,7 @@ namespace {
 using op::gru_fused;
 
 PatternPointer make_one_minus_pattern(PatternPointer x, PatternDetails details = {}) {
-  return produced_by("sub", {{"input0", make_constant_pattern({}, constant_is(1))}, {"input1", std::move(x)}},
+  return produced_by("sub", {{"input0", make_constant_pattern({}, value_equals(1))}, {"input1", std::move(x)}},
                      std::move(details));
 }
 
@@ -97,7 +97,7 @@ PatternPointer make_grufused_reset_gate_backward_pattern() {
 PatternPointer make_grufused_update_gate_backward_pattern() {
   const auto delta = make_any_pattern("gru_grad");
   const auto candidate_term = commutative_op("mul", commutative_op("mul", delta, make_any_pattern("tanh")),
-                                             make_constant_pattern({}, constant_is(-1)));
+                                             make_constant_pattern({}, value_equals(-1)));
   const auto state_term = commutative_op("mul", delta, make_any_pattern("state"));
   return commutative_op("mul", commutative_op("add", candidate_term, state_term), make_sigmoid_derivative_pattern(),
                         {.predicate = has_matching_tensors<gru_pass::update_backward>});

@@ -39,13 +39,13 @@ int compute_dot_products(const vector_sets& sets, VELTDataType product_type, voi
   return internal_gemm(args);
 }
 
-// Converts dot products to cosines: divides them by the lengths of both vectors. Overwrites `squares`, the squared
+// Converts dot products to cosines: divides them by the lengths of both vectors. Overwrites `lengths`, the squared
 // lengths, with the inverse lengths. `out` may alias `products`.
-void compute_cosines(const vector_sets& sets, const float* products, float* squares, float* out) {
-  for (uint64_t i = 0; i < sets.x_count + sets.y_count; ++i) squares[i] = 1 / std::sqrt(squares[i]);
-  const float* const y_inverse_lengths = squares + sets.x_count;
+void compute_cosines(const vector_sets& sets, const float* products, float* lengths, float* out) {
+  for (uint64_t i = 0; i < sets.x_count + sets.y_count; ++i) lengths[i] = 1 / std::sqrt(lengths[i]);
+  const float* const y_inverse_lengths = lengths + sets.x_count;
   for (uint64_t i = 0; i < sets.x_count; ++i, products += sets.y_count, out += sets.y_count)
-    for (uint64_t j = 0; j < sets.y_count; ++j) out[j] = products[j] * y_inverse_lengths[j] * squares[i];
+    for (uint64_t j = 0; j < sets.y_count; ++j) out[j] = products[j] * y_inverse_lengths[j] * lengths[i];
 }
 
 void compute_distances(const vector_sets& sets, const float* products, const float* squares, float* out) {

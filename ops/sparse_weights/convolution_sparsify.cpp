@@ -19,30 +19,31 @@ namespace {
 constexpr const char* no_memory_message = "VELT Convolution Sparse: failed to allocate memory to sparsify COO";
 constexpr const char* too_dense_message = "VELT Convolution Sparsify: weights aren't sparse, most values are non zero";
 
-std::optional<size_t> count_weights(const VELTNDArrayDescriptor& w) {
+std::optional<size_t> count_weights(const VELTNDArrayDescriptor& weights) {
   std::optional<size_t> count = 1;
-  for (size_t k = 0; k < 4; ++k) count = checked_mul(count, w.size[k]);
+  for (size_t k = 0; k < 4; ++k) count = checked_mul(count, weights.size[k]);
   return count;
 }
 
 // Whether the weights can be encoded without loss.
-bool is_fp32_or_fp16(const VELTNDArrayDescriptor& w) {
-  return w.data_type == VELTDataTypeFloat32 || w.data_type == VELTDataTypeFloat16;
+bool is_fp32_or_fp16(const VELTNDArrayDescriptor& weights) {
+  return weights.data_type == VELTDataTypeFloat32 || weights.data_type == VELTDataTypeFloat16;
 }
 
 // Lists all nonzero weights, by output channel. Returns false if more than half of the weights are nonzero.
 bool list_nonzero_weights(const VELTNDArrayDescriptor& weights, weight_lists& lists) {
-  const VELTNDArrayDescriptor w = ndarray_with_strides(weights);
-  const element_conversion to_fp32(w.data_type, VELTDataTypeFloat32);
-  const size_t width = w.size[0], max_count = *count_weights(w) / 2;
+  const VELTNDArrayDescriptor strided_weights = ndarray_with_strides(weights);
+  const element_conversion to_fp32(strided_weights.data_type, VELTDataTypeFloat32);
+  const size_t width = strided_weights.size[0], max_count = *count_weights(strided_weights) / 2;
   std::vector<float> row(width);
-  for (uint32_t o = 0; o < w.size[3]; ++o) {
-    for (uint32_t i = 0; i < w.size[2]; ++i)
-      for (uint32_t y = 0; y < w.size[1]; ++y) {
-        const size_t row_offset = o * w.stride[3] + i * w.stride[2] + y * w.stride[1];
-        const std::byte* const row_data = element_ptr(w, row_offset);
-        if (w.stride[0] == 1) to_fp32.convert(width, row_data, row.data());
-        else to_fp32.convert_transposed(1, width, row_data, w.stride[0], row.data(), width);
+  for (uint32_t o = 0; o < strided_weights.size[3]; ++o) {
+    for (uint32_t i = 0; i < strided_weights.size[2]; ++i)
+      for (uint32_t y = 0; y < strided_weights.size[1]; ++y) {
+        const size_t row_offset =
+            o * strided_weights.stride[3] + i * strided_weights.stride[2] + y * strided_weights.stride[1];
+        const std::byte* const row_data = element_ptr(strided_weights, row_offset);
+        if (strided_weights.stride[0] == 1) to_fp32.convert(width, row_data, row.data());
+        else to_fp32.convert_transposed(1, width, row_data, strided_weights.stride[0], row.data(), width);
         for (uint32_t x = 0; x < width; ++x)
           if (!(row[x] == 0)) lists.weights.push_back({i, y, x, row[x]});
       }
@@ -52,10 +53,10 @@ bool list_nonzero_weights(const VELTNDArrayDescriptor& weights, weight_lists& li
   return true;
 }
 
-void describe_encoded_weights(const VELTNDArrayDescriptor& w, VELTNDArrayDescriptor& out) {
+void describe_encoded_weights(const VELTNDArrayDescriptor& weights, VELTNDArrayDescriptor& out) {
   out.layout = VELTDataLayoutConvolutionWeightsSparse;
-  out.data_type = w.data_type;
-  std::copy_n(w.size, 4, out.size);
+  out.data_type = weights.data_type;
+  std::copy_n(weights.size, 4, out.size);
 }
 
 int encode_nonzero_weights(const conv_layer_parameters& layer, const VELTNDArrayDescriptor& dense,
@@ -76,7 +77,7 @@ int encode_nonzero_weights(const conv_layer_parameters& layer, const VELTNDArray
 // weights.
 bool scatter_values(const VELTNDArrayDescriptor& indices, const VELTNDArrayDescriptor& values,
                     const VELTNDArrayDescriptor& dense) {
-  // descriptors of contiguous positions may have a stride of 1, but each position has four numbers
+  // descriptors of contiguous positions may have a stride of 1, but each position has four indices
   const size_t index_stride = std::max<size_t>(indices.stride[0], 4),
                value_stride = std::max<size_t>(values.stride[0], 1);
   for (size_t k = 0; k < values.size[0]; ++k) {
@@ -133,11 +134,11 @@ int convolution_sparsify_sparse_coo(const conv_layer_parameters* layer, const VE
   if (indices->stride[0] == 1 && get_global_config().parameter_dumps)
     report_failure("VELT Fully Convolution Sparse COO: probably wrong stride size %zu", indices->stride[0]);
   try {
-    std::vector<float> memory(*count);                       // large enough for fp32 and fp16 weights
+    std::vector<float> dense_values(*count);                 // large enough for fp32 and fp16 weights
     VELTNDArrayDescriptor dense = layer->w_desc;
     dense.layout = VELTDataLayoutConvolutionWeightsOIHW;
     std::fill_n(dense.stride, 4, 0);
-    dense.data = memory.data();
+    dense.data = dense_values.data();
     dense.data_scale = 1;
     dense.data_bias = 0;
     return scatter_values(*indices, *values, dense) ? encode_nonzero_weights(*layer, dense, request) : -1;

@@ -145,11 +145,11 @@ class text_model {
     if (!program_) return;
     std::vector<compiler_pass> passes = compiler_passes();
     std::erase_if(passes, [&](const compiler_pass& pass) { return settings.skipped_passes.contains(pass.name); });
-    if (!run_passes(*program_, passes) || !IR::commit_outputs(*program_->image, nullptr)) return;
+    if (!run_passes(*program_, passes) || !IR::commit_outputs(*program_->graph_image, nullptr)) return;
     program_->functions.clear();                 // they refer to `options`, a local variable, and to the program's
                                                  // values
     program_->output_tensors.clear();
-    graph_ = {program_->image->data(), program_->image->size()};
+    graph_ = {program_->graph_image->data(), program_->graph_image->size()};
     if (settings.target != 10 && !settings.runs_on_other_target) return;
     context_ = settings.streaming.empty()
                    ? VELTGraphContextMake(graph_)

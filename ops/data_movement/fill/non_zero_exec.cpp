@@ -104,7 +104,7 @@ int deduce_non_zero_shape(const ShapeCall& call) {
   if (!sizes.known()) return call.is_executing ? -1 : mark_sizes_unknown(call);
   // If the elements aren't known yet, all of them could be non-zero.
   if (!call.has_input_values(0)) {
-    const int64_t count = call.choose_empty() ? 0 : QEF::shape_rules::count_elements(sizes.sizes());
+    const int64_t count = call.should_assume_empty() ? 0 : QEF::shape_rules::count_elements(sizes.sizes());
     const int result = write_output_shape(call, {}, {count, sizes.rank});
     return result ? result : 2;
   }

@@ -86,7 +86,7 @@ template <class Record, bool is_alias = false> int deduce_slice_shape(const Shap
   for (const axis_slice& slice : bounds.as_span())
     if (!slice.is_squeezed) result.add(slice.count);
   if (const int status = write_output_shape(call, {}, result)) return status;
-  if (bounds.is_provisional && call.choose_empty()) {
+  if (bounds.is_provisional && call.should_assume_empty()) {
     SizeWriter sizes = call.output_sizes();
     for (size_t k = 0; k < sizes.rank(); ++k) sizes.set_if_dynamic(k, std::min<int64_t>(sizes[k], 0));
   }

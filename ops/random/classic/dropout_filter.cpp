@@ -18,7 +18,7 @@ namespace {
 
 constexpr size_t max_dropout_rank = 7;         // a view has at most 8 dimensions, and the batch needs one
 
-bool check_layer(const dropout_layer_parameters& layer) {
+bool check_dropout_parameters(const dropout_layer_parameters& layer) {
   if (!(layer.rate >= 0 && layer.rate <= 1)) return log_error("VELT Dropout: rate must be in the range [0.0, 1.0].");
   if (!is_floating(layer.i_desc.data_type)) return log_error("VELT Dropout: Unsupported input data type");
   return layer.o_desc.data_type == layer.i_desc.data_type ||
@@ -40,7 +40,7 @@ bool load_views(const dropout_layer_parameters& layer, view& input, view& output
 
 // Sorts the dimensions by ascending stride of the input. Random words are assigned to elements in this order. Only
 // called if input and output have the same layout.
-void sort_dimensions(dropout_filter& filter) {
+void sort_dimensions_by_stride(dropout_filter& filter) {
   const size_t rank = filter.input.rank;
   size_t dims_by_stride[max_rank];
   for (size_t k = 0; k < rank; ++k) dims_by_stride[k] = k;
@@ -59,8 +59,8 @@ void sort_dimensions(dropout_filter& filter) {
 
 // --- Passes --------------------------------------------------------------------------------------------------
 
-// Applies dropout to a tensor or to a gradient. Some elements are always dropped together, and share a random word. A
-// "position" is such a group of elements, or a single element.
+// Applies dropout to a tensor or to a gradient. Each random word decides whether an element is dropped, or a group of
+// elements that are always dropped together.
 class dropout_pass {
  public:
   dropout_pass(const dropout_filter& filter, const view& out, const view& in, bool accumulate)
@@ -75,51 +75,51 @@ class dropout_pass {
         from_fp32_(VELTDataTypeFloat32, out.data_type) {
     loop_nest<2> shared_nest;
     for (size_t k = 0; k < out.rank; ++k)
-      (filter.shared_dims >> k & 1 ? shared_nest : position_nest_).add(out.size[k], {out.stride[k], in.stride[k]});
-    remove_unit_dimensions(position_nest_);
+      (filter.shared_dims >> k & 1 ? shared_nest : word_nest_).add(out.size[k], {out.stride[k], in.stride[k]});
+    remove_unit_dimensions(word_nest_);
     remove_unit_dimensions(shared_nest);
-    merge_dimensions(position_nest_);
+    merge_dimensions(word_nest_);
     merge_dimensions(shared_nest);
     const auto innermost_stride = [](const loop_nest<2>& nest, size_t i) {
       return nest.rank == 0 ? 1 : nest.stride[i][0];
     };
-    const loop_nest<2>& inner_nest = shared_nest.rank == 0 ? position_nest_ : shared_nest;
+    const loop_nest<2>& inner_nest = shared_nest.rank == 0 ? word_nest_ : shared_nest;
     rounds_products_ = from_fp32_.source_size() != from_fp32_.destination_size() &&
                        innermost_stride(inner_nest, 0) == 1 && innermost_stride(inner_nest, 1) == 1;
     if (rounds_products_) round_to_type(&scale_, 1);
 
-    elements_per_position_ = shared_nest.run_count();
-    position_strides_ = {innermost_stride(position_nest_, 0), innermost_stride(position_nest_, 1)};
+    elements_per_word_ = shared_nest.run_count();
+    word_strides_ = {innermost_stride(word_nest_, 0), innermost_stride(word_nest_, 1)};
     has_distinct_words_in_run_ =
-        shared_nest.rank == 0 || (position_nest_.rank != 0 && position_strides_[0] < shared_nest.stride[0][0]);
-    if (has_distinct_words_in_run_) element_nest_.add(1, {position_strides_[0], position_strides_[1], 1});
+        shared_nest.rank == 0 || (word_nest_.rank != 0 && word_strides_[0] < shared_nest.stride[0][0]);
+    if (has_distinct_words_in_run_) element_nest_.add(1, {word_strides_[0], word_strides_[1], 1});
     for (size_t k = 0; k < shared_nest.rank; ++k)
       element_nest_.add(shared_nest.size[k], {shared_nest.stride[0][k], shared_nest.stride[1][k], 0});
-    if (!has_distinct_words_in_run_) element_nest_.add(1, {position_strides_[0], position_strides_[1], 1});
+    if (!has_distinct_words_in_run_) element_nest_.add(1, {word_strides_[0], word_strides_[1], 1});
     run_strides_ = {element_nest_.stride[0][0], element_nest_.stride[1][0]};
     element_nest_.run_length = element_nest_.size[0];
     element_nest_.remove_dimension(0);
-    if (has_distinct_words_in_run_ && position_nest_.rank != 0)
-      position_nest_.run_length *= position_nest_.size[0], position_nest_.remove_dimension(0);
+    if (has_distinct_words_in_run_ && word_nest_.rank != 0)
+      word_nest_.run_length *= word_nest_.size[0], word_nest_.remove_dimension(0);
   }
 
-  // Applies dropout to all positions, with one random word for each. If the rate is 0, `stream` doesn't advance.
-  // Forward passes of a validation, which have no backward pass, then don't change the words of later passes.
+  // Applies dropout to all elements. If the rate is 0, `stream` doesn't advance. Forward passes of a validation, which
+  // have no backward pass, then don't change the words of later passes.
   void run(pcg32_stream& stream) const {
-    const size_t run_count = position_nest_.run_count();
-    if (run_count == 0 || elements_per_position_ == 0) return;
-    const work_split split = split_groups(run_count, position_nest_.run_length, elements_per_position_, threads_ == 1);
-    for_each_chunk(split, position_nest_.run_length, threads_, [&](range runs, size_t first, size_t count) {
+    const size_t run_count = word_nest_.run_count();
+    if (run_count == 0 || elements_per_word_ == 0) return;
+    const work_split split = split_groups(run_count, word_nest_.run_length, elements_per_word_, threads_ == 1);
+    for_each_chunk(split, word_nest_.run_length, threads_, [&](range runs, size_t first, size_t count) {
       pcg32_stream chunk_stream = stream;
-      chunk_stream.skip(runs.begin * position_nest_.run_length + first);
+      chunk_stream.skip(runs.begin * word_nest_.run_length + first);
       if (has_distinct_words_in_run_)
-        for_each_run(position_nest_, runs,
-                     [&](const auto& offsets, size_t) { process_positions(chunk_stream, offsets, first, count); });
+        for_each_run(word_nest_, runs,
+                     [&](const auto& offsets, size_t) { process_words(chunk_stream, offsets, first, count); });
       else
-        for_each_inner_loop(position_nest_, runs,
-                            [&](const auto& offsets, size_t n) { process_positions(chunk_stream, offsets, 0, n); });
+        for_each_inner_loop(word_nest_, runs,
+                            [&](const auto& offsets, size_t n) { process_words(chunk_stream, offsets, 0, n); });
     });
-    if (threshold_ != 0) stream.skip(run_count * position_nest_.run_length);
+    if (threshold_ != 0) stream.skip(run_count * word_nest_.run_length);
   }
 
  private:
@@ -134,22 +134,22 @@ class dropout_pass {
 
   bool drops(uint32_t word) const { return drops_all_ || word < threshold_; }
 
-  // Processes `count` positions, which have successive random words.
-  void process_positions(pcg32_stream& stream, const std::array<ptrdiff_t, 2>& offsets, size_t first,
-                         size_t count) const {
+  // Draws `count` random words, and processes the elements that use them.
+  void process_words(pcg32_stream& stream, const std::array<ptrdiff_t, 2>& offsets, size_t first,
+                     size_t count) const {
     uint32_t words[max_elements];
     loop_nest<3> element_nest = element_nest_;
-    for (size_t n; count != 0; first += n, count -= n) {
-      n = std::min(max_elements, count);
-      stream.draw(words, n);
-      (has_distinct_words_in_run_ ? element_nest.run_length : element_nest.size[element_nest.rank - 1]) = n;
+    for (size_t chunk_size; count != 0; first += chunk_size, count -= chunk_size) {
+      chunk_size = std::min(max_elements, count);
+      stream.draw(words, chunk_size);
+      (has_distinct_words_in_run_ ? element_nest.run_length : element_nest.size[element_nest.rank - 1]) = chunk_size;
       const auto offset = static_cast<ptrdiff_t>(first);
       process_elements(element_nest, words,
-                       {offsets[0] + offset * position_strides_[0], offsets[1] + offset * position_strides_[1]});
+                       {offsets[0] + offset * word_strides_[0], offsets[1] + offset * word_strides_[1]});
     }
   }
 
-  // Processes all elements of some positions. The last operand of `element_nest` is the index of an element's random
+  // Processes all elements that use the given words. The last operand of `element_nest` is the index of an element's
   // word. Short runs are merged into longer ones.
   void process_elements(const loop_nest<3>& element_nest, const uint32_t* words,
                         const std::array<ptrdiff_t, 2>& offsets) const {
@@ -169,15 +169,16 @@ class dropout_pass {
       return;
     }
     uint32_t repeated_words[max_elements];
-    for_each_run(element_nest, all_runs(element_nest), [&](const auto& offset, size_t run) {
+    for_each_run(element_nest, all_runs(element_nest), [&](const auto& run_offsets, size_t run_length) {
       if (!has_distinct_words_in_run_) {
-        if (accumulate_ && drops(words[offset[2]])) return;
-        std::fill_n(repeated_words, std::min(max_elements, run), words[offset[2]]);
+        if (accumulate_ && drops(words[run_offsets[2]])) return;
+        std::fill_n(repeated_words, std::min(max_elements, run_length), words[run_offsets[2]]);
       }
-      for (size_t i = 0, n; i < run; i += n) {
-        n = std::min(max_elements, run - i);
-        const auto step = static_cast<ptrdiff_t>(i);
-        process_run({offsets[0] + offset[0] + step * run_strides_[0], offsets[1] + offset[1] + step * run_strides_[1]},
+      for (size_t i = 0, n; i < run_length; i += n) {
+        n = std::min(max_elements, run_length - i);
+        const auto chunk_offset = static_cast<ptrdiff_t>(i);
+        process_run({offsets[0] + run_offsets[0] + chunk_offset * run_strides_[0],
+                     offsets[1] + run_offsets[1] + chunk_offset * run_strides_[1]},
                     has_distinct_words_in_run_ ? words + i : repeated_words, n);
       }
     });
@@ -185,23 +186,25 @@ class dropout_pass {
 
   // Processes n elements of a run. words[i] is the random word of element i.
   void process_run(const std::array<ptrdiff_t, 2>& offsets, const uint32_t* words, size_t n) const {
-    const auto load = [&](const view& v, size_t i, float* x) {
-      if (run_strides_[i] == 1) return to_fp32_.convert(n, element_ptr(v, offsets[i]), x);
-      to_fp32_.convert_transposed(1, n, element_ptr(v, offsets[i]), static_cast<size_t>(run_strides_[i]), x, n);
+    const auto load = [&](const view& tensor, size_t i, float* x) {
+      if (run_strides_[i] == 1) return to_fp32_.convert(n, element_ptr(tensor, offsets[i]), x);
+      to_fp32_.convert_transposed(1, n, element_ptr(tensor, offsets[i]), static_cast<size_t>(run_strides_[i]), x, n);
     };
-    float x[max_elements], sum[max_elements];
-    load(in_, 1, x);
-    if (drops_all_) std::fill_n(x, n, 0.0f);
-    else for_this_processor(random_table).apply_dropout(words, n, threshold_, scale_, x);
+    float values[max_elements], output_values[max_elements];
+    load(in_, 1, values);
+    if (drops_all_) std::fill_n(values, n, 0.0f);
+    else for_this_processor(random_table).apply_dropout(words, n, threshold_, scale_, values);
     if (accumulate_) {
-      load(out_, 0, sum);
-      if (rounds_products_) round_to_type(x, n);
-      if (elements_per_position_ != 1)           // Adding -0 leaves dropped elements unchanged, even if they are -0.
-        for (size_t i = 0; i < n; ++i) x[i] = drops(words[i]) ? -0.0f : x[i];
-      for (size_t i = 0; i < n; ++i) x[i] = sum[i] + x[i];
+      load(out_, 0, output_values);
+      if (rounds_products_) round_to_type(values, n);
+      if (elements_per_word_ != 1)               // Adding -0 leaves dropped elements unchanged, even if they are -0.
+        for (size_t i = 0; i < n; ++i) values[i] = drops(words[i]) ? -0.0f : values[i];
+      for (size_t i = 0; i < n; ++i) values[i] = output_values[i] + values[i];
     }
-    if (run_strides_[0] == 1) from_fp32_.convert(n, x, element_ptr(out_, offsets[0]));
-    else from_fp32_.convert_transposed(n, 1, x, n, element_ptr(out_, offsets[0]), static_cast<size_t>(run_strides_[0]));
+    if (run_strides_[0] == 1) from_fp32_.convert(n, values, element_ptr(out_, offsets[0]));
+    else
+      from_fp32_.convert_transposed(n, 1, values, n, element_ptr(out_, offsets[0]),
+                                    static_cast<size_t>(run_strides_[0]));
   }
 
   const view &out_, &in_;
@@ -213,12 +216,12 @@ class dropout_pass {
   const element_conversion to_fp32_, from_fp32_;
   // Whether products are rounded to the output's type before they are accumulated, as for contiguous 16-bit elements.
   bool rounds_products_;
-  loop_nest<2> position_nest_;                 // loops over all positions
-  std::array<ptrdiff_t, 2> position_strides_;  // distances between adjacent positions
-  size_t elements_per_position_;               // number of elements that share a random word
+  loop_nest<2> word_nest_;                     // loops over all random words
+  std::array<ptrdiff_t, 2> word_strides_;      // distances between the elements of successive words
+  size_t elements_per_word_;                   // number of elements that share a random word
   // Whether the elements of a run have different words; otherwise, they share one word.
   bool has_distinct_words_in_run_;
-  // Loops over the elements of some positions. The number of positions is set for each call.
+  // Loops over the elements that use some successive words. The number of words is set for each call.
   loop_nest<3> element_nest_;
   std::array<ptrdiff_t, 2> run_strides_;       // distances between the elements of a run
 };
@@ -293,7 +296,7 @@ const filter_family dropout_family = {
 dropout_filter* create_dropout_filter(const dropout_layer_parameters* layer, const filter_parameters* parameters) {
   if (!layer) return report_failure_with_errno<nullptr>("VELT Dropout: Error layer_params is NULL");
   view input, output;
-  if (!check_layer(*layer) || !load_views(*layer, input, output)) return nullptr;
+  if (!check_dropout_parameters(*layer) || !load_views(*layer, input, output)) return nullptr;
   void* const memory = filter_alloc(parameters, sizeof(dropout_filter));
   if (!memory) return report_failure_with_errno<nullptr>("VELT Dropout: Error memory allocation failed");
   const pcg32_stream initial_stream(layer->seed);
@@ -306,7 +309,7 @@ dropout_filter* create_dropout_filter(const dropout_layer_parameters* layer, con
                                                    output,
                                                    {initial_stream, initial_stream},
                                                    copy_filter_parameters(parameters)};
-  if (layer->i_desc.layout == layer->o_desc.layout) sort_dimensions(*filter);
+  if (layer->i_desc.layout == layer->o_desc.layout) sort_dimensions_by_stride(*filter);
   return filter;
 }
 

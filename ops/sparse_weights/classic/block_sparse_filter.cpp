@@ -22,45 +22,50 @@ const block_sparse_filter& as_block_sparse(const filter_record& record) {
 
 // --- Creation ------------------------------------------------------------------------------------------------
 
-bool check_vector(const VELTNDArrayDescriptor& d, const char* name) {
-  if (d.layout != VELTDataLayoutVector) return log_error("VELT Sparse Fully Connected: %s must be a 1D array\n", name);
-  return validate_ndarray_descriptor(d) == 0 ||
+bool check_vector(const VELTNDArrayDescriptor& descriptor, const char* name) {
+  if (descriptor.layout != VELTDataLayoutVector)
+    return log_error("VELT Sparse Fully Connected: %s must be a 1D array\n", name);
+  return validate_ndarray_descriptor(descriptor) == 0 ||
          log_error("VELT Sparse Fully Connected: %s descriptor is illegal", name);
 }
 
-bool has_valid_indices(const block_sparse_matrix& w) {
-  const size_t rows = w.rows / w.block_rows, columns = w.columns / w.block_cols;
-  if (!w.row_offsets || w.row_offsets[0] != 0 || !std::is_sorted(w.row_offsets, w.row_offsets + rows + 1)) return false;
-  const size_t block_count = w.row_offsets[rows];
-  return block_count == 0 || (w.column_indices && w.data &&
-                              *std::max_element(w.column_indices, w.column_indices + block_count) < columns);
+bool has_valid_indices(const block_sparse_matrix& weights) {
+  const size_t block_row_count = weights.rows / weights.block_rows,
+               block_column_count = weights.columns / weights.block_cols;
+  if (!weights.row_offsets || weights.row_offsets[0] != 0 ||
+      !std::is_sorted(weights.row_offsets, weights.row_offsets + block_row_count + 1))
+    return false;
+  const size_t block_count = weights.row_offsets[block_row_count];
+  return block_count == 0 ||
+         (weights.column_indices && weights.data &&
+          *std::max_element(weights.column_indices, weights.column_indices + block_count) < block_column_count);
 }
 
-bool check_layer(const layer_parameters& layer) {
-  const block_sparse_matrix& w = layer.weights;
+bool check_block_sparse_layer(const layer_parameters& layer) {
+  const block_sparse_matrix& weights = layer.weights;
   if (!check_vector(layer.i_desc, "input") || !check_vector(layer.o_desc, "output")) return false;
-  if (w.layout != VELTDataLayoutBlockSparseMatrix)
+  if (weights.layout != VELTDataLayoutBlockSparseMatrix)
     return log_error("VELT Sparse Fully Connected: invalid matrix layout");
-  if (w.block_rows == 0 || w.rows % w.block_rows != 0)
-    return log_error("VELT Sparse Fully Connected: invalid block row count: %u", w.block_rows);
-  if (w.block_cols == 0 || w.columns % w.block_cols != 0)
-    return log_error("VELT Sparse Fully Connected: invalid block col count: %u", w.block_cols);
+  if (weights.block_rows == 0 || weights.rows % weights.block_rows != 0)
+    return log_error("VELT Sparse Fully Connected: invalid block row count: %u", weights.block_rows);
+  if (weights.block_cols == 0 || weights.columns % weights.block_cols != 0)
+    return log_error("VELT Sparse Fully Connected: invalid block col count: %u", weights.block_cols);
   if (layer.i_desc.data_type != VELTDataTypeFloat16)
     return report_failure<false>("VELT Sparse Fully Connected: input data types supported in this version: Float16");
   if (layer.o_desc.data_type != VELTDataTypeFloat16 && layer.o_desc.data_type != VELTDataTypeFloat32)
     return report_failure<false>(
         "VELT Sparse Fully Connected: output data types supported in this version: Float32, Float16");
-  if (w.data_type != VELTDataTypeFloat16)
+  if (weights.data_type != VELTDataTypeFloat16)
     return report_failure<false>("VELT Sparse Fully Connected: weights data types supported in this version: Float16");
-  if (!(w.block_rows == 16 && w.block_cols == 1) && !(w.block_rows == 4 && w.block_cols == 4))
-    return report_failure<false>("VELT Sparse Fully Connected: unsupported matrix block size %u x %u", w.block_rows,
-                                 w.block_cols);
-  if (layer.i_desc.size[0] < w.columns || layer.o_desc.size[0] < w.rows)
+  if (!(weights.block_rows == 16 && weights.block_cols == 1) && !(weights.block_rows == 4 && weights.block_cols == 4))
+    return report_failure<false>("VELT Sparse Fully Connected: unsupported matrix block size %u x %u",
+                                 weights.block_rows, weights.block_cols);
+  if (layer.i_desc.size[0] < weights.columns || layer.o_desc.size[0] < weights.rows)
     return report_failure<false>(
         "VELT Sparse Fully Connected: input and output must be as long as the matrix is wide and high");
-  if (!has_valid_indices(w))
+  if (!has_valid_indices(weights))
     return report_failure<false>("VELT Sparse Fully Connected: invalid row offsets or column indices");
-  if (layer.bias.data && (!is_floating(layer.bias.data_type) || layer.bias.size[0] < w.rows))
+  if (layer.bias.data && (!is_floating(layer.bias.data_type) || layer.bias.size[0] < weights.rows))
     return report_failure<false>("VELT Sparse Fully Connected: bias must hold a floating-point value for each output");
   return check_fused_activation(layer.activation, layer.o_desc);
 }
@@ -74,7 +79,7 @@ void transpose_4x4_blocks(size_t block_count, const half* in, half* out) {
 }  // namespace
 
 block_sparse_filter* create_block_sparse_filter(const layer_parameters& layer, const filter_parameters* parameters) {
-  if (!check_layer(layer)) return nullptr;
+  if (!check_block_sparse_layer(layer)) return nullptr;
   const auto fail_allocation = [] {
     return report_failure<nullptr>("VELT Sparse Fully Connected: Allocation of the setup structure failed");
   };
@@ -98,34 +103,38 @@ block_sparse_filter* create_block_sparse_filter(const layer_parameters& layer, c
 
 namespace {
 
-matrix batch_matrix(const VELTNDArrayDescriptor& d, const void* data, size_t stride) {
-  return {const_cast<void*>(data), d.data_type, static_cast<ptrdiff_t>(std::max<size_t>(d.stride[0], 1)),
-          static_cast<ptrdiff_t>(stride)};
+matrix batch_matrix(const VELTNDArrayDescriptor& descriptor, const void* data, size_t stride) {
+  return {const_cast<void*>(data), descriptor.data_type,
+          static_cast<ptrdiff_t>(std::max<size_t>(descriptor.stride[0], 1)), static_cast<ptrdiff_t>(stride)};
 }
 
 // Computes the outputs that belong to some rows of blocks, for all batch items.
 void compute_block_rows(const block_sparse_filter& filter, const filter_call& call, range rows) {
   const layer_parameters& layer = filter.layer;
-  const block_sparse_matrix& w = layer.weights;
-  const size_t first_output = rows.begin * w.block_rows, output_count = (rows.end - rows.begin) * w.block_rows;
-  const size_t inputs = round_up(w.columns, 8);
-  auto* const x = static_cast<float*>(thread_scratch((inputs + 2 * round_up(output_count, 8)) * sizeof(float)));
-  float *const y = x + inputs, *const bias = y + round_up(output_count, 8);
+  const block_sparse_matrix& weights = layer.weights;
+  const size_t first_output = rows.begin * weights.block_rows,
+               output_count = (rows.end - rows.begin) * weights.block_rows;
+  const size_t padded_input_count = round_up(weights.columns, 8);
+  auto* const input =
+      static_cast<float*>(thread_scratch((padded_input_count + 2 * round_up(output_count, 8)) * sizeof(float)));
+  float *const output = input + padded_input_count, *const bias = output + round_up(output_count, 8);
   if (layer.bias.data) read_column(batch_matrix(layer.bias, layer.bias.data, 0), first_output, 0, output_count, bias);
   const auto& kernels = for_this_processor(block_matrix_table);
-  const auto multiply = w.block_cols == 4 ? kernels.multiply_4x4_blocks : kernels.multiply_16x1_blocks;
-  const half* const values = filter.transposed_blocks ? filter.transposed_blocks : static_cast<const half*>(w.data);
-  for (size_t b = 0; b < call.batch_size; ++b) {
-    read_column(batch_matrix(layer.i_desc, call.in, call.in_stride), 0, b, w.columns, x);
-    multiply({w.row_offsets + rows.begin, w.column_indices, values}, rows.end - rows.begin, x, y);
-    for (size_t i = 0; i < output_count && layer.bias.data; ++i) y[i] += bias[i];
+  const auto multiply_blocks = weights.block_cols == 4 ? kernels.multiply_4x4_blocks : kernels.multiply_16x1_blocks;
+  const half* const values =
+      filter.transposed_blocks ? filter.transposed_blocks : static_cast<const half*>(weights.data);
+  for (size_t batch_item = 0; batch_item < call.batch_size; ++batch_item) {
+    read_column(batch_matrix(layer.i_desc, call.in, call.in_stride), 0, batch_item, weights.columns, input);
+    multiply_blocks({weights.row_offsets + rows.begin, weights.column_indices, values}, rows.end - rows.begin, input,
+                    output);
+    for (size_t i = 0; i < output_count && layer.bias.data; ++i) output[i] += bias[i];
     if (is_elementwise_activation(layer.activation))
-      apply_bias_and_activation(VELTDataTypeFloat32, y, y, layer.activation, output_count, 0);
-    write_column(batch_matrix(layer.o_desc, call.out, call.out_stride), first_output, b, output_count, y);
+      apply_bias_and_activation(VELTDataTypeFloat32, output, output, layer.activation, output_count, 0);
+    write_column(batch_matrix(layer.o_desc, call.out, call.out_stride), first_output, batch_item, output_count, output);
   }
 }
 
-int apply_layer(const filter_record& record, const filter_call& call) {
+int apply_block_sparse_layer(const filter_record& record, const filter_call& call) {
   const block_sparse_filter& filter = as_block_sparse(record);
   if (!call.in) return report_failure("VELT Sparse Fully Connected: input pointer is NULL");
   const size_t row_count = filter.block_row_count();
@@ -172,6 +181,7 @@ void destroy_filter(filter_record* record) {
 
 }  // namespace
 
-const filter_family block_sparse_family = {.apply = apply_layer, .destroy = destroy_filter, .log_call = dump_call};
+const filter_family block_sparse_family = {
+    .apply = apply_block_sparse_layer, .destroy = destroy_filter, .log_call = dump_call};
 
 }  // namespace velt

@@ -8,7 +8,7 @@
 
 namespace velt {
 
-// A layer. Calls don't modify it, so several threads can use the same layer.
+// A fully connected layer with block-sparse weights. Calls don't modify it, so several threads can use the same layer.
 struct block_sparse_filter : filter_record {
   sparse_fully_connected_layer_parameters layer;
   filter_parameters parameters;

@@ -53,42 +53,43 @@ bool reads_bias_in_place(const filter_parameters* parameters) {
 sparse_convolution_filter* allocate_filter(const conv_layer_parameters& layer, const filter_parameters* parameters,
                                            const decoded_convolution& decoded) {
   const std::span weights(decoded.weights.weights);
-  const std::span ends(decoded.weights.output_ends);
+  const std::span output_ends(decoded.weights.output_ends);
   const size_t bias_length = (layer.o_desc.size[2] - 1) * layer.bias.stride[0] + 1,
                bias_bytes = layer.bias.data && !reads_bias_in_place(parameters)
                                 ? bias_length * element_bytes(layer.bias.data_type)
                                 : 0;
   static_assert(alignof(sparse_convolution_filter) == alignof(size_t) && sizeof(sparse_weight) % alignof(size_t) == 0);
   void* const memory = filter_alloc_aligned(
-      parameters, 128, sizeof(sparse_convolution_filter) + ends.size_bytes() + weights.size_bytes() + bias_bytes);
+      parameters, 128,
+      sizeof(sparse_convolution_filter) + output_ends.size_bytes() + weights.size_bytes() + bias_bytes);
   if (!memory) return report_failure_with_errno<nullptr>("VELT Sparse Convolution create: could not allocate ");
   auto* const filter = new (memory) sparse_convolution_filter{{filter_type::sparse_convolution},
                                                               layer,
                                                               parameters ? *parameters : filter_parameters{},
                                                               decoded.encoding,
                                                               {}};
-  auto* const ends_copy = reinterpret_cast<size_t*>(filter + 1);
-  auto* const weights_copy = reinterpret_cast<sparse_weight*>(std::ranges::copy(ends, ends_copy).out);
+  auto* const output_ends_copy = reinterpret_cast<size_t*>(filter + 1);
+  auto* const weights_copy = reinterpret_cast<sparse_weight*>(std::ranges::copy(output_ends, output_ends_copy).out);
   void* const bias_copy = std::ranges::copy(weights, weights_copy).out;
-  filter->weights = {weights_copy, ends_copy, decoded.encoding && decoded.encoding->has_fp16_sums};
+  filter->weights = {weights_copy, output_ends_copy, decoded.encoding && decoded.encoding->has_fp16_sums};
   if (bias_bytes) filter->layer.bias.data = std::memcpy(bias_copy, layer.bias.data, bias_bytes);
   return filter;
 }
 
 // --- Calls ---------------------------------------------------------------------------------------------------
 
-view batch_view(const VELTNDArrayDescriptor& d, const void* data, const filter_call& call, size_t stride) {
-  view v;
-  ndarray_to_last_major(d, v);
-  v.data = const_cast<void*>(data);
-  return with_batch(v, call.batch_size, stride);
+view batch_view(const VELTNDArrayDescriptor& descriptor, const void* data, const filter_call& call, size_t stride) {
+  view images;
+  ndarray_to_last_major(descriptor, images);
+  images.data = const_cast<void*>(data);
+  return with_batch(images, call.batch_size, stride);
 }
 
-view with_packed_strides(view v, VELTDataType type) {
-  v.data_type = type;
+view with_packed_strides(view tensor, VELTDataType type) {
+  tensor.data_type = type;
   ptrdiff_t stride = 1;
-  for (size_t k = 0; k < v.rank; stride *= static_cast<ptrdiff_t>(v.size[k++])) v.stride[k] = stride;
-  return v;
+  for (size_t k = 0; k < tensor.rank; stride *= static_cast<ptrdiff_t>(tensor.size[k++])) tensor.stride[k] = stride;
+  return tensor;
 }
 
 // Images in the type that the convolution computes. Converts the caller's images to a buffer if they have another type.
@@ -97,8 +98,8 @@ class converted_images {
   converted_images(const view& images, VELTDataType type) : images_(images) {
     if (images.data_type == type) return;
     converted_ = with_packed_strides(images, type);
-    memory_.resize(element_count(images) * element_bytes(type));
-    converted_.data = memory_.data();
+    buffer_.resize(element_count(images) * element_bytes(type));
+    converted_.data = buffer_.data();
   }
   void convert_to_computed_type() const {
     if (converted_.rank) copy(converted_, images_);
@@ -107,8 +108,8 @@ class converted_images {
     if (converted_.rank) copy(images_, converted_);
   }
   image_planes planes() const {
-    const view& v = converted_.rank ? converted_ : images_;
-    return {v.data, v.data_type, v.stride[3], v.stride[2], v.stride[1], v.stride[0]};
+    const view& images = converted_.rank ? converted_ : images_;
+    return {images.data, images.data_type, images.stride[3], images.stride[2], images.stride[1], images.stride[0]};
   }
 
  private:
@@ -117,14 +118,14 @@ class converted_images {
   }
   const view images_;
   view converted_;
-  std::vector<std::byte> memory_;
+  std::vector<std::byte> buffer_;
 };
 
 int compute_convolution(const sparse_convolution_filter& filter, const filter_call& call) {
   const conv_layer_parameters& layer = filter.layer;
-  const VELTDataType type = filter.encoding->is_fp16 ? VELTDataTypeFloat16 : VELTDataTypeFloat32;
+  const VELTDataType computed_type = filter.encoding->is_fp16 ? VELTDataTypeFloat16 : VELTDataTypeFloat32;
   // If the type is fp32, `convolve` converts floating-point images itself.
-  const bool is_fp32 = type == VELTDataTypeFloat32;
+  const bool computes_in_fp32 = computed_type == VELTDataTypeFloat32;
   const size_t threads = layer_thread_count(filter.parameters);
   view input = batch_view(layer.i_desc, call.in, call, call.in_stride);
   contiguous_fp32 dequantized;                                    // fp32 values of integer images
@@ -133,29 +134,30 @@ int compute_convolution(const sparse_convolution_filter& filter, const filter_ca
     input = with_packed_strides(input, VELTDataTypeFloat32);
     input.data = const_cast<float*>(dequantized.data);
   }
-  const converted_images in(input, is_fp32 ? input.data_type : type),
-      out(batch_view(layer.o_desc, call.out, call, call.out_stride), is_fp32 ? layer.o_desc.data_type : type);
-  in.convert_to_computed_type();
-  const size_t outputs = layer.o_desc.size[2];
-  std::vector<float> bias(layer.bias.data ? outputs : 0);
+  const converted_images input_images(input, computes_in_fp32 ? input.data_type : computed_type),
+      output_images(batch_view(layer.o_desc, call.out, call, call.out_stride),
+                    computes_in_fp32 ? layer.o_desc.data_type : computed_type);
+  input_images.convert_to_computed_type();
+  const size_t output_channels = layer.o_desc.size[2];
+  std::vector<float> bias(layer.bias.data ? output_channels : 0);
   for (size_t i = 0; i < bias.size(); ++i) {
     const float value = ndarray_get_float(layer.bias, i * layer.bias.stride[0]);
-    bias[i] = is_fp32 ? value : to_float(to_half(value));
+    bias[i] = computes_in_fp32 ? value : to_float(to_half(value));
   }
   const bool has_softmax = is_softmax(layer.activation.function);
   const int status = convolve({.images = call.batch_size,
                                .input_channels = layer.i_desc.size[2],
-                               .output_channels = outputs,
+                               .output_channels = output_channels,
                                .rows = rows_of(layer),
                                .columns = columns_of(layer),
-                               .input = in.planes(),
-                               .output = out.planes(),
+                               .input = input_images.planes(),
+                               .output = output_images.planes(),
                                .sparse = &filter.weights,
                                .bias = layer.bias.data ? bias.data() : nullptr,
                                .activation = has_softmax ? VELTActivation{} : layer.activation,
                                .threads = threads});
   if (status != 0) return status;
-  out.convert_from_computed_type();
+  output_images.convert_from_computed_type();
   if (!has_softmax) return 0;
   const view results = batch_view(layer.o_desc, call.out, call, call.out_stride);
   return apply_softmax(layer.activation, 0b11, {results, results}, filter.parameters, threads);

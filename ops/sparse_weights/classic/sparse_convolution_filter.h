@@ -8,7 +8,8 @@
 
 namespace velt {
 
-// A layer. Its weights are decoded when it is created. Calls don't modify the layer, so several threads can use it.
+// A convolution layer with sparse weights, which are decoded when the layer is created. Calls don't modify the layer,
+// so several threads can use it.
 struct sparse_convolution_filter : filter_record {
   conv_layer_parameters layer;               // all strides are set; the bias may be a copy
   filter_parameters parameters;

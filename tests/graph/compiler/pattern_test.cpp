@@ -16,7 +16,7 @@ struct expression_builder : graph_builder {
   }
 };
 
-const PatternPointer x = make_any_pattern("x"), one = make_constant_pattern("one", constant_is(1));
+const PatternPointer x = make_any_pattern("x"), one = make_constant_pattern("one", value_equals(1));
 
 TEST(Pattern, MeansOneTensorInSeveralPlaces) {
   expression_builder g;
