@@ -37,7 +37,7 @@ bool can_decompress_tiles(const Operation& op) {
 // Whether `reader` is a matrix product that reads `weights`, and could read them transposed.
 bool can_read_transposed(const Operation& reader, const Tensor& weights) {
   if (const auto* matvec = dynamic_cast<const op::matvec*>(&reader))
-    return matvec->input("matrix") == &weights && matvec->transpose && !matvec->encoding;
+    return matvec->input("matrix") == &weights && matvec->transpose && !matvec->sparse_encoding_id;
   const auto* matmul = dynamic_cast<const op::matmul*>(&reader);
   return matmul && matmul->input("input1") == &weights && matmul->input("input0") != &weights &&
          !matmul->transpose_y && !matmul->preset_kernel_id && !matmul->large_n_repack;

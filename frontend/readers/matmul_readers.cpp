@@ -70,7 +70,7 @@ int add_matvec(OperationParser<op::matmul>& parser, const matvec_operands& opera
   matvec->keep_layout = keep_layout;
   op::matvec& matvec_op = *matvec.op;
   matvec.add_operation_to_block();
-  matvec_op.prepare_constants();
+  matvec_op.adapt_to_target();
   return 0;
 }
 

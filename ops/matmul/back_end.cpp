@@ -27,7 +27,7 @@ uint64_t gemm_workspace_size(product_back_end back_end, gemm_arguments args) {
 uint64_t product_scratch_size(product_back_end back_end, int32_t target, const velt_graph_matmul_params& params,
                               StorageInfo right, StorageInfo left, const product_types& types) {
   constexpr uint32_t accumulate_in_c_type = 3;
-  const auto with_stride = [](StorageInfo storage, uint64_t stride) {
+  const auto with_row_stride = [](StorageInfo storage, uint64_t stride) {
     if (stride) storage.row_bytes = stride * get_data_size(storage.data_type);
     return storage;
   };
@@ -38,8 +38,8 @@ uint64_t product_scratch_size(product_back_end back_end, int32_t target, const v
                               .m = params.columns,
                               .n = params.rows,
                               .k = params.inner,
-                              .a = with_stride(right, params.right_row_stride),
-                              .b = with_stride(left, params.left_row_stride),
+                              .a = with_row_stride(right, params.right_row_stride),
+                              .b = with_row_stride(left, params.left_row_stride),
                               .c_type = types.out,
                               .ldc = params.out_row_stride,
                               .bias_type = back_end == product_back_end::vxa1 ? types.bias : 0,
@@ -48,11 +48,11 @@ uint64_t product_scratch_size(product_back_end back_end, int32_t target, const v
 
 uint64_t product_scratch_size(product_back_end back_end, const velt_graph_matmul_params& params, const view& out,
                               const view& right, const view& left, VELTDataType bias) {
-  const auto storage = [](const view& v) {
+  const auto contiguous_storage_info = [](const view& v) {
     return StorageInfo{v.data_type, 0, static_cast<uint32_t>(element_bytes(v.data_type)), 1};
   };
-  return product_scratch_size(back_end, VELTTargetSystemLocal, params, storage(right), storage(left),
-                              {out.data_type, bias});
+  return product_scratch_size(back_end, VELTTargetSystemLocal, params, contiguous_storage_info(right),
+                              contiguous_storage_info(left), {out.data_type, bias});
 }
 
 namespace graph_compiler {
@@ -75,8 +75,8 @@ SupportedUnits supported_units_for_product(const Operation& op, int64_t m, int64
     units |= SupportedUnits::SME;
   const bool has_dynamic_size = m < 0 || n < 0 || k < 0;
   if (hardware.vxa_generation > 0 && (has_dynamic_size || is_large_enough)) units |= SupportedUnits::VXA;
-  const auto is_large = [](int64_t a, int64_t b) { return uint64_t(a) * uint64_t(b) >= 64; };
-  if (units != SupportedUnits::Default && (has_dynamic_size || (is_large(n, k) && is_large(k, m))))
+  const auto has_64_elements = [](int64_t a, int64_t b) { return uint64_t(a) * uint64_t(b) >= 64; };
+  if (units != SupportedUnits::Default && (has_dynamic_size || (has_64_elements(n, k) && has_64_elements(k, m))))
     units &= ~uint32_t{SupportedUnits::Default};
   return {units, true};
 }
@@ -108,13 +108,14 @@ void create_or_resize_scratch(Operation& op, int64_t bytes) {
 }
 
 void transpose_constant_input(Operation& op, std::string_view input_name, int64_t row_stride) {
-  const auto& weights = static_cast<const TensorConstant&>(*op.input(input_name));
-  auto repacked = std::make_unique<TensorConstant>(static_cast<const Tensor&>(weights));
-  repacked->set_name("repacked(" + weights.name() + ", for=" + op.output("output")->name() + ")");
-  repacked->set_shape({weights.shape[1], weights.shape[0]});
-  if (row_stride) repacked->strides[0] = row_stride;
-  set_copy_generator(*repacked, {{&weights, plan_static_copy(view_of(*repacked), transposed(view_of(weights)))}});
-  op.set_input(input_name, op.owner->add_tensor(std::move(repacked)));
+  const auto& constant = static_cast<const TensorConstant&>(*op.input(input_name));
+  auto transposed_constant = std::make_unique<TensorConstant>(static_cast<const Tensor&>(constant));
+  transposed_constant->set_name("repacked(" + constant.name() + ", for=" + op.output("output")->name() + ")");
+  transposed_constant->set_shape({constant.shape[1], constant.shape[0]});
+  if (row_stride) transposed_constant->strides[0] = row_stride;
+  set_copy_generator(*transposed_constant,
+                     {{&constant, plan_static_copy(view_of(*transposed_constant), transposed(view_of(constant)))}});
+  op.set_input(input_name, op.owner->add_tensor(std::move(transposed_constant)));
 }
 
 }  // namespace graph_compiler

@@ -9,7 +9,8 @@
 
 namespace velt {
 
-// The kernel ids of a back end. `strided` is for dynamic sizes and dimensions in any order.
+// The kernel ids of a back end's matrix products: for static sizes, for dynamic sizes, and (`strided`) for dynamic
+// sizes with operand dimensions in any order.
 struct product_kernel_ids { uint32_t static_sizes, dynamic_sizes, strided; };
 inline constexpr product_kernel_ids product_kernel_table[] = {
     {KERNEL_MATMUL_INTEL64, KERNEL_MATMUL_INTEL64_DYNAMIC, KERNEL_EINSUM_STRIDED_MATMUL_INTEL64_DYNAMIC},
@@ -21,11 +22,11 @@ inline constexpr product_kernel_ids product_kernel_table[] = {
 
 struct product_types { VELTDataType out = 0, bias = 0; };
 
-// Returns the size in bytes of the workspace that a back end needs, as stored in the serialized graph. Row strides in
-// `params` take precedence over those of `right` and `left`.
+// Returns the size in bytes of the workspace for a matrix product on a back end, as the serialized graph stores it. The
+// row strides in `params`, unless they are 0, take precedence over those of `right` and `left`.
 uint64_t product_scratch_size(product_back_end back_end, int32_t target, const velt_graph_matmul_params& params,
                               StorageInfo right, StorageInfo left, const product_types& types);
-// Returns the same size at run time, from the shapes of the operands.
+// Returns the workspace size in bytes at run time, from the current shapes of the operands.
 uint64_t product_scratch_size(product_back_end back_end, const velt_graph_matmul_params& params, const view& out,
                               const view& right, const view& left, VELTDataType bias = 0);
 
@@ -46,7 +47,8 @@ VELTDataType resolve_compute_type(const Operation& op);
 // Returns the record of the product "output" = "input0" x "input1" with static sizes.
 velt_graph_matmul_params matmul_make_params(const Operation& op, const product_dims& dims);
 
-// Resizes the output "scratch", or creates it unless `bytes` is 0. A negative size is dynamic.
+// Sets the size of the output "scratch". Creates this tensor if it is missing and `bytes` isn't 0. A negative size is
+// dynamic.
 inline constexpr int64_t dynamic_scratch_size = std::numeric_limits<int64_t>::min();
 void create_or_resize_scratch(Operation& op, int64_t bytes);
 // Returns the size in bytes of the scratch tensor of a product, or `dynamic_scratch_size`.

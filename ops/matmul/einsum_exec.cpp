@@ -27,15 +27,16 @@ struct subscript_letter {
 
 // Returns the number of iterations over a letter, or nullopt if the operands have different sizes. An input of size 1
 // is broadcast: its stride becomes 0. This requires that the letter occurs in the output and in both inputs.
-std::optional<size_t> resolve_loop_size(subscript_letter& l) {
-  const size_t n = l.is_used[0] ? l.size[0] : l.is_used[1] ? l.size[1] : l.size[2];
-  const bool can_broadcast = l.is_used[0] && l.is_used[1] && l.is_used[2] && (l.size[1] == n || l.size[2] == n);
+std::optional<size_t> resolve_loop_size(subscript_letter& letter) {
+  const size_t loop_size = letter.is_used[0] ? letter.size[0] : letter.is_used[1] ? letter.size[1] : letter.size[2];
+  const bool can_broadcast = letter.is_used[0] && letter.is_used[1] && letter.is_used[2] &&
+                             (letter.size[1] == loop_size || letter.size[2] == loop_size);
   for (size_t v = 1; v < 3; ++v) {
-    if (!l.is_used[v] || l.size[v] == n) continue;
-    if (!can_broadcast || l.size[v] != 1) return std::nullopt;
-    l.stride[v] = 0;
+    if (!letter.is_used[v] || letter.size[v] == loop_size) continue;
+    if (!can_broadcast || letter.size[v] != 1) return std::nullopt;
+    letter.stride[v] = 0;
   }
-  return n;
+  return loop_size;
 }
 
 // Returns the loops of an einsum, or nullopt if the operand sizes don't match the equation. `operands` are the output
@@ -46,30 +47,30 @@ std::optional<contraction_params> plan_einsum(const velt_graph_einsum_params& re
   const auto letter_of = [&](char c) -> subscript_letter& { return letters[static_cast<size_t>(c - 'a')]; };
   for (size_t v = 0; v < 3; ++v)
     for (size_t i = 0; i < subscripts[v].size(); ++i) {
-      subscript_letter& l = letter_of(subscripts[v][i]);
-      if (l.is_used[v] && l.size[v] != operands[v].size[i]) return std::nullopt;
-      l.is_used[v] = true;
-      l.size[v] = operands[v].size[i];
-      l.stride[v] += operands[v].stride[i];            // a repeated letter iterates over a diagonal
+      subscript_letter& letter = letter_of(subscripts[v][i]);
+      if (letter.is_used[v] && letter.size[v] != operands[v].size[i]) return std::nullopt;
+      letter.is_used[v] = true;
+      letter.size[v] = operands[v].size[i];
+      letter.stride[v] += operands[v].stride[i];       // a repeated letter iterates over a diagonal
     }
 
   contraction_params params;
   params.out_type = operands[0].data_type, params.a_type = operands[1].data_type, params.b_type = operands[2].data_type;
   for (size_t i = subscripts[0].size(); i-- > 0;) {
-    subscript_letter& l = letter_of(subscripts[0][i]);
-    const std::optional<size_t> n = resolve_loop_size(l);
-    if (!n) return std::nullopt;
-    params.output_nest.add(*n, {l.stride[0], l.stride[1], l.stride[2]});
-    l.has_loop = true;
+    subscript_letter& letter = letter_of(subscripts[0][i]);
+    const std::optional<size_t> loop_size = resolve_loop_size(letter);
+    if (!loop_size) return std::nullopt;
+    params.output_nest.add(*loop_size, {letter.stride[0], letter.stride[1], letter.stride[2]});
+    letter.has_loop = true;
   }
-  const auto add_summed_letters = [&](std::string_view subscript, bool only_common) {
+  const auto add_summed_letters = [&](std::string_view subscript, bool only_common_letters) {
     for (const char c : subscript) {
-      subscript_letter& l = letter_of(c);
-      if (l.has_loop || (only_common && !l.is_used[2])) continue;
-      const std::optional<size_t> n = resolve_loop_size(l);
-      if (!n) return false;
-      params.sum_nest.add(*n, {l.stride[1], l.stride[2]});
-      l.has_loop = true;
+      subscript_letter& letter = letter_of(c);
+      if (letter.has_loop || (only_common_letters && !letter.is_used[2])) continue;
+      const std::optional<size_t> loop_size = resolve_loop_size(letter);
+      if (!loop_size) return false;
+      params.sum_nest.add(*loop_size, {letter.stride[1], letter.stride[2]});
+      letter.has_loop = true;
     }
     return true;
   };
@@ -86,13 +87,14 @@ bool has_bounded_cost(const contraction_params& params, const view& a, const vie
     if (params.sum_nest.size[k] == 0) return true;
     if (term_count) term_count = checked_mul(*term_count, params.sum_nest.size[k]);
   }
-  const auto pair_count = checked_mul(spanned_elements(a).value_or(SIZE_MAX), spanned_elements(b).value_or(SIZE_MAX));
-  return term_count && (!pair_count || *term_count <= *pair_count);
+  const auto element_pair_count =
+      checked_mul(spanned_elements(a).value_or(SIZE_MAX), spanned_elements(b).value_or(SIZE_MAX));
+  return term_count && (!element_pair_count || *term_count <= *element_pair_count);
 }
 
 int execute_einsum_op(const OpCall& call) {
   const auto& record = op_params<velt_graph_einsum_params>(call);
-  static constexpr float one = 1;                      // replaces the second input if there is only one
+  static constexpr float one = 1;                      // the second operand of an einsum with a single input
   view operands[3];
   operands[2].data = const_cast<float*>(&one);
   operands[2].data_type = VELTDataTypeFloat32;

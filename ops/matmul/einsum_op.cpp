@@ -14,9 +14,9 @@ namespace velt::graph_compiler::op {
 // --- einsum ---
 
 std::string einsum::to_string() const {
-  std::string values;
-  for (const auto& [name, tensor] : inputs()) values += (values.empty() ? "" : ",") + tensor->name();
-  return output("output")->name() + " = einsum(values=[" + values + "], equation=" + equation + ")";
+  std::string input_names;
+  for (const auto& [name, tensor] : inputs()) input_names += (input_names.empty() ? "" : ",") + tensor->name();
+  return output("output")->name() + " = einsum(values=[" + input_names + "], equation=" + equation + ")";
 }
 
 int einsum::validate() {

@@ -17,22 +17,22 @@ namespace {
 constexpr VELTDataType fp16 = VELTDataTypeFloat16;
 constexpr size_t max_tile_rows = 64, min_tile_rows = 16, block_columns = 32;
 
-struct dense_layer { const half *weights, *bias; size_t inner, columns; };
+struct dense_layer { const half *weights, *bias; size_t input_size, output_size; };
 
 // Computes out = in x weights + bias. The products of a sum are added in the order of k, and the sum is rounded once.
 int apply_dense_layer(half* out, ptrdiff_t out_stride, const half* in, ptrdiff_t in_stride, size_t rows,
                       const dense_layer& layer) {
   for (size_t i = 0; i < rows; ++i)
-    std::copy_n(layer.bias, layer.columns, out + static_cast<ptrdiff_t>(i) * out_stride);
+    std::copy_n(layer.bias, layer.output_size, out + static_cast<ptrdiff_t>(i) * out_stride);
   contraction_params params;
   params.out_type = params.a_type = params.b_type = fp16;
   params.accumulate = true;
   params.output_nest.add(block_columns, {1, 0, 1});
   params.output_nest.add(rows, {out_stride, in_stride, 0});
-  params.sum_nest.add(layer.inner, {1, block_columns});
+  params.sum_nest.add(layer.input_size, {1, block_columns});
   int status = 0;
-  for (size_t column = 0; column < layer.columns && status == 0; column += block_columns)
-    status = contract(params, out + column, in, layer.weights + column * layer.inner, 1);
+  for (size_t column = 0; column < layer.output_size && status == 0; column += block_columns)
+    status = contract(params, out + column, in, layer.weights + column * layer.input_size, 1);
   return status;
 }
 
@@ -87,15 +87,17 @@ bool has_valid_feed_forward_operands(const Operands& operands) {
   if (!out || !in || out->count != in->count || out->length != in->length || !are_rows_contiguous(shape_view(0)) ||
       !are_rows_contiguous(shape_view(2)) || scratch.rank != 2)
     return false;
-  const size_t k = in->length, n = first_bias.size[0];
-  const auto weights = checked_mul(k, 2 * n), buffer_size = checked_mul(max_tile_rows, k + n);
+  const size_t input_size = in->length, hidden_size = first_bias.size[0];
+  const auto weight_bytes = checked_mul(input_size, 2 * hidden_size),
+             worker_buffer_size = checked_mul(max_tile_rows, input_size + hidden_size);
   const auto is_bias = [](const view& v, size_t columns) {
     return v.rank == 1 && v.size[0] == columns && v.stride[0] == 1;
   };
-  return n > 0 && k % block_columns == 0 && n % block_columns == 0 && is_bias(first_bias, n) &&
-         is_bias(second_bias, k) && weights && buffer_size && scratch.size[1] >= *buffer_size &&
-         scratch.stride[1] == 1 && static_cast<size_t>(scratch.stride[0]) >= scratch.size[1] &&
-         operands.byte_size_or_zero(operands[4]) >= *weights && operands.byte_size_or_zero(operands[6]) >= *weights;
+  return hidden_size > 0 && input_size % block_columns == 0 && hidden_size % block_columns == 0 &&
+         is_bias(first_bias, hidden_size) && is_bias(second_bias, input_size) && weight_bytes && worker_buffer_size &&
+         scratch.size[1] >= *worker_buffer_size && scratch.stride[1] == 1 &&
+         static_cast<size_t>(scratch.stride[0]) >= scratch.size[1] &&
+         operands.byte_size_or_zero(operands[4]) >= *weight_bytes && operands.byte_size_or_zero(operands[6]) >= *weight_bytes;
 }
 
 constexpr KernelRow feed_forward_kernel_rows[] = {

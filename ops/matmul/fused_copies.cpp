@@ -25,15 +25,18 @@ class concat_product_fusion {
     if (params_.rows > max_rows || product_.input_count() != 2 || !is_part_of_matrix(first_copy_.output()) ||
         !is_part_of_matrix(second_copy_.output()))
       return false;
-    const auto load = [&](const IR::SerializedTensor& tensor) { return make_tensor_view(product_.context, tensor); };
-    first_source_ = load(first_copy_.input()), first_target_ = load(first_copy_.output()),
-    matrix_ = load(matrix_tensor());
-    out_ = load(product_.output()), left_ = load(product_.input(1));
+    const auto make_view = [&](const IR::SerializedTensor& tensor) {
+      return make_tensor_view(product_.context, tensor);
+    };
+    first_source_ = make_view(first_copy_.input()), first_target_ = make_view(first_copy_.output()),
+    matrix_ = make_view(matrix_tensor());
+    out_ = make_view(product_.output()), left_ = make_view(product_.input(1));
     for (const view* v : {&first_source_, &first_target_, &out_, &matrix_, &left_})
       if (!v->data || v->data_type != VELTDataTypeFloat32) return false;
     row_dimension_ = matrix_.rank - 2;
-    return writes_first_rows() && copies_same_shape() && multiplies_whole_matrix() && in_place_row_count() > 0 &&
-           !may_overlap(out_, first_source_) && !may_overlap(out_, load(second_copy_.input())) &&
+    return first_copy_fills_top_rows() && first_copy_keeps_shape() && multiplies_whole_matrix() &&
+           in_place_row_count() > 0 && !may_overlap(out_, first_source_) &&
+           !may_overlap(out_, make_view(second_copy_.input())) &&
            can_elide_result(product_.context, matrix_tensor(), first_copy_.op, 3);
   }
 
@@ -56,7 +59,7 @@ class concat_product_fusion {
   }
 
   // Whether the first copy writes the upper rows of the matrix.
-  bool writes_first_rows() const {
+  bool first_copy_fills_top_rows() const {
     view rows = matrix_;
     rows.size[row_dimension_] = first_target_.size[row_dimension_];
     return first_target_.data == matrix_.data && have_same_sizes(first_target_, rows) &&
@@ -64,7 +67,7 @@ class concat_product_fusion {
            std::equal(first_target_.stride, first_target_.stride + first_target_.rank, matrix_.stride);
   }
   // Whether the source of the first copy has the shape of its target, and contiguous rows.
-  bool copies_same_shape() const {
+  bool first_copy_keeps_shape() const {
     const auto plan = plan_copy(first_target_, first_source_);
     return have_same_sizes(first_target_, first_source_) && first_source_.stride[row_dimension_ + 1] == 1 && plan &&
            make_copy_nest(op_params<velt_graph_copy_params>(first_copy_)) == *plan;

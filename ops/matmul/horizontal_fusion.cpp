@@ -8,8 +8,8 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-// Returns the concatenation of two tensors. If both are constants, the result is a constant, because a concat inside of
-// a loop isn't folded. Otherwise adds a concat operation.
+// Returns the concatenation of two tensors. Two constants result in a constant, because constant folding skips concat
+// operations in loops. Otherwise adds a concat operation.
 Tensor* concatenate_tensors(const Operation& op, std::string name, Tensor* first, Tensor* second, size_t axis) {
   size_list shape = first->shape;
   shape[axis] += second->shape[axis];
@@ -84,7 +84,7 @@ void fuse_siblings(Operation& op, Operation& other, size_t axis, const product_n
     op.set_input(binding, concatenate_tensors(op, make_tensor_name(role, own_input, other_input), own_input,
                                               other_input, input_axis));
   };
-  concatenate_inputs(names.weights, names.weights_in_names, axis);
+  concatenate_inputs(names.weights, names.weights_label, axis);
   if (const Tensor* bias = op.find_input("bias")) concatenate_inputs("bias", "bias", bias->rank() - 1);
   Tensor *own_output = op.output("output"), *other_output = other.output("output");
   Tensor* fused_output = add_tensor_like(*op.owner, *own_output, make_tensor_name("output", own_output, other_output));

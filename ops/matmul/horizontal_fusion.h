@@ -8,9 +8,9 @@
 
 namespace velt::graph_compiler::op {
 
-// The family of an operation, such as "matmul", the name of its weights input, and the word for weights in tensor
-// names.
-struct product_names { std::string family; const char *weights, *weights_in_names; };
+// Names for `fuse_siblings`: the family of the operations, such as "matmul", their weights input, and the label for
+// weights in the names of new tensors.
+struct product_names { std::string family; const char *weights, *weights_label; };
 
 // The maximum number of products of the model that are fused into one. Larger fusions aren't faster, and each one
 // concatenates names and weights again.
@@ -21,15 +21,15 @@ inline auto fusion_candidates(const Operation& op, const Tensor* operand) {
   return op.owner->users_of(operand) | std::views::take(4 * max_fused_products);
 }
 
-// Whether a fused product is faster on hosts. It has more work for all threads. But if another function of the model
-// reads the original weights, such as a function for a single row, the graph stores these weights twice. So products
-// with more than 16 MB of weights aren't fused.
+// Whether fusing two products makes a host faster. A wider product keeps more threads busy. But if another function of
+// the model reads the original weights, such as a function for a single row, the graph stores these weights twice. So
+// products with more than 16 MB of weights aren't fused.
 bool is_sibling_fusion_faster(const Tensor& weights, const Tensor& other_weights);
 
 // Whether `op` depends on the result of `other` through any input except for `shared_input`.
 bool has_unshared_dependency(const Operation& op, std::string_view shared_input, const Operation& other);
 
-// Whether all inputs except for `shared_input` have static sizes. Sizes are added up when inputs are concatenated.
+// Whether all inputs except for `shared_input` have static sizes, so that they can be concatenated.
 bool has_static_unshared_inputs(const Operation& op, std::string_view shared_input);
 
 // Returns another product that can be fused with `op`, or null. Both read the same tensor as `shared_input`, and

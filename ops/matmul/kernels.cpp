@@ -30,40 +30,43 @@ struct product_operands {
 };
 
 // Whether the operands have the sizes of a matrix product. Batch dimensions of size 1 are broadcast.
-bool are_sizes_compatible(const product_dims& dims, const product_operands& o) {
-  const auto size = [](const view& v, int64_t dim) { return dim < 0 ? 1 : v.size[dim]; };
-  for (size_t i = 0; i + 2 < o.out.rank; ++i) {
-    const size_t n = size(o.out, dims.out_batch[i]), a = size(o.left, dims.left_batch[i]),
-                 b = size(o.right, dims.right_batch[i]);
-    if ((a != n && a != 1) || (b != n && b != 1) || (a != n && b != n)) return false;
+bool are_sizes_compatible(const product_dims& dims, const product_operands& operands) {
+  const auto size_or_one = [](const view& v, int64_t dim) { return dim < 0 ? 1 : v.size[dim]; };
+  for (size_t i = 0; i + 2 < operands.out.rank; ++i) {
+    const size_t out_size = size_or_one(operands.out, dims.out_batch[i]),
+                 left_size = size_or_one(operands.left, dims.left_batch[i]),
+                 right_size = size_or_one(operands.right, dims.right_batch[i]);
+    if ((left_size != out_size && left_size != 1) || (right_size != out_size && right_size != 1) ||
+        (left_size != out_size && right_size != out_size))
+      return false;
   }
-  return size(o.left, dims.left_row) == size(o.out, dims.out_row) &&
-         size(o.right, dims.right_column) == size(o.out, dims.out_column) &&
-         size(o.left, dims.left_inner) == size(o.right, dims.right_inner);
+  return size_or_one(operands.left, dims.left_row) == size_or_one(operands.out, dims.out_row) &&
+         size_or_one(operands.right, dims.right_column) == size_or_one(operands.out, dims.out_column) &&
+         size_or_one(operands.left, dims.left_inner) == size_or_one(operands.right, dims.right_inner);
 }
 
 // Whether the rows of a matrix are contiguous, as records require. `dim` and `other_dim` are its two dimensions.
 bool has_contiguous_rows(const view& v, int64_t dim, int64_t other_dim) {
-  const int64_t inner = std::max(dim, other_dim);
-  return v.stride[inner] == 1 || v.size[inner] < 2;
+  const int64_t last_matrix_dim = std::max(dim, other_dim);
+  return v.stride[last_matrix_dim] == 1 || v.size[last_matrix_dim] < 2;
 }
 
-bool are_all_rows_contiguous(const product_dims& dims, const product_operands& o) {
-  return has_contiguous_rows(o.out, dims.out_row, dims.out_column) &&
-         has_contiguous_rows(o.left, dims.left_row, dims.left_inner) &&
-         has_contiguous_rows(o.right, dims.right_column, dims.right_inner);
+bool are_all_rows_contiguous(const product_dims& dims, const product_operands& operands) {
+  return has_contiguous_rows(operands.out, dims.out_row, dims.out_column) &&
+         has_contiguous_rows(operands.left, dims.left_row, dims.left_inner) &&
+         has_contiguous_rows(operands.right, dims.right_column, dims.right_inner);
 }
 
-std::optional<product_dims> get_product_dims(const matmul_dynamic_params& record, const product_operands& o) {
-  if (o.out.rank != std::max(o.left.rank, o.right.rank)) return {};
-  return matmul_dims(o.right.rank, o.left.rank, record.transpose_y, record.transpose_x);
+std::optional<product_dims> get_product_dims(const matmul_dynamic_params& record, const product_operands& operands) {
+  if (operands.out.rank != std::max(operands.left.rank, operands.right.rank)) return {};
+  return matmul_dims(operands.right.rank, operands.left.rank, record.transpose_y, record.transpose_x);
 }
 std::optional<product_dims> get_product_dims(const velt_graph_strided_matmul_params& record, const product_operands&) {
   return record.dims;
 }
 
 // A matrix product with the current sizes of its operands.
-struct sized_product {
+struct planned_product {
   product_operands operands;
   velt_graph_matmul_params record;
 
@@ -85,17 +88,18 @@ struct sized_product {
 };
 
 template <class Record, bool as_fully_connected> int execute_matmul_op(const OpCall& call) {
-  const CachedPlan<sized_product> plan(call, [&](sized_product& product) {
+  const CachedPlan<planned_product> plan(call, [&](planned_product& product) {
     if (!product.operands.load(call)) return false;
     const auto plan_error = product.plan(op_params<Record>(call));
     return !plan_error.text || call.fail(plan_error.level, plan_error.text) == 0;
   });
   if (!plan) return -1;
-  product_operands o = plan->operands;
-  if (element_count(o.out) == 0) return 0;
-  if (!load_data_pointers(call, {&o.out, &o.right, &o.left, &o.bias})) return -1;
-  return as_fully_connected ? run_as_fully_connected(plan->record, o.out, o.right, o.left, o.bias)
-                            : run_product(plan->record, o.out, o.right, o.left, o.bias);
+  product_operands operands = plan->operands;
+  if (element_count(operands.out) == 0) return 0;
+  if (!load_data_pointers(call, {&operands.out, &operands.right, &operands.left, &operands.bias})) return -1;
+  return as_fully_connected
+             ? run_as_fully_connected(plan->record, operands.out, operands.right, operands.left, operands.bias)
+             : run_product(plan->record, operands.out, operands.right, operands.left, operands.bias);
 }
 
 // --- Shapes ---
@@ -110,45 +114,53 @@ product_back_end back_end_of_kernel(uint32_t kernel_id) {
 
 // Returns the shapes of the matrices and the type of the bias, or nullopt if a size is still unknown.
 std::optional<product_operands> load_product_shapes(const GraphInternal& context, const IR::SerializedOperationV3& op) {
-  product_operands o{};
-  if (!load_shapes({context, op, {}}, {&o.out, &o.right, &o.left})) return std::nullopt;
+  product_operands operands{};
+  if (!load_shapes({context, op, {}}, {&operands.out, &operands.right, &operands.left})) return std::nullopt;
   if (op.input_count > 2)
-    o.bias.data_type = get_tensor_data_type(context, get_op_tensor(context, op, op.output_count + 2u));
-  return o;
+    operands.bias.data_type = get_tensor_data_type(context, get_op_tensor(context, op, op.output_count + 2u));
+  return operands;
 }
 
 // Returns the number of rows of a product that matrix hardware computes as a matrix-vector product, because it has few
 // rows. Returns 0 for all other products.
-uint64_t matvec_row_count(const product_operands& o, const velt_graph_matmul_params& p, product_back_end back_end) {
+uint64_t matvec_row_count(const product_operands& operands, const velt_graph_matmul_params& params,
+                          product_back_end back_end) {
   const uint64_t max_rows = back_end == product_back_end::intel64 ? 0 : back_end == product_back_end::neon ? 15 : 3;
-  if (p.transpose_x || p.rows > max_rows) return 0;
-  for (const view* operand : {&o.right, &o.left}) {
-    const bool has_batches = operand->rank == o.out.rank;
-    if (has_batches ? !std::equal(o.out.size, o.out.size + p.batch_rank, operand->size) : operand->rank != 2) return 0;
+  if (params.transpose_x || params.rows > max_rows) return 0;
+  for (const view* operand : {&operands.right, &operands.left}) {
+    const bool has_batches = operand->rank == operands.out.rank;
+    if (has_batches ? !std::equal(operands.out.size, operands.out.size + params.batch_rank, operand->size)
+                    : operand->rank != 2)
+      return 0;
   }
-  uint64_t rows = p.rows;
-  for (size_t i = 0; i < p.batch_rank && o.right.rank == 2; ++i) rows *= p.batch_size[i];
+  uint64_t rows = params.rows;
+  for (size_t i = 0; i < params.batch_rank && operands.right.rank == 2; ++i) rows *= params.batch_size[i];
   return rows;
 }
 
-uint64_t matvec_workspace_size(const product_operands& o, const velt_graph_matmul_params& p, uint64_t rows,
+uint64_t matvec_workspace_size(const product_operands& operands, const velt_graph_matmul_params& params, uint64_t rows,
                                product_back_end back_end) {
   return matvec_scratch_size(
-      {.rows = rows, .n = p.columns, .k = p.inner, .row_major = p.transpose_y != 0},
-      {o.left.data_type, o.right.data_type, o.out.data_type, o.bias.data_type, p.compute_type}, back_end);
+      {.rows = rows, .n = params.columns, .k = params.inner, .row_major = params.transpose_y != 0},
+      {operands.left.data_type, operands.right.data_type, operands.out.data_type, operands.bias.data_type,
+       params.compute_type},
+      back_end);
 }
 
 // Sets the size of the scratch tensor, which depends on the operand sizes.
 template <class Record> int write_scratch_size(const ShapeCall& call) {
-  const auto o = call.op.output_count < 2 ? std::nullopt : load_product_shapes(call.context, call.op);
-  if (!o) return 0;
+  const auto operands = call.op.output_count < 2 ? std::nullopt : load_product_shapes(call.context, call.op);
+  if (!operands) return 0;
   const auto& record = op_params<Record>(call);
-  velt_graph_matmul_params params = matmul_make_params(*get_product_dims(record, *o), o->out, o->right, o->left);
+  velt_graph_matmul_params params =
+      matmul_make_params(*get_product_dims(record, *operands), operands->out, operands->right, operands->left);
   params.compute_type = record.compute_type;
   const product_back_end back_end = back_end_of_kernel(call.op.kernel_id);
-  const uint64_t rows = std::is_same_v<Record, matmul_dynamic_params> ? matvec_row_count(*o, params, back_end) : 0;
-  const uint64_t bytes = rows ? matvec_workspace_size(*o, params, rows, back_end)
-                              : product_scratch_size(back_end, params, o->out, o->right, o->left, o->bias.data_type);
+  const uint64_t rows =
+      std::is_same_v<Record, matmul_dynamic_params> ? matvec_row_count(*operands, params, back_end) : 0;
+  const uint64_t bytes = rows ? matvec_workspace_size(*operands, params, rows, back_end)
+                              : product_scratch_size(back_end, params, operands->out, operands->right, operands->left,
+                                                     operands->bias.data_type);
   call.output_sizes(1).set_if_dynamic(0, static_cast<int64_t>(bytes));
   return 0;
 }
@@ -186,12 +198,14 @@ int deduce_strided_matmul_shape(const ShapeCall& call) {
   const QEF::shape right = input_sizes(call, 0), left = input_sizes(call, 1);
   const auto size_at = [](const QEF::shape& shape, int64_t dim) { return shape[static_cast<size_t>(dim)]; };
   QEF::shape result = left;
-  const auto set = [&](int64_t dim, int64_t size) { result[static_cast<size_t>(dim)] = size; };
-  set(dims.out_row, size_at(left, dims.left_row));
-  set(dims.out_column, size_at(right, dims.right_column));
+  const auto set_size = [&](int64_t dim, int64_t size) { result[static_cast<size_t>(dim)] = size; };
+  set_size(dims.out_row, size_at(left, dims.left_row));
+  set_size(dims.out_column, size_at(right, dims.right_column));
   for (size_t i = 0; i + 2 < result.rank; ++i) {
-    const int64_t a = size_at(left, dims.left_batch[i]), b = size_at(right, dims.right_batch[i]);
-    set(dims.out_batch[i], a < 0 || b < 0 ? QEF::shape::unknown : a == 1 ? b : a);
+    const int64_t left_size = size_at(left, dims.left_batch[i]), right_size = size_at(right, dims.right_batch[i]);
+    set_size(dims.out_batch[i], left_size < 0 || right_size < 0 ? QEF::shape::unknown
+                                : left_size == 1                ? right_size
+                                                                : left_size);
   }
   const int failure = write_output_shape(call, {}, result);
   return failure ? failure : write_scratch_size<velt_graph_strided_matmul_params>(call);
@@ -210,7 +224,7 @@ std::optional<velt_graph_matmul_params> resolve_product(const GraphInternal& con
   if (!is_strided && op.kernel_id != KERNEL_MATMUL_INTEL64_DYNAMIC) return std::nullopt;
   const auto operands = load_product_shapes(context, op);
   if (!operands) return std::nullopt;
-  sized_product product{*operands, {}};
+  planned_product product{*operands, {}};
   const auto plan_error = is_strided ? product.plan(op_params<velt_graph_strided_matmul_params>(context, op))
                                      : product.plan(op_params<matmul_dynamic_params>(context, op));
   return plan_error.text ? std::nullopt : std::optional(merge_batch(product.record));
@@ -220,7 +234,7 @@ namespace {
 
 // --- Records ---
 
-bool is_product(const Operands& operands) {
+bool has_matrix_operands(const Operands& operands) {
   return has_float_operands(operands, max_rank) && operands.output().rank >= 2 && operands.input(0).rank >= 2 &&
          operands.input(1).rank >= 2;
 }
@@ -239,7 +253,7 @@ bool covers_all_dimensions(size_t rank, std::initializer_list<int64_t> dims, con
 }  // namespace
 
 bool verify(const velt_graph_matmul_params& record, const Operands& operands) {
-  if (!is_product(operands) || record.batch_rank > max_rank - 2) return false;
+  if (!has_matrix_operands(operands) || record.batch_rank > max_rank - 2) return false;
   if (!operands.is_static(operands.output())) return false;
   for (size_t i = 0; i < std::min<size_t>(3, operands.input_count()); ++i)
     if (!operands.is_static(operands.input(i))) return false;
@@ -287,12 +301,12 @@ bool verify(const velt_graph_matmul_params& record, const Operands& operands) {
                       record.right_batch_stride);
 }
 
-bool verify(const matmul_dynamic_params&, const Operands& operands) { return is_product(operands); }
+bool verify(const matmul_dynamic_params&, const Operands& operands) { return has_matrix_operands(operands); }
 
 bool verify(const velt_graph_strided_matmul_params& record, const Operands& operands) {
   const product_dims& dims = record.dims;
   const size_t rank = operands.output().rank;
-  return is_product(operands) && operands.input_count() == 2 && operands.input(0).rank == rank &&
+  return has_matrix_operands(operands) && operands.input_count() == 2 && operands.input(0).rank == rank &&
          operands.input(1).rank == rank &&
          covers_all_dimensions(rank, {dims.left_row, dims.left_inner}, dims.left_batch) &&
          covers_all_dimensions(rank, {dims.right_column, dims.right_inner}, dims.right_batch) &&

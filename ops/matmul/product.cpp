@@ -49,9 +49,9 @@ static column_major_operands as_column_major(const velt_graph_matmul_params& par
                                              const view& left) {
   const auto make_matrix_view = [](const view& operand, size_t rows, size_t columns, uint64_t stride,
                                    bool is_column_major) {
-    const auto ld = static_cast<ptrdiff_t>(stride);
-    return matrix_view(operand.data, operand.data_type, rows, columns, is_column_major ? 1 : ld,
-                       is_column_major ? ld : 1);
+    const auto leading_dimension = static_cast<ptrdiff_t>(stride);
+    return matrix_view(operand.data, operand.data_type, rows, columns, is_column_major ? 1 : leading_dimension,
+                       is_column_major ? leading_dimension : 1);
   };
   return {make_matrix_view(right, params.columns, params.inner, params.right_row_stride, !params.transpose_y),
           make_matrix_view(left, params.inner, params.rows, params.left_row_stride, !params.transpose_x),

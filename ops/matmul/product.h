@@ -13,8 +13,8 @@
 
 namespace velt {
 
-// Loads the output and inputs of a product like `load_views`. Also returns false if both factors are broadcast, because
-// a few bytes of data could then cause sums that take years.
+// Loads views of the output and the inputs of a matrix product, output first. Returns false if this fails or if both
+// matrices are broadcast, because a few bytes of data could then describe sums that take years.
 bool load_operands(const OpCall& call, std::initializer_list<view*> operands);
 
 // The rows of a tensor, with all dimensions but the last one merged into one. `find_uniform_rows` returns nullopt if
@@ -32,7 +32,7 @@ loop_nest<3> batch_nest(const velt_graph_matmul_params& product);
 // Computes out = left * right + beta * out + bias. The bias is optional. Returns the status of `gemm_batch`.
 int run_product(velt_graph_matmul_params product, const view& out, const view& right, const view& left,
                 const view& bias, float beta = 0);
-// Computes out = left * right + bias. Adds the products in the same order as a fully connected layer.
+// Computes out = left * right + bias. Adds the terms of each sum in the same order as a fully connected layer.
 int run_as_fully_connected(const velt_graph_matmul_params& product, const view& out, const view& right,
                            const view& left, const view& bias);
 

@@ -6,18 +6,20 @@ namespace velt {
 
 product_dims matmul_dims(size_t right_rank, size_t left_rank, bool transpose_y, bool transpose_x) {
   const size_t out_rank = std::max(right_rank, left_rank);
-  const auto from_end = [](size_t rank, size_t i) { return static_cast<int64_t>(rank) - static_cast<int64_t>(i); };
+  const auto dimension_from_end = [](size_t rank, size_t i) {
+    return static_cast<int64_t>(rank) - static_cast<int64_t>(i);
+  };
   product_dims dims{};
-  dims.left_row = from_end(left_rank, transpose_x ? 1 : 2);
-  dims.left_inner = from_end(left_rank, transpose_x ? 2 : 1);
-  dims.right_column = from_end(right_rank, transpose_y ? 2 : 1);
-  dims.right_inner = from_end(right_rank, transpose_y ? 1 : 2);
-  dims.out_row = from_end(out_rank, 2);
-  dims.out_column = from_end(out_rank, 1);
+  dims.left_row = dimension_from_end(left_rank, transpose_x ? 1 : 2);
+  dims.left_inner = dimension_from_end(left_rank, transpose_x ? 2 : 1);
+  dims.right_column = dimension_from_end(right_rank, transpose_y ? 2 : 1);
+  dims.right_inner = dimension_from_end(right_rank, transpose_y ? 1 : 2);
+  dims.out_row = dimension_from_end(out_rank, 2);
+  dims.out_column = dimension_from_end(out_rank, 1);
   for (size_t i = 0; i + 2 < out_rank; ++i) {
     dims.out_batch[i] = static_cast<int64_t>(i);
-    dims.left_batch[i] = std::max<int64_t>(-1, from_end(left_rank, out_rank - i));
-    dims.right_batch[i] = std::max<int64_t>(-1, from_end(right_rank, out_rank - i));
+    dims.left_batch[i] = std::max<int64_t>(-1, dimension_from_end(left_rank, out_rank - i));
+    dims.right_batch[i] = std::max<int64_t>(-1, dimension_from_end(right_rank, out_rank - i));
   }
   return dims;
 }

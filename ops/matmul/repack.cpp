@@ -21,16 +21,16 @@ struct repack_record final : ComparableRecord<repack_record> {
 bool generate_repacked_constant(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                                 const GeneratorRecord* record) {
   const auto& repacking = *static_cast<const repack_record*>(record);
-  const size_t batch_rank = output.rank() - 2, size = tensor_storage_byte_size(output);
+  const size_t batch_rank = output.rank() - 2, output_bytes = tensor_storage_byte_size(output);
   const auto rows = static_cast<size_t>(output.shape[batch_rank]),
              columns = static_cast<size_t>(output.shape[batch_rank + 1]);
   size_t matrix_count = 1;
   for (size_t i = 0; i < batch_rank; ++i) matrix_count *= static_cast<size_t>(output.shape[i]);
-  std::memset(output.data, 0, size);                     // stripes have padding, which must be 0
+  std::memset(output.data, 0, output_bytes);             // stripes have padding, which must be 0
   const auto convert_matrix = choose_element_convert_copy(repacking.is_transposed, repacking.in, repacking.out);
   for (size_t i = 0; i < matrix_count; ++i)
     convert_matrix(columns, rows, inputs[0].data + i * (tensor_storage_byte_size(inputs[0]) / matrix_count),
-                   output.data + i * (size / matrix_count), repacking.in, repacking.out);
+                   output.data + i * (output_bytes / matrix_count), repacking.in, repacking.out);
   return true;
 }
 

@@ -11,7 +11,7 @@
 
 namespace velt {
 
-product_back_end matvec_back_end(uint32_t kernel_id);     // only for kernels of a single back end, not for generic ones
+product_back_end matvec_back_end(uint32_t kernel_id);     // not for generic kernels, which have no back end
 
 struct matvec_types {
   VELTDataType vector = 0, matrix = 0, output = 0;

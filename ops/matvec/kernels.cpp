@@ -13,7 +13,7 @@ namespace {
 // The fields that all records of matrix-vector products have in common.
 struct matvec_settings {
   VELTActivation activation;
-  bool row_major, single_thread, sparse = false, equal_sums = false;
+  bool row_major, single_thread, sparse = false, uniform_sums = false;
 };
 matvec_settings get_settings(const velt_graph_matvec_params& record) {
   return {{record.activation, record.alpha, record.beta, {}}, record.keep_layout != 0, record.single_thread != 0,
@@ -37,7 +37,7 @@ bool add_batch_dimensions(const view& y, const view& x, loop_nest<3>& row_nest) 
   }
 }
 
-constexpr const char* size_mismatch = "matvec: input shape is not compatible with weights matrix";
+constexpr const char* size_mismatch_message = "matvec: input shape is not compatible with weights matrix";
 
 // Sets the operands of a layer, without their data, for the current sizes. Returns null on success, or an error message
 // if the operands are invalid. The message is empty if the error has already been logged.
@@ -50,7 +50,7 @@ const char* plan_matvec_layer(const OpCall& call, const matvec_settings& setting
   const bool has_uniform_rows = y_rows && x_rows;
   if ((!settings.sparse && (w.size[k_dimension] != k || w.size[n_dimension] != n)) ||
       (has_uniform_rows ? y_rows->count != x_rows->count : !add_batch_dimensions(y, x, layer.row_nest)))
-    return size_mismatch;
+    return size_mismatch_message;
   const auto make_matrix_view = [&](const view& v, const std::optional<tensor_rows>& rows) {
     return matrix_view(nullptr, v.data_type, v.size[v.rank - 1], has_uniform_rows ? rows->count : 1,
                        v.stride[v.rank - 1], has_uniform_rows ? rows->stride : 0);
@@ -59,9 +59,9 @@ const char* plan_matvec_layer(const OpCall& call, const matvec_settings& setting
   layer.w = matrix_view(nullptr, w.data_type, k, n, w.stride[k_dimension], w.stride[n_dimension]);
   layer.activation = settings.activation, layer.single_thread = settings.single_thread,
   layer.is_sparse = settings.sparse;
-  layer.uniform_sums = settings.equal_sums;
+  layer.uniform_sums = settings.uniform_sums;
   if (element_count(layer.y) == 0) return nullptr;
-  if (bias.rank > 0 && bias.size[0] != n) return size_mismatch;
+  if (bias.rank > 0 && bias.size[0] != n) return size_mismatch_message;
   // If both factors are broadcast along k, a few bytes of data could cause sums that take years.
   return k > 1 && layer.x.stride[0] == 0 && layer.w.stride[0] == 0 ? "" : nullptr;
 }
@@ -123,9 +123,9 @@ template <class Record> int deduce_matvec_shape(const ShapeCall& call) {
   QEF::shape shape = input_sizes(call, 0);
   const matvec_settings settings = get_settings(op_params<Record>(call));
   if (shape.rank == call.output().rank) {
-    const size_t last = shape.rank - 1u;             // the shape of sparse weights doesn't contain the output size
-    shape[last] = settings.sparse ? get_tensor_shape(call.context, call.output()).sizes[last]
-                                  : input_sizes(call, 1)[settings.row_major ? 0 : 1];
+    const size_t last_dimension = shape.rank - 1u;   // the shape of sparse weights doesn't contain the output size
+    shape[last_dimension] = settings.sparse ? get_tensor_shape(call.context, call.output()).sizes[last_dimension]
+                                            : input_sizes(call, 1)[settings.row_major ? 0 : 1];
     return write_output_shape(call, {}, shape);
   }
   return call.fail(error, "matvec op detected unexpected tensor shapes");

@@ -11,7 +11,9 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-uint64_t byte_count(uint64_t elements, const Tensor& tensor) { return elements * get_data_size(tensor.data_type); }
+uint64_t byte_count(uint64_t element_count, const Tensor& tensor) {
+  return element_count * get_data_size(tensor.data_type);
+}
 
 }  // namespace
 
@@ -51,10 +53,10 @@ int matvec::validate() {
 
 // Encoded sparse weights have no matrix shape, so the sizes are taken from the vector and the output.
 int64_t matvec::inner_size() const {
-  return encoding ? input("vector")->shape.back() : input("matrix")->shape[transpose ? 0 : 1];
+  return sparse_encoding_id ? input("vector")->shape.back() : input("matrix")->shape[transpose ? 0 : 1];
 }
 int64_t matvec::outer_size() const {
-  return encoding ? output("output")->shape.back() : input("matrix")->shape[transpose ? 1 : 0];
+  return sparse_encoding_id ? output("output")->shape.back() : input("matrix")->shape[transpose ? 1 : 0];
 }
 
 bool matvec::has_dynamic_size() const {
@@ -82,26 +84,27 @@ SupportedUnits matvec::supported_target_units() const {
 }
 
 uint32_t matvec::choose_kernel_id(TargetUnit unit) const {
-  if (encoding) return KERNEL_SPARSE_MATVEC_GENERIC;
-  const uint32_t is_dynamic = has_dynamic_size();
-  if (unit == TargetUnit::Default) return KERNEL_MATVEC_NEON + is_dynamic;
+  if (sparse_encoding_id) return KERNEL_SPARSE_MATVEC_GENERIC;
+  const uint32_t dynamic_kernel_offset = has_dynamic_size();
+  if (unit == TargetUnit::Default) return KERNEL_MATVEC_NEON + dynamic_kernel_offset;
   const target_hardware hardware = get_target_hardware(target_of(*this));
   if (unit == TargetUnit::VXA && hardware.vxa_generation > 0)
-    return KERNEL_MATVEC_VXA1 - 2 * static_cast<uint32_t>(std::min(hardware.vxa_generation, 3) - 1) + is_dynamic;
+    return KERNEL_MATVEC_VXA1 - 2 * static_cast<uint32_t>(std::min(hardware.vxa_generation, 3) - 1) +
+           dynamic_kernel_offset;
   const matvec_types operand_types = types();
   const bool has_sme_kernel = unit == TargetUnit::SME && hardware.matrix_extension >= 0x20000000 &&
                               matvec_compute_type(operand_types) == VELTDataTypeFloat32 &&
                               operand_types.vector == operand_types.matrix;
-  return has_sme_kernel ? KERNEL_MATVEC_SME2 + is_dynamic : KERNEL_MATVEC_GENERIC;
+  return has_sme_kernel ? KERNEL_MATVEC_SME2 + dynamic_kernel_offset : KERNEL_MATVEC_GENERIC;
 }
 
 // Packs the weights for the back end, and reserves the workspace. Hosts need no workspace.
 int matvec::repack_data(TargetUnit unit) {
   replace_pruned_weights();
-  if (encoding) return 0;
+  if (sparse_encoding_id) return 0;
   const uint32_t kernel_id = choose_kernel_id(unit);
   if (const Tensor& weights = *input("matrix"); weights.is_constant() && should_transpose_weights()) {
-    const uint64_t row_bytes = padded_row_size(kernel_id, static_cast<uint64_t>(weights.shape[0]));
+    const uint64_t row_bytes = padded_row_bytes(kernel_id, static_cast<uint64_t>(weights.shape[0]));
     transpose_constant_input(*this, "matrix", static_cast<int64_t>(row_bytes / get_data_size(weights.data_type)));
     transpose = !transpose;
   }
@@ -129,15 +132,16 @@ bool matvec::should_transpose_weights() const {
 }
 
 // Returns the size in bytes of a row of `weight_count` weights, with the padding that the back end requires.
-uint64_t matvec::padded_row_size(uint32_t kernel_id, uint64_t weight_count) const {
+uint64_t matvec::padded_row_bytes(uint32_t kernel_id, uint64_t weight_count) const {
   const Tensor& weights = *input("matrix");
-  const uint64_t size = get_data_size(weights.data_type);
-  if (runs_on_host()) return weight_count * size;
+  const uint64_t weight_size = get_data_size(weights.data_type);
+  if (runs_on_host()) return weight_count * weight_size;
   if (kernel_id == KERNEL_MATVEC_GENERIC)
-    return align_up(weight_count * size, uint64_t{weights.required_alignment(owner->options()->wants_small_graph())});
+    return align_up(weight_count * weight_size,
+                    uint64_t{weights.required_alignment(owner->options()->wants_small_graph())});
   const StorageInfo storage = matvec_type_config(types(), matvec_back_end(kernel_id)).matrix;
   const uint64_t element_size = get_data_size(storage.data_type);
-  return align_up(weight_count * element_size, uint64_t{storage.alignment}) / element_size * size;
+  return align_up(weight_count * element_size, uint64_t{storage.alignment}) / element_size * weight_size;
 }
 
 int matvec::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {
@@ -149,9 +153,9 @@ int matvec::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   const uint8_t single_thread = has_single_thread_option(*this);
   const matvec_variant_dynamic_params product{compute_type, 0, 0, 0, single_thread, find_input("bias") != nullptr,
                                               !transpose, uniform_sums, {}};
-  if (kernel_id == KERNEL_MATVEC_GENERIC || encoding)
+  if (kernel_id == KERNEL_MATVEC_GENERIC || sparse_encoding_id)
     call.set_parameters(
-        velt_graph_matvec_params{compute_type, 0, 0, 0, single_thread, encoding != 0, !transpose, 0});
+        velt_graph_matvec_params{compute_type, 0, 0, 0, single_thread, sparse_encoding_id != 0, !transpose, 0});
   else if (has_dynamic_size())
     call.set_parameters(product);
   else

@@ -13,8 +13,8 @@ class matvec : public Operation {
  public:
   bool transpose = false;                             // the matrix is [K, N], otherwise [N, K]
   bool keep_layout = false;                           // the matrix is too large to store it in another layout
-  bool uniform_sums = false;                          // add the products in the order for [K, N]
-  uint32_t encoding = 0;                              // id of the encoding of sparse weights; 0: dense
+  bool uniform_sums = false;                          // add the terms of each sum in the order for a [K, N] matrix
+  uint32_t sparse_encoding_id = 0;                    // id of the encoding of sparse weights; 0: dense
   uint32_t product_count = 1;                         // number of products of the model that were fused into this one
   // Operations that are fused with the product. Some devices have kernels for these combinations in recurrent networks.
   enum recurrent_path : uint8_t {
@@ -26,7 +26,7 @@ class matvec : public Operation {
 
   // Adds the operations that the target needs before and after the product. Call this once after you have created the
   // operation.
-  void prepare_constants();
+  void adapt_to_target();
 
   std::string to_string() const override;
   int validate() override;
@@ -46,12 +46,12 @@ class matvec : public Operation {
   bool has_dynamic_size() const;
   bool runs_on_host() const;
   bool should_transpose_weights() const;
-  uint64_t padded_row_size(uint32_t kernel_id, uint64_t weight_count) const;
+  uint64_t padded_row_bytes(uint32_t kernel_id, uint64_t weight_count) const;
   std::vector<std::byte> encode_pruned_weights() const;  // empty if the weights aren't sparse
   void replace_pruned_weights();
   void replace_bias_with_addition();
   const affine_dequantize* int8_weights() const;
-  void replace_with_int8_matmul(const affine_dequantize& affine);
+  void replace_with_int8_matmul(const affine_dequantize& dequantize_op);
   void insert_matrix_transpose();
   Operation* find_output_cast() const;
   matvec* find_fusable_sibling() const;

@@ -26,7 +26,7 @@ int64_t estimate_row_count(const Tensor& weights, const Tensor& out) {
 // faster.
 std::vector<std::byte> matvec::encode_pruned_weights() const {
   const Tensor& weights = *input("matrix");
-  if (encoding || !weights.is_constant() || !are_marked_as_pruned(weights)) return {};
+  if (sparse_encoding_id || !weights.is_constant() || !are_marked_as_pruned(weights)) return {};
   std::vector<std::byte> dense_values = static_cast<const TensorConstant&>(weights).source->materialize();
   VELTNDArrayDescriptor matrix{}, encoded_descriptor{};
   matrix.layout = transpose ? VELTDataLayoutColumnMajorMatrix : VELTDataLayoutRowMajorMatrix;
@@ -40,8 +40,8 @@ std::vector<std::byte> matvec::encode_pruned_weights() const {
   // keep fp16 weights in fp16
   if (compute_type == 0 || is_fp16_or_bf16(compute_type)) parameters.flags = narrow_accumulation_flags;
   const auto rows = static_cast<size_t>(estimate_row_count(weights, *output("output")));
-  const sparsify_settings request{.batch_size = rows, .parameters = &parameters, .is_trial = true};
-  if (dense_values.empty() || sparsify_weights(&matrix, &encoded_descriptor, request) != 0) return {};
+  const sparsify_settings settings{.batch_size = rows, .parameters = &parameters, .is_trial = true};
+  if (dense_values.empty() || sparsify_weights(&matrix, &encoded_descriptor, settings) != 0) return {};
   const auto* const encoded_begin = static_cast<const std::byte*>(encoded_descriptor.data);
   std::vector<std::byte> encoded(encoded_begin, encoded_begin + encoded_descriptor.stride[0]);
   std::free(encoded_descriptor.data);
@@ -51,10 +51,11 @@ std::vector<std::byte> matvec::encode_pruned_weights() const {
 void matvec::replace_pruned_weights() {
   std::vector<std::byte> encoded_weights = encode_pruned_weights();
   if (encoded_weights.empty()) return;
-  const auto& dense = static_cast<const TensorConstant&>(*input("matrix"));
-  encoding = buffer_reader(encoded_weights).encoding_id();
+  const auto& dense_weights = static_cast<const TensorConstant&>(*input("matrix"));
+  sparse_encoding_id = buffer_reader(encoded_weights).encoding_id();
   set_input("matrix", owner->add_tensor(make_encoded_constant(
-                          dense, "velt_fc_sparse_opaque(" + dense.name() + ", for=" + output("output")->name() + ")",
+                          dense_weights,
+                          "velt_fc_sparse_opaque(" + dense_weights.name() + ", for=" + output("output")->name() + ")",
                           std::move(encoded_weights))));
 }
 

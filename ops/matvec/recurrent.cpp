@@ -80,7 +80,7 @@ void matvec::apply_recurrent_fusion(const recurrent_fusion& fusion) {
 
 uint32_t matvec::recurrent_kernel_id() const {
   if (compute_path == product_only) return 0;
-  const uint32_t kernel = choose_wavernn_kernel(compute_path, encoding);
+  const uint32_t kernel = choose_wavernn_kernel(compute_path, sparse_encoding_id);
   return kernel || compute_path == dense_with_bias
              ? kernel
              : report_failure<0u>("VELT QEF Matvec Create: unexpected compute path");

@@ -25,7 +25,7 @@ bool matvec::runs_on_host() const { return get_target_hardware(target_of(*this))
 
 // --- When the operation is created --------------------------------------------------------------------
 
-void matvec::prepare_constants() {
+void matvec::adapt_to_target() {
   const Tensor* bias = find_input("bias");
   if (runs_on_host() && bias && bias->data_type != VELTDataTypeFloat32) replace_bias_with_addition();
   // Devices need [K, N]. Weights that are stored as int8 aren't transposed: `replace_with_int8_matmul` reads them as
@@ -62,18 +62,18 @@ const affine_dequantize* matvec::int8_weights() const {
       options.get_predefined_optimizations() != PredefinedOptimization::Quorlin ||
       input("vector")->data_type != VELTDataTypeFloat16 || out->data_type != VELTDataTypeFloat16)
     return nullptr;
-  const auto* affine = dynamic_cast<const affine_dequantize*>(owner->sole_producer_of(matrix));
-  return affine && affine->has_scaled_int8_rows() ? affine : nullptr;
+  const auto* dequantize_op = dynamic_cast<const affine_dequantize*>(owner->sole_producer_of(matrix));
+  return dequantize_op && dequantize_op->has_scaled_int8_rows() ? dequantize_op : nullptr;
 }
 
-void matvec::replace_with_int8_matmul(const affine_dequantize& affine) {
+void matvec::replace_with_int8_matmul(const affine_dequantize& dequantize_op) {
   if (find_input("bias")) replace_bias_with_addition();
   Tensor *vector = input("vector"), *out = output("output");
   auto product = make_internal_op<matmul>("matmul", location);
   product->transpose_y = product->int8_weights = true;
   product->preset_kernel_id = KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT;
-  product->set_input("input1", affine.input("quantized_data"));
-  for (const char* name : {"zero_point", "scale"}) product->set_input(name, affine.input(name));
+  product->set_input("input1", dequantize_op.input("quantized_data"));
+  for (const char* name : {"zero_point", "scale"}) product->set_input(name, dequantize_op.input(name));
   // The matmul needs matrices, so a vector becomes a matrix with one row.
   Subgraph& block = *owner;
   const auto reshape_to_matrix = [&](Tensor* tensor, bool is_result) {
@@ -104,14 +104,14 @@ bool matvec::find_fusion() {
 bool matvec::apply_fusion() {
   // int8 weights can't be replaced when the operation is created, because the model may still be converted to fp32. The
   // matmul with int8 weights only supports fp16.
-  if (const auto* affine = int8_weights()) return replace_with_int8_matmul(*affine), true;
+  if (const auto* dequantize_op = int8_weights()) return replace_with_int8_matmul(*dequantize_op), true;
   if (Operation* cast = find_output_cast()) {
     Tensor* fp32_output = cast->output("output");
     owner->retire_operation(cast);
     set_output("output", fp32_output);
     return true;
   }
-  if (Tensor* stored = find_16_bit_weights(*this, "matrix")) return set_input("matrix", stored), true;
+  if (Tensor* weights_16_bit = find_16_bit_weights(*this, "matrix")) return set_input("matrix", weights_16_bit), true;
   if (matvec* other = find_fusable_sibling()) return fuse_sibling(*other), true;
   return apply_recurrent_fusion(find_recurrent_fusion()), true;
 }
@@ -148,16 +148,17 @@ matvec* matvec::find_fusable_sibling() const {
 }
 
 bool matvec::is_compatible_with(const matvec& other) const {
-  const auto are_types_equal = [](const Tensor* a, const Tensor* b) {
+  const auto are_fusable_tensors = [](const Tensor* a, const Tensor* b) {
     return a && b ? a != b && a->data_type == b->data_type : a == b;
   };
   const Tensor *w = input("matrix"), *other_w = other.input("matrix"), *out = output("output"),
                *other_out = other.output("output");
-  return are_types_equal(w, other_w) && are_types_equal(out, other_out) &&
-         are_types_equal(find_input("bias"), other.find_input("bias")) && w->is_constant() == other_w->is_constant() &&
-         *w->attribute_strings == *other_w->attribute_strings && inner_size() == other.inner_size() &&
-         out->rank() == other_out->rank() && is_single_matrix(*other_out) && transpose == other.transpose &&
-         keep_layout == other.keep_layout && compute_type == other.compute_type && !compute_path && !other.compute_path;
+  return are_fusable_tensors(w, other_w) && are_fusable_tensors(out, other_out) &&
+         are_fusable_tensors(find_input("bias"), other.find_input("bias")) &&
+         w->is_constant() == other_w->is_constant() && *w->attribute_strings == *other_w->attribute_strings &&
+         inner_size() == other.inner_size() && out->rank() == other_out->rank() && is_single_matrix(*other_out) &&
+         transpose == other.transpose && keep_layout == other.keep_layout && compute_type == other.compute_type &&
+         !compute_path && !other.compute_path;
 }
 
 // Whether a fused product is faster on hosts. All weights and biases must be constant: otherwise they would have to be

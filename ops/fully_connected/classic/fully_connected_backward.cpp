@@ -29,8 +29,8 @@ bool is_supported_gradient_type(VELTDataType type) {
 bool can_hold_row(const descriptor& delta, size_t n) {
   if (delta.size[0] == 0 || n == 0) return true;
   if (delta.layout == VELTDataLayoutVector) return delta.size[0] >= n;
-  const auto last = checked_mul(n - 1, std::max<size_t>(delta.stride[0], 1));
-  return last && *last < ndarray_data_size(delta) / element_bytes(delta.data_type);
+  const auto last_offset = checked_mul(n - 1, std::max<size_t>(delta.stride[0], 1));
+  return last_offset && *last_offset < ndarray_data_size(delta) / element_bytes(delta.data_type);
 }
 
 // Returns a view of `data` with the size and type of `rows`, but with contiguous rows.
@@ -82,7 +82,7 @@ bool multiply_by_activation_derivative(const VELTActivation& activation, const v
 
 // Copies the rows of `source` to `target`, or adds them to `target` if `accumulate` is set. If `target` has a single
 // row, it receives the sum of all source rows.
-int copy_or_accumulate_rows(const view& source, const view& target, bool accumulate, size_t threads) {
+int copy_or_sum_rows(const view& source, const view& target, bool accumulate, size_t threads) {
   static constexpr float one = 1;
   contraction_params params;
   params.out_type = target.data_type, params.a_type = source.data_type, params.b_type = VELTDataTypeFloat32;
@@ -100,29 +100,31 @@ class gradient_computation {
       : filter_(filter), rows_(rows), dy_(dy) {}
 
   int compute_input_delta(const batched_descriptor& requested_delta) const {
-    descriptor d = *requested_delta.item_descriptor;
-    flatten_chw_descriptor(d);
-    if (d.layout == VELTDataLayoutImageCHW)
+    descriptor dx_descriptor = *requested_delta.item_descriptor;
+    flatten_chw_descriptor(dx_descriptor);
+    if (dx_descriptor.layout == VELTDataLayoutImageCHW)
       return report_failure<1>("VELT Fully Connected Backward: input delta VELTDataLayoutImageCHW isn't supported");
-    if (!can_hold_row(d, filter_.layer.i_desc.size[0]))
+    if (!can_hold_row(dx_descriptor, filter_.layer.i_desc.size[0]))
       return report_failure<1>("VELT Fully Connected Backward: failed to compute input delta");
-    ndarray_fill_default_strides(d);
-    d.size[0] = filter_.layer.i_desc.size[0];
-    const view dx = make_batch_view(
-        d, d.data, rows_, requested_delta.batch_stride == 0 ? d.size[0] * d.stride[0] : requested_delta.batch_stride);
+    ndarray_fill_default_strides(dx_descriptor);
+    dx_descriptor.size[0] = filter_.layer.i_desc.size[0];
+    const view dx = make_batch_view(dx_descriptor, dx_descriptor.data, rows_,
+                                    requested_delta.batch_stride == 0 ? dx_descriptor.size[0] * dx_descriptor.stride[0]
+                                                                      : requested_delta.batch_stride);
     const view w = transposed(make_weights_view(filter_.layer.w_desc));
     const auto multiply_by_weights = [&](const view& target) {
       return fully_connected(dy_, w, {}, target, {}, filter_.parameters.thread_count) == 0
                  ? 0
                  : report_failure<1>("VELT Fully Connected Backward: failed to compute input delta");
     };
-    if (!is_accumulated_gradient(&d)) return multiply_by_weights(dx);
-    const call_scratch scratch(filter_.parameters, checked_mul(rows_, d.size[0]), element_bytes(d.data_type));
+    if (!is_accumulated_gradient(&dx_descriptor)) return multiply_by_weights(dx);
+    const call_scratch scratch(filter_.parameters, checked_mul(rows_, dx_descriptor.size[0]),
+                               element_bytes(dx_descriptor.data_type));
     if (!scratch.data)
       return report_failure("VELT Fully Connected Backward: failed to allocate input delta scratch buffer");
     const view product = make_packed_view(dx, scratch.data);
     const int status = multiply_by_weights(product);
-    return status ? status : copy_or_accumulate_rows(product, dx, true, filter_.parameters.thread_count);
+    return status ? status : copy_or_sum_rows(product, dx, true, filter_.parameters.thread_count);
   }
 
   int compute_weights_delta(const descriptor& requested_delta, const void* x, size_t x_stride) const {
@@ -168,8 +170,8 @@ class gradient_computation {
     view bias_delta_view = make_batch_view(delta, delta.data, 1, 0), out_delta_view = dy_;
     bias_delta_view.size[0] = bias.data ? std::min(bias_size, out_delta_view.size[0]) : bias_size;
     if (!bias.data) out_delta_view.size[1] = 0;      // without a bias, the gradient is 0
-    return copy_or_accumulate_rows(out_delta_view, bias_delta_view, is_accumulated_gradient(&delta),
-                                   filter_.parameters.thread_count);
+    return copy_or_sum_rows(out_delta_view, bias_delta_view, is_accumulated_gradient(&delta),
+                            filter_.parameters.thread_count);
   }
 
  private:
@@ -205,23 +207,24 @@ int fully_connected_apply_backward(const fully_connected_filter* filter, size_t 
         "inference.");
 
   const fully_connected_layer_parameters& layer = filter->layer;
-  descriptor d = *out_delta.item_descriptor;
-  flatten_chw_descriptor(d);
-  if (d.layout == VELTDataLayoutImageCHW)
+  descriptor dy_descriptor = *out_delta.item_descriptor;
+  flatten_chw_descriptor(dy_descriptor);
+  if (dy_descriptor.layout == VELTDataLayoutImageCHW)
     return report_failure("VELT Fully Connected Backward: output delta VELTDataLayoutImageCHW isn't supported");
-  if (!can_hold_row(d, layer.o_desc.size[0]))
+  if (!can_hold_row(dy_descriptor, layer.o_desc.size[0]))
     return report_failure("VELT Fully Connected Backward: output delta has fewer elements than the layer has outputs");
-  ndarray_fill_default_strides(d);
-  d.size[0] = layer.o_desc.size[0];
+  ndarray_fill_default_strides(dy_descriptor);
+  dy_descriptor.size[0] = layer.o_desc.size[0];
   const auto row_stride = [](size_t stride, const descriptor& rows) {
     return stride == 0 ? rows.size[0] * std::max<size_t>(rows.stride[0], 1) : stride;
   };
-  view dy = make_batch_view(d, d.data, batch_count, row_stride(out_delta.batch_stride, d));
+  view dy = make_batch_view(dy_descriptor, dy_descriptor.data, batch_count,
+                            row_stride(out_delta.batch_stride, dy_descriptor));
 
   std::optional<call_scratch> activation_delta_buffer;
   if (layer.activation.function != VELTActivationFunctionIdentity) {
-    activation_delta_buffer.emplace(filter->parameters, checked_mul(batch_count, d.size[0]),
-                                    element_bytes(d.data_type));
+    activation_delta_buffer.emplace(filter->parameters, checked_mul(batch_count, dy_descriptor.size[0]),
+                                    element_bytes(dy_descriptor.data_type));
     if (!activation_delta_buffer->data && batch_count > 0)
       return report_failure("VELT Fully Connected Backward: failed to allocate output delta scratch buffer");
     const view activation_input_delta = make_packed_view(dy, activation_delta_buffer->data);
@@ -232,12 +235,12 @@ int fully_connected_apply_backward(const fully_connected_filter* filter, size_t 
       return report_failure<1>("VELT Fully Connected Backward: apply activation backward failed");
     dy = activation_input_delta;
   }
-  const gradient_computation pass(*filter, batch_count, dy);
+  const gradient_computation computation(*filter, batch_count, dy);
   int status = 0;
-  if (gradients.in_delta.item_descriptor) status = pass.compute_input_delta(gradients.in_delta);
+  if (gradients.in_delta.item_descriptor) status = computation.compute_input_delta(gradients.in_delta);
   if (status == 0 && gradients.weights_delta)
-    status = pass.compute_weights_delta(*gradients.weights_delta, x, row_stride(x_stride, layer.i_desc));
-  if (status == 0 && gradients.bias_delta) status = pass.compute_bias_delta(*gradients.bias_delta);
+    status = computation.compute_weights_delta(*gradients.weights_delta, x, row_stride(x_stride, layer.i_desc));
+  if (status == 0 && gradients.bias_delta) status = computation.compute_bias_delta(*gradients.bias_delta);
   return status;
 }
 

@@ -36,9 +36,9 @@ bool complete_and_check_strides(descriptor& d, size_t rank) {
   if (d.stride[0] == 0) d.stride[0] = 1;
   if (d.data_scale == 0) d.data_scale = 1;
   if (rank < 2) return true;
-  const auto row_length = checked_mul(d.stride[0], d.size[0]);
-  if (row_length && d.stride[1] == 0) d.stride[1] = *row_length;
-  return (row_length && d.stride[1] >= *row_length) ||
+  const auto min_row_stride = checked_mul(d.stride[0], d.size[0]);
+  if (min_row_stride && d.stride[1] == 0) d.stride[1] = *min_row_stride;
+  return (min_row_stride && d.stride[1] >= *min_row_stride) ||
          report_failure<false>("VELT Fully Connected Init VELTNDArrayDescriptor: stride[1] is too small");
 }
 
@@ -80,8 +80,9 @@ bool normalize_weights_descriptor(layer_parameters& layer) {
   descriptor& w = layer.w_desc;
   const size_t inputs = layer.i_desc.size[0], outputs = layer.o_desc.size[0];
   if (w.layout == 0) w.layout = VELTDataLayoutRowMajorMatrix;
-  constexpr VELTDataLayout opaque = 1889390821;
-  if (w.layout == VELTDataLayoutFullyConnectedSparse || w.layout == opaque) return normalize_bias_descriptor(layer);
+  constexpr VELTDataLayout opaque_layout = 1889390821;
+  if (w.layout == VELTDataLayoutFullyConnectedSparse || w.layout == opaque_layout)
+    return normalize_bias_descriptor(layer);
   const bool is_row_major = w.layout == VELTDataLayoutRowMajorMatrix;
   if (!is_row_major && w.layout != VELTDataLayoutColumnMajorMatrix)
     return report_failure<false>("VELT Fully Connected Init: weights descriptor isn't set properly");
@@ -113,10 +114,10 @@ VELTDataType choose_weight_compute_type(const descriptor& weights, VELTDataType 
 }
 
 bool are_sizes_addressable(uint64_t inputs, uint64_t outputs, uint64_t bits) {
-  const auto elements = checked_mul(outputs, inputs);
-  const auto size = checked_mul(elements, bits);
-  return size && checked_add(*size, uint64_t{7}) && checked_mul(outputs, uint64_t{32}) && checked_mul(inputs, bits) &&
-         checked_mul(outputs, bits);
+  const auto weight_count = checked_mul(outputs, inputs);
+  const auto total_bits = checked_mul(weight_count, bits);
+  return total_bits && checked_add(*total_bits, uint64_t{7}) && checked_mul(outputs, uint64_t{32}) &&
+         checked_mul(inputs, bits) && checked_mul(outputs, bits);
 }
 
 bool check_data_types(const layer_parameters& layer) {
@@ -231,9 +232,9 @@ struct copied_operand_sizes {
   uint64_t weight_bytes = 0, bias_bytes = 0;
   explicit copied_operand_sizes(const layer_parameters& layer) : weight_bytes(ndarray_data_size(layer.w_desc)) {
     // `ndarray_data_size` ignores the stride of a vector.
-    const descriptor& b = layer.bias;
-    if (b.data && layer.o_desc.size[0] > 0)
-      bias_bytes = ((layer.o_desc.size[0] - 1) * b.stride[0] + 1) * element_bytes(b.data_type);
+    const descriptor& bias = layer.bias;
+    if (bias.data && layer.o_desc.size[0] > 0)
+      bias_bytes = ((layer.o_desc.size[0] - 1) * bias.stride[0] + 1) * element_bytes(bias.data_type);
   }
   uint64_t total_bytes(const layer_parameters& layer) const {
     return align_up(weight_bytes, uint64_t{128}) + align_up(palette_bytes(layer.w_desc), uint64_t{64}) +
@@ -405,7 +406,7 @@ fully_connected_filter* fully_connected_filter_create(const layer_parameters& de
   // If the descriptor of sparse weights states a wrong size, they can't be copied, only read in place.
   if (copies_operands && copied_sizes.weight_bytes == 0 && layer.w_desc.layout == VELTDataLayoutFullyConnectedSparse)
     return report_failure<nullptr>("VELT Fully Connected Create: failed to create layer context");
-  const uint64_t copy_size = copies_operands ? copied_sizes.total_bytes(layer) : 0,
+  const uint64_t operand_bytes = copies_operands ? copied_sizes.total_bytes(layer) : 0,
                  filter_size = sizeof filter + alignof(fully_connected_filter);
   const auto allocate_bytes = [&](uint64_t bytes) {
     return static_cast<std::byte*>(is_preallocated ? prealloc_claim_persistent(bytes, *filter.parameters.memory)
@@ -413,20 +414,20 @@ fully_connected_filter* fully_connected_filter_create(const layer_parameters& de
   };
   // Callers have measured their arenas, so the number and size of these allocations must not change. A tiny layer makes
   // one. All other layers make two, and the first one has full pages.
-  std::byte* copy_memory = nullptr;
+  std::byte* operand_memory = nullptr;
   if (is_preallocated && !use_tiny_kernel) {
-    copy_memory = allocate_bytes(align_up(copy_size + filter_size, uint64_t{4096}));
+    operand_memory = allocate_bytes(align_up(operand_bytes + filter_size, uint64_t{4096}));
     filter.memory = allocate_bytes(filter_size);
   } else {
-    filter.memory = copy_memory = allocate_bytes(copy_size + filter_size);
+    filter.memory = operand_memory = allocate_bytes(operand_bytes + filter_size);
   }
   if (is_preallocated && filter.parameters.memory->measure_only) return nullptr;
-  if (!copy_memory || !filter.memory) return report_failure<nullptr>(failed_allocation);
-  if (copies_operands) copy_operands_to_buffer(layer, copied_sizes, copy_memory);
+  if (!operand_memory || !filter.memory) return report_failure<nullptr>(failed_allocation);
+  if (copies_operands) copy_operands_to_buffer(layer, copied_sizes, operand_memory);
   else filter.owned_weights = std::exchange(sparsified.data, nullptr);
-  const auto address =
-      reinterpret_cast<uintptr_t>(filter.memory == copy_memory ? copy_memory + copy_size : filter.memory);
-  return new (reinterpret_cast<void*>(align_up(address, uintptr_t{alignof(fully_connected_filter)})))
+  const auto filter_address =
+      reinterpret_cast<uintptr_t>(filter.memory == operand_memory ? operand_memory + operand_bytes : filter.memory);
+  return new (reinterpret_cast<void*>(align_up(filter_address, uintptr_t{alignof(fully_connected_filter)})))
       fully_connected_filter(filter);
 }
 
@@ -462,20 +463,20 @@ int fully_connected_direct_apply(const layer_parameters& description, const filt
   if (!normalize_descriptors(layer, 0) || !check_kernel_support(layer))
     return report_failure("VELT Fully Connected Direct Apply: failed to create layer context");
   // The descriptor of an image can't state a batch size, so it always stands for one row.
-  const auto stated_row_count = [](const descriptor& original, const descriptor& checked) {
+  const auto declared_row_count = [](const descriptor& original, const descriptor& checked) {
     return original.layout == VELTDataLayoutImageCHW ? 1 : checked.size[1];
   };
-  const size_t rows = stated_row_count(description.i_desc, layer.i_desc);
-  if (!check_batch_sizes(rows, stated_row_count(description.o_desc, layer.o_desc)) ||
+  const size_t rows = declared_row_count(description.i_desc, layer.i_desc);
+  if (!check_batch_sizes(rows, declared_row_count(description.o_desc, layer.o_desc)) ||
       !complete_and_check_strides(layer.o_desc, rows < 2 ? 1 : 2))
     return report_failure("VELT Fully Connected Direct Apply: failed to create layer context");
-  const stored_filter_parameters kept_parameters = copy_filter_parameters(parameters);
+  const stored_filter_parameters stored_parameters = copy_filter_parameters(parameters);
   if (get_global_config().parameter_dumps) {
-    const fully_connected_filter filter{{filter_type::fully_connected}, kept_parameters, layer, nullptr};
+    const fully_connected_filter filter{{filter_type::fully_connected}, stored_parameters, layer, nullptr};
     const filter_call call{rows, layer.i_desc.data, layer.i_desc.stride[1], layer.o_desc.data, layer.o_desc.stride[1]};
     fully_connected_family.log_call(filter, call, describe_call(call, {}, {.direct = true}).c_str());
   }
-  return apply_layer(layer, kept_parameters, can_use_tiny_kernel(layer, rows), rows, layer.i_desc.data,
+  return apply_layer(layer, stored_parameters, can_use_tiny_kernel(layer, rows), rows, layer.i_desc.data,
                      layer.i_desc.stride[1], layer.o_desc.data, layer.o_desc.stride[1]);
 }
 

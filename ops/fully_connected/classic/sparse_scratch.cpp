@@ -22,40 +22,43 @@ struct layer_dimensions {
   bool is_linear() const { return activation == VELTActivationFunctionIdentity; }
 };
 
-uint64_t device_scratch_size(const layer_dimensions& l, uint64_t alignment) {
-  const VELTDataType compute_type = l.output == fp16 && l.is_linear() ? fp16 : fp32;
-  uint64_t size = align_size(align_size(4 * l.inputs, 64), alignment);
-  if (l.output != compute_type) size += align_size(4 * l.outputs, alignment);
-  if (l.bias != 0 && l.bias != fp16) size += align_size(2 * l.outputs, alignment);
-  if (l.is_linear()) size += l.output != fp16 && l.output != fp32 ? align_size(2 * l.outputs, alignment) : 0;
-  else if (l.output != fp32) size += align_size(4 * l.outputs, alignment);
-  return (l.rows < 2 ? size : 2 * size) + alignment;
+uint64_t device_scratch_size(const layer_dimensions& dims, uint64_t alignment) {
+  const VELTDataType compute_type = dims.output == fp16 && dims.is_linear() ? fp16 : fp32;
+  uint64_t size = align_size(align_size(4 * dims.inputs, 64), alignment);
+  if (dims.output != compute_type) size += align_size(4 * dims.outputs, alignment);
+  if (dims.bias != 0 && dims.bias != fp16) size += align_size(2 * dims.outputs, alignment);
+  if (dims.is_linear())
+    size += dims.output != fp16 && dims.output != fp32 ? align_size(2 * dims.outputs, alignment) : 0;
+  else if (dims.output != fp32) size += align_size(4 * dims.outputs, alignment);
+  return (dims.rows < 2 ? size : 2 * size) + alignment;
 }
 
-uint64_t single_row_scratch_size(const layer_dimensions& l, bool has_fp32_weights) {
-  const uint64_t buffered_rows = l.rows < 2 ? 1 : 2;
-  const bool computes_fp16 = l.output == fp16 && (l.bias == 0 || l.bias == fp16 || l.bias == fp32) && l.is_linear();
+uint64_t single_row_scratch_size(const layer_dimensions& dims, bool has_fp32_weights) {
+  const uint64_t buffered_rows = dims.rows < 2 ? 1 : 2;
+  const bool computes_fp16 =
+      dims.output == fp16 && (dims.bias == 0 || dims.bias == fp16 || dims.bias == fp32) && dims.is_linear();
   const VELTDataType compute_type = !has_fp32_weights && computes_fp16 ? fp16 : fp32;
-  uint64_t size = l.output != compute_type ? buffered_rows * align_size(4 * l.outputs, 16) : 0;
-  if (l.input != (has_fp32_weights ? fp32 : fp16))
-    size += has_fp32_weights ? align_size(4 * l.inputs, 64) : buffered_rows * align_size(2 * l.inputs, 16);
+  uint64_t size = dims.output != compute_type ? buffered_rows * align_size(4 * dims.outputs, 16) : 0;
+  if (dims.input != (has_fp32_weights ? fp32 : fp16))
+    size += has_fp32_weights ? align_size(4 * dims.inputs, 64) : buffered_rows * align_size(2 * dims.inputs, 16);
   return size;
 }
 
-uint64_t batch_scratch_size(const layer_dimensions& l, uint32_t encoding_id) {
+uint64_t batch_scratch_size(const layer_dimensions& dims, uint32_t encoding_id) {
   if (encoding_id == 0x25CDCF10) {
-    const uint64_t bias_size = l.bias != 0 && l.bias != fp16 ? align_size(2 * l.outputs, 128) : 0;
-    const uint64_t output_size = l.output != fp16 ? 256 * l.outputs : l.outputs % 32 != 0 ? 4096 : 0;
-    return align_size(128 * l.inputs, 8192) + 127 + bias_size + output_size + 128;
+    const uint64_t bias_size = dims.bias != 0 && dims.bias != fp16 ? align_size(2 * dims.outputs, 128) : 0;
+    const uint64_t output_size = dims.output != fp16 ? 256 * dims.outputs : dims.outputs % 32 != 0 ? 4096 : 0;
+    return align_size(128 * dims.inputs, 8192) + 127 + bias_size + output_size + 128;
   }
-  const uint64_t bias_size = l.bias != 0 && l.bias != fp32 ? align_size(4 * l.outputs, 128) : 0,
-                 input_size = align_size(256 * l.inputs, 16384) + 127;
+  const uint64_t bias_size = dims.bias != 0 && dims.bias != fp32 ? align_size(4 * dims.outputs, 128) : 0,
+                 input_size = align_size(256 * dims.inputs, 16384) + 127;
   const bool is_softmax =
-      l.activation == VELTActivationFunctionSoftmax || l.activation == VELTActivationFunctionLogSoftmax;
-  const uint64_t output_size = l.output != fp32 ? (is_softmax ? align_size(256 * l.outputs, 8192) : 4096)
-                                                : l.outputs % 16 != 0 ? 4096 : 0;
+      dims.activation == VELTActivationFunctionSoftmax || dims.activation == VELTActivationFunctionLogSoftmax;
+  const uint64_t output_size = dims.output != fp32 ? (is_softmax ? align_size(256 * dims.outputs, 8192) : 4096)
+                                                : dims.outputs % 16 != 0 ? 4096 : 0;
   if (encoding_id == 0xDD778FBE) return input_size + output_size + bias_size + 128;
-  const uint64_t fp32_output_size = l.output != fp16 && l.output != fp32 ? align_size(l.outputs, 32) * l.rows * 4 : 0;
+  const uint64_t fp32_output_size =
+      dims.output != fp16 && dims.output != fp32 ? align_size(dims.outputs, 32) * dims.rows * 4 : 0;
   return 2 * input_size + fp32_output_size + 2 * bias_size + output_size + 128;
 }
 

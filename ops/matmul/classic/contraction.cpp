@@ -17,15 +17,15 @@ template <class F> size_t find_index(const contraction_indices& indices, F&& is_
   return match == indices.end() ? no_index : static_cast<size_t>(match - indices.begin());
 }
 
-size_t find_contiguous_index(const contraction_indices& indices, operand_member x) {
-  return find_index(indices, [=](const contraction_index& index) { return (index.*x).stride == 1; });
+size_t find_contiguous_index(const contraction_indices& indices, operand_member operand) {
+  return find_index(indices, [=](const contraction_index& index) { return (index.*operand).stride == 1; });
 }
 
 template <class F> size_t find_largest_index(const contraction_indices& indices, F&& is_match) {
-  size_t best = no_index;
+  size_t largest = no_index;
   for (size_t d = 0; d < indices.size(); ++d)
-    if (is_match(indices[d]) && (best == no_index || indices[d].size > indices[best].size)) best = d;
-  return best;
+    if (is_match(indices[d]) && (largest == no_index || indices[d].size > indices[largest].size)) largest = d;
+  return largest;
 }
 
 contraction_params make_contraction_params(const contraction& c) {
@@ -62,11 +62,11 @@ tiling choose_tiles(size_t m, size_t n, size_t batch_count, size_t threads) {
 
   size_t m_splits = 1, n_splits = 1;
   tiles = {m, n, 1};
-  const auto try_split = [&](size_t size, size_t& splits, size_t other_splits, size_t& tile) {
+  const auto try_split = [&](size_t size, size_t& splits, size_t other_splits, size_t& tile_size) {
     if (size / (splits + 1) < 32 || (splits + 1) * other_splits > threads) return false;
-    const size_t next_tile = divide_up(size, splits + 1);
-    if (next_tile * (splits + 1) >= next_tile + size) return false;  // the last tile would be empty
-    tile = next_tile;
+    const size_t next_tile_size = divide_up(size, splits + 1);
+    if (next_tile_size * (splits + 1) >= next_tile_size + size) return false;  // the last tile would be empty
+    tile_size = next_tile_size;
     ++splits;
     return true;
   };
@@ -84,45 +84,52 @@ std::optional<matmul_plan> plan_matmul(const contraction& c) {
   constexpr VELTDataType fp32 = VELTDataTypeFloat32;
   if (c.a_type != fp32 || c.b_type != fp32 || c.out_type != fp32) return std::nullopt;
   constexpr operand_member a = &contraction_index::a, b = &contraction_index::b;
-  const auto operand_has_index = [&](operand_member x, size_t d) { return !(c.output_indices[d].*x).lacks_index(); };
+  const auto operand_has_index = [&](operand_member operand, size_t d) {
+    return !(c.output_indices[d].*operand).lacks_index();
+  };
   const size_t row_index =
       find_index(c.output_indices, [](const contraction_index& index) { return index.out_stride == 1; });
   if (row_index == no_index || operand_has_index(a, row_index) == operand_has_index(b, row_index)) return std::nullopt;
 
-  // `first` is the operand with the row index. It must be contiguous along this index or along a summed one.
-  const operand_member first = operand_has_index(a, row_index) ? a : b,
-                       second = operand_has_index(a, row_index) ? b : a;
-  const size_t first_contiguous_sum = find_contiguous_index(c.summed_indices, first),
-               second_contiguous_sum = find_contiguous_index(c.summed_indices, second);
-  if (first_contiguous_sum == no_index ? find_contiguous_index(c.output_indices, first) != row_index
-                                       : (c.output_indices[row_index].*first).stride == 0)
+  // `row_operand` is the operand with the row index. It must be contiguous along this index or along a summed one.
+  const operand_member row_operand = operand_has_index(a, row_index) ? a : b,
+                       column_operand = operand_has_index(a, row_index) ? b : a;
+  const size_t row_operand_contiguous_sum = find_contiguous_index(c.summed_indices, row_operand),
+               column_operand_contiguous_sum = find_contiguous_index(c.summed_indices, column_operand);
+  if (row_operand_contiguous_sum == no_index ? find_contiguous_index(c.output_indices, row_operand) != row_index
+                                             : (c.output_indices[row_index].*row_operand).stride == 0)
     return std::nullopt;
-  if (first_contiguous_sum != no_index && second_contiguous_sum != no_index &&
-      first_contiguous_sum != second_contiguous_sum)
+  if (row_operand_contiguous_sum != no_index && column_operand_contiguous_sum != no_index &&
+      row_operand_contiguous_sum != column_operand_contiguous_sum)
     return std::nullopt;
   const auto is_column = [&](const contraction_index& index) {
-    return index.out_stride != 0 && (index.*second).stride != 0 && (index.*first).lacks_index();
+    return index.out_stride != 0 && (index.*column_operand).stride != 0 && (index.*row_operand).lacks_index();
   };
-  const auto is_in_both = [](const contraction_index& index) { return index.a.stride != 0 && index.b.stride != 0; };
-  const size_t column_index = second_contiguous_sum == no_index ? find_contiguous_index(c.output_indices, second)
-                                                                : find_largest_index(c.output_indices, is_column);
-  const size_t inner_index = first_contiguous_sum != no_index    ? first_contiguous_sum
-                             : second_contiguous_sum != no_index ? second_contiguous_sum
-                                                                 : find_largest_index(c.summed_indices, is_in_both);
-  if (column_index == no_index || inner_index == no_index || operand_has_index(first, column_index) ||
-      !operand_has_index(second, column_index))
+  const auto is_in_both_operands = [](const contraction_index& index) {
+    return index.a.stride != 0 && index.b.stride != 0;
+  };
+  const size_t column_index = column_operand_contiguous_sum == no_index
+                                  ? find_contiguous_index(c.output_indices, column_operand)
+                                  : find_largest_index(c.output_indices, is_column);
+  const size_t inner_index = row_operand_contiguous_sum != no_index ? row_operand_contiguous_sum
+                             : column_operand_contiguous_sum != no_index
+                                 ? column_operand_contiguous_sum
+                                 : find_largest_index(c.summed_indices, is_in_both_operands);
+  if (column_index == no_index || inner_index == no_index || operand_has_index(row_operand, column_index) ||
+      !operand_has_index(column_operand, column_index))
     return std::nullopt;
-  if (c.output_indices[column_index].out_stride == 0) return std::nullopt;  // results would overwrite each other
+  // columns would overwrite each other
+  if (c.output_indices[column_index].out_stride == 0) return std::nullopt;
 
   const size_t n = c.output_indices[column_index].size;
   return matmul_plan{{row_index, column_index, inner_index,
-                      n == 1 && second_contiguous_sum != no_index && c.alpha == 1 && !c.accumulate},
-                     first == a,
+                      n == 1 && column_operand_contiguous_sum != no_index && c.alpha == 1 && !c.accumulate},
+                     row_operand == a,
                      c.output_indices[row_index].size,
                      n,
                      c.summed_indices[inner_index].size,
-                     first_contiguous_sum != no_index,
-                     second_contiguous_sum == no_index};
+                     row_operand_contiguous_sum != no_index,
+                     column_operand_contiguous_sum == no_index};
 }
 
 bool supports_contraction_types(VELTDataType a, VELTDataType b, VELTDataType out) {
@@ -161,11 +168,11 @@ uint64_t contraction_workspace_size(const contraction& c, const std::optional<ma
     if (tiles.tile_count >= 2) task_count *= index.size;
     else if (result_count >= 8192) task_count *= divide_up(index.size, divide_up(result_count, 4096));
   }
-  uint64_t max_size = 0;
+  uint64_t max_gemm_bytes = 0;
   for (const size_t rows : {tiles.m, m % tiles.m})
     for (const size_t columns : {tiles.n, n % tiles.n}) {
       const gemm_operand fp32_operand{VELTDataTypeFloat32, 4, 4, 1};
-      uint64_t size = 0;
+      uint64_t gemm_bytes = 0;
       if (rows != 0 && columns != 0)
         internal_gemm({.m = rows,
                        .n = columns,
@@ -173,10 +180,10 @@ uint64_t contraction_workspace_size(const contraction& c, const std::optional<ma
                        .a = fp32_operand,
                        .b = fp32_operand,
                        .c_type = VELTDataTypeFloat32,
-                       .workspace_size = &size});
-      max_size = std::max(max_size, size);
+                       .workspace_size = &gemm_bytes});
+      max_gemm_bytes = std::max(max_gemm_bytes, gemm_bytes);
     }
-  return max_size * std::min(tiles.tile_count * task_count, threads);
+  return max_gemm_bytes * std::min(tiles.tile_count * task_count, threads);
 }
 
 }  // namespace velt

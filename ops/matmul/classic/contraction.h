@@ -11,7 +11,8 @@
 
 namespace velt {
 
-// The iteration of an index over an operand. The stride is 0 if the operand lacks the index or is broadcast along it.
+// How an index of a contraction iterates over one operand. The stride is 0 if the operand lacks the index or is
+// broadcast along it.
 struct operand_axis {
   size_t size = 1;                           // iterations; 1 if the operand lacks the index
   ptrdiff_t stride = 0;
@@ -22,7 +23,7 @@ struct operand_axis {
 
 struct contraction_index {
   size_t size = 1;
-  ptrdiff_t out_stride = 0;                  // 0: all positions are added to the same element
+  ptrdiff_t out_stride = 0;                  // 0: the results for all values of the index are added up in one element
   operand_axis a, b;
 };
 using contraction_indices = dimension_list<contraction_index>;

@@ -33,20 +33,20 @@ bool parse_operand(std::string_view& text, parsed_operand& operand, const char* 
   return true;
 }
 
-bool parse_expression(const char* operation, expression& e) {
+bool parse_expression(const char* operation, expression& parsed) {
   const auto skip_characters = [](std::string_view& text, const char* characters) {
     text.remove_prefix(std::min(text.find_first_not_of(characters), text.size()));
   };
   std::string_view text = operation;
   const auto parse_operands = [&] {
-    if (text.size() >= sizeof(tensor_contraction_filter::name) || !parse_operand(text, e.a, " ,-")) return false;
-    e.has_one_input = text.starts_with('-');
-    if (!e.has_one_input) {
+    if (text.size() >= sizeof(tensor_contraction_filter::name) || !parse_operand(text, parsed.a, " ,-")) return false;
+    parsed.has_one_input = text.starts_with('-');
+    if (!parsed.has_one_input) {
       if (text.starts_with(' ')) skip_characters(text, " ");
-      if (!parse_operand(text, e.b, " -")) return false;
+      if (!parse_operand(text, parsed.b, " -")) return false;
     }
     skip_characters(text, "->");
-    return parse_operand(text, e.output, nullptr);
+    return parse_operand(text, parsed.output, nullptr);
   };
   return parse_operands() || log_error("VELT Tensor Contraction: invalid op string \"%s\"", operation);
 }
@@ -63,19 +63,19 @@ bool check_no_repeated_indices(const parsed_operand& operand) {
   return true;
 }
 
-bool check_wildcards(const char* name, const contraction_operands& o) {
-  const einsum_operand* const tensors[] = {&o.a, &o.b, &o.output};
+bool check_wildcards(const char* name, const contraction_operands& operands) {
+  const einsum_operand* const tensors[] = {&operands.a, &operands.b, &operands.output};
   const auto any_tensor = [&](auto&& predicate) {
-    return std::ranges::any_of(tensors, [&](const einsum_operand* t) { return predicate(*t); });
+    return std::ranges::any_of(tensors, [&](const einsum_operand* tensor) { return predicate(*tensor); });
   };
-  if (o.output.has_wildcard() != (o.a.has_wildcard() || o.b.has_wildcard()))
+  if (operands.output.has_wildcard() != (operands.a.has_wildcard() || operands.b.has_wildcard()))
     return log_error(
         "VELT Tensor Contraction: Wildcard index '*' must appear on both sides of operation or neither: \"%s\"", name);
-  if (any_tensor([](const einsum_operand& t) { return t.index_string == "*"; }))
+  if (any_tensor([](const einsum_operand& tensor) { return tensor.index_string == "*"; }))
     return log_error("VELT Tensor Contraction: Wildcard index '*' must appear at most once per index set: \"%s\"",
                      name);
-  if (any_tensor([](const einsum_operand& t) { return t.has_leading_wildcard(); }) &&
-      any_tensor([](const einsum_operand& t) { return t.has_trailing_wildcard(); }))
+  if (any_tensor([](const einsum_operand& tensor) { return tensor.has_leading_wildcard(); }) &&
+      any_tensor([](const einsum_operand& tensor) { return tensor.has_trailing_wildcard(); }))
     return log_error(
         "VELT Tensor Contraction: Wildcard index '*' must appear consistently only at start or end of index sets: "
         "\"%s\"",
@@ -83,25 +83,25 @@ bool check_wildcards(const char* name, const contraction_operands& o) {
   return true;
 }
 
-bool check_index_counts(const char* name, const contraction_operands& o) {
+bool check_index_counts(const char* name, const contraction_operands& operands) {
   return check_index_count(
-             name, o.a,
+             name, operands.a,
              "VELT Tensor Contraction: number of indices from operation (%zu) does not match dimension of input A "
              "descriptor (%zu) \"%s\"",
              false) &&
          check_index_count(
-             name, o.b,
+             name, operands.b,
              "VELT Tensor Contraction: number of indices from operation (%zu) does not match dimension of input B "
              "descriptor (%zu) \"%s\"",
              false) &&
          check_index_count(
-             name, o.output,
+             name, operands.output,
              "VELT Tensor Contraction: number of indices from operation (%zu) does not match dimension of output "
              "descriptor (%zu) \"%s\"");
 }
 
-operand_axis make_axis(const einsum_operand& t, size_t dimension) {
-  return {t.tensor.size[dimension], t.tensor.stride[dimension], static_cast<int8_t>(dimension)};
+operand_axis make_axis(const einsum_operand& operand, size_t dimension) {
+  return {operand.tensor.size[dimension], operand.tensor.stride[dimension], static_cast<int8_t>(dimension)};
 }
 
 using operand_member = operand_axis contraction_index::*;
@@ -130,73 +130,77 @@ bool match_input_with_output(const einsum_operand& input, const char* name, size
   return true;
 }
 
-// Adds an index that is summed over. It belongs to a dimension of each input.
-bool add_summed_index(const contraction_operands& o, size_t a_dimension, size_t b_dimension, contraction& c) {
-  contraction_index index{o.a.tensor.size[a_dimension], 0, make_axis(o.a, a_dimension), make_axis(o.b, b_dimension)};
+// Adds an index that both inputs have and the output lacks, so that it is summed over.
+bool add_summed_index(const contraction_operands& operands, size_t a_dimension, size_t b_dimension, contraction& c) {
+  contraction_index index{operands.a.tensor.size[a_dimension], 0, make_axis(operands.a, a_dimension),
+                          make_axis(operands.b, b_dimension)};
   if (index.size == 1) index.size = index.b.size;
   if (index.b.size != 1 && index.b.size != index.size)
-    return log_size_mismatch("inputA", "inputB", o.a.axis_symbols[a_dimension], a_dimension, index.a.size, b_dimension,
-                             index.b.size);
+    return log_size_mismatch("inputA", "inputB", operands.a.axis_symbols[a_dimension], a_dimension, index.a.size,
+                             b_dimension, index.b.size);
   for (operand_axis* adjusted : {&index.a, &index.b})
     if (adjusted->size != index.size) adjusted->size = index.size, adjusted->stride = 0;
   c.summed_indices.push_back(index);
   return true;
 }
 
-bool build_indices(const char* name, const contraction_operands& o, contraction& c) {
+bool build_indices(const char* name, const contraction_operands& operands, contraction& c) {
   constexpr operand_member a = &contraction_index::a, b = &contraction_index::b;
   const auto log_unmatched_index = [&](const char* tensor_name, const char* other_names, unsigned char symbol) {
     return log_error("VELT Tensor Contraction: index '%c' of %s does not match any index of %s \"%s\"", symbol,
                      tensor_name, other_names, name);
   };
-  for (size_t d = 0; d < o.output.tensor.rank; ++d)
-    c.output_indices.push_back({o.output.tensor.size[d], o.output.tensor.stride[d], {}, {}});
-  for (size_t d = 0; d < o.a.tensor.rank; ++d) {
-    const unsigned char symbol = o.a.axis_symbols[d];
-    const size_t output_dimension = o.output.find_axis(symbol), b_dimension = o.b.find_axis(symbol);
-    const bool is_in_output = output_dimension < o.output.tensor.rank;
-    if (!is_in_output && b_dimension == o.b.tensor.rank)
+  for (size_t d = 0; d < operands.output.tensor.rank; ++d)
+    c.output_indices.push_back({operands.output.tensor.size[d], operands.output.tensor.stride[d], {}, {}});
+  for (size_t d = 0; d < operands.a.tensor.rank; ++d) {
+    const unsigned char symbol = operands.a.axis_symbols[d];
+    const size_t output_dimension = operands.output.find_axis(symbol), b_dimension = operands.b.find_axis(symbol);
+    const bool is_in_output = output_dimension < operands.output.tensor.rank;
+    if (!is_in_output && b_dimension == operands.b.tensor.rank)
       return log_unmatched_index("input A", "inputB or output", symbol);
-    if (is_in_output ? !match_input_with_output(o.a, "inputA", d, output_dimension, a, b, c)
-                     : !add_summed_index(o, d, b_dimension, c))
+    if (is_in_output ? !match_input_with_output(operands.a, "inputA", d, output_dimension, a, b, c)
+                     : !add_summed_index(operands, d, b_dimension, c))
       return false;
   }
-  for (size_t d = 0; d < o.b.tensor.rank; ++d) {
-    const unsigned char symbol = o.b.axis_symbols[d];
-    const size_t output_dimension = o.output.find_axis(symbol);
-    const bool is_in_output = output_dimension < o.output.tensor.rank;
-    if (!is_in_output && o.a.find_axis(symbol) == o.a.tensor.rank)
+  for (size_t d = 0; d < operands.b.tensor.rank; ++d) {
+    const unsigned char symbol = operands.b.axis_symbols[d];
+    const size_t output_dimension = operands.output.find_axis(symbol);
+    const bool is_in_output = output_dimension < operands.output.tensor.rank;
+    if (!is_in_output && operands.a.find_axis(symbol) == operands.a.tensor.rank)
       return log_unmatched_index("input B", "inputA or output", symbol);
-    if (is_in_output && !match_input_with_output(o.b, "inputB", d, output_dimension, b, a, c)) return false;
+    if (is_in_output && !match_input_with_output(operands.b, "inputB", d, output_dimension, b, a, c)) return false;
   }
   for (size_t d = 0; d < c.output_indices.size(); ++d)
     if (c.output_indices[d].a.dimension < 0 && c.output_indices[d].b.dimension < 0)
-      return log_unmatched_index("output", "inputA or inputB", o.output.axis_symbols[d]);
+      return log_unmatched_index("output", "inputA or inputB", operands.output.axis_symbols[d]);
   return true;
 }
 
-bool init_filter_definition(tensor_contraction_filter& filter, const expression& e, contraction_operands& o) {
+bool init_filter_definition(tensor_contraction_filter& filter, const expression& parsed,
+                            contraction_operands& operands) {
   const char* const name = filter.name;
-  for (const auto& [t, source] : {std::pair{&o.a, &e.a}, {&o.b, &e.b}, {&o.output, &e.output}}) {
+  for (const auto& [tensor, source] :
+       {std::pair{&operands.a, &parsed.a}, {&operands.b, &parsed.b}, {&operands.output, &parsed.output}}) {
     if (!check_wildcard_position(source->name.c_str(), source->indices) || !check_no_repeated_indices(*source))
       return false;
-    t->index_string = source->indices;
+    tensor->index_string = source->indices;
   }
-  if (!check_wildcards(name, o) || !check_index_counts(name, o)) return false;
-  if (o.output.index_string.empty()) o.output.tensor.rank = 0;      // the output is a scalar
+  if (!check_wildcards(name, operands) || !check_index_counts(name, operands)) return false;
+  if (operands.output.index_string.empty()) operands.output.tensor.rank = 0;  // the output is a scalar
   const size_t wildcard_axis_count =
-      std::max({o.a.max_wildcard_axes(), o.b.max_wildcard_axes(), o.output.max_wildcard_axes()});
-  for (einsum_operand* t : {&o.a, &o.b, &o.output}) assign_axis_symbols(*t, wildcard_axis_count);
+      std::max({operands.a.max_wildcard_axes(), operands.b.max_wildcard_axes(), operands.output.max_wildcard_axes()});
+  for (einsum_operand* tensor : {&operands.a, &operands.b, &operands.output})
+    assign_axis_symbols(*tensor, wildcard_axis_count);
   contraction& c = filter.definition;
-  if (!build_indices(name, o, c)) return false;
-  c.a_type = o.a.tensor.data_type;
-  c.b_type = o.b.tensor.data_type;
-  c.out_type = o.output.tensor.data_type;
+  if (!build_indices(name, operands, c)) return false;
+  c.a_type = operands.a.tensor.data_type;
+  c.b_type = operands.b.tensor.data_type;
+  c.out_type = operands.output.tensor.data_type;
   c.fp16_sums = accumulates_in_16_bits(filter.parameters) && c.a_type == VELTDataTypeFloat16 &&
                 c.b_type == c.a_type && c.out_type == c.a_type;
-  filter.a_rank = o.a.tensor.rank;
-  filter.b_rank = o.b.tensor.rank;
-  filter.weights = o.b.tensor.data;
+  filter.a_rank = operands.a.tensor.rank;
+  filter.b_rank = operands.b.tensor.rank;
+  filter.weights = operands.b.tensor.data;
   return supports_contraction_types(c.a_type, c.b_type, c.out_type) || log_error("Data type combination not supported");
 }
 
@@ -294,16 +298,16 @@ filter_record* tensor_contraction_create(const char* operation, const VELTNDArra
   if (beta != 0 && beta != 1)
     return report_failure_with_errno<nullptr>("VELT Tensor Contraction: beta must be 0.0 or 1.0 (beta=%.2f)",
                                               static_cast<double>(beta));
-  expression e;
-  if (!parse_expression(operation, e)) return nullptr;
-  if (e.has_one_input)
-    return create_copysum_filter(operation, e.a.name.c_str(), e.a.indices.c_str(), e.output.name.c_str(),
-                                 e.output.indices.c_str(), a, alpha, beta, output, parameters);
-  if (e.a.name == "w" && e.b.name == "w")
+  expression parsed;
+  if (!parse_expression(operation, parsed)) return nullptr;
+  if (parsed.has_one_input)
+    return create_copysum_filter(operation, parsed.a.name.c_str(), parsed.a.indices.c_str(), parsed.output.name.c_str(),
+                                 parsed.output.indices.c_str(), a, alpha, beta, output, parameters);
+  if (parsed.a.name == "w" && parsed.b.name == "w")
     return report_failure_with_errno<nullptr>(
         "VELT Tensor Contraction: both inputA and inputB cannot be weights \"%s\"", operation);
-  if (e.a.name == "w") {
-    std::swap(e.a, e.b);
+  if (parsed.a.name == "w") {
+    std::swap(parsed.a, parsed.b);
     std::swap(a, b);
   }
   void* const storage = memory ? memory : filter_alloc(parameters, sizeof(tensor_contraction_filter));
@@ -316,24 +320,24 @@ filter_record* tensor_contraction_create(const char* operation, const VELTNDArra
   filter->definition.accumulate = beta == 1;
   filter->is_caller_allocated = memory != nullptr;
   if (parameters) filter->parameters = *parameters;
-  filter->b_is_weight = e.b.name == "w";
-  filter->quadratic = e.a.name == e.b.name;
+  filter->b_is_weight = parsed.b.name == "w";
+  filter->quadratic = parsed.a.name == parsed.b.name;
 
-  contraction_operands o;
+  contraction_operands operands;
   const struct {
     const VELTNDArrayDescriptor* descriptor;
     view& tensor;
     message_format<const char*> message;
-  } tensors[] = {{a, o.a.tensor, "VELT Tensor Contraction: inputA descriptor is illegal \"%s\""},
-                 {b, o.b.tensor, "VELT Tensor Contraction: inputB descriptor is illegal \"%s\""},
-                 {output, o.output.tensor, "VELT Tensor Contraction: ouput descriptor is illegal \"%s\""}};
+  } tensors[] = {{a, operands.a.tensor, "VELT Tensor Contraction: inputA descriptor is illegal \"%s\""},
+                 {b, operands.b.tensor, "VELT Tensor Contraction: inputB descriptor is illegal \"%s\""},
+                 {output, operands.output.tensor, "VELT Tensor Contraction: ouput descriptor is illegal \"%s\""}};
   const bool are_descriptors_valid = std::ranges::all_of(tensors, [&](const auto& t) {
     return (t.descriptor && ndarray_to_canonical(*t.descriptor, t.tensor) == 0) || log_error(t.message, operation);
   });
   const bool are_descriptors_consistent =
-      !filter->quadratic || !are_descriptors_valid || views_equal(o.a.tensor, o.b.tensor) ||
+      !filter->quadratic || !are_descriptors_valid || views_equal(operands.a.tensor, operands.b.tensor) ||
       log_error("VELT Tensor Contraction: one tensor has two descriptions \"%s\"", operation);
-  if (are_descriptors_valid && are_descriptors_consistent && init_filter_definition(*filter, e, o)) {
+  if (are_descriptors_valid && are_descriptors_consistent && init_filter_definition(*filter, parsed, operands)) {
     filter->matmul = plan_matmul(filter->definition);
     return filter;
   }
@@ -408,9 +412,9 @@ int tensor_contraction_apply_backward(const tensor_contraction_filter& filter, s
   }
   if (!b.delta) return 0;
   if (!check_operands("inB_delta", "inA", a.input) || !parse_out_delta()) return -1;
-  contraction_gradient request = b;
-  if (filter.b_is_weight) request.delta_stride = 0;            // sum the gradients of all batch items
-  return b_gradient.compute(batch_size, request, out_delta_view, out_delta_stride, b.beta, a.input, a.input_stride);
+  contraction_gradient b_arguments = b;
+  if (filter.b_is_weight) b_arguments.delta_stride = 0;        // sum the gradients of all batch items
+  return b_gradient.compute(batch_size, b_arguments, out_delta_view, out_delta_stride, b.beta, a.input, a.input_stride);
 }
 
 }  // namespace velt

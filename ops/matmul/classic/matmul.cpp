@@ -19,7 +19,7 @@ class temporary_filter {
  public:
   temporary_filter(const broadcast_matmul_layer_parameters& layer, const filter_parameters* parameters)
       : layer_(layer),
-        filter_(static_cast<tensor_contraction_filter*>(broadcast_matmul_create(layer, memory_, parameters))) {}
+        filter_(static_cast<tensor_contraction_filter*>(broadcast_matmul_create(layer, filter_storage_, parameters))) {}
   explicit operator bool() const { return filter_ != nullptr; }
   int apply(uint64_t* workspace_size) const {
     return tensor_contraction_apply(*filter_, 1, layer_.a_desc.data, 0, layer_.b_desc.data, 0, layer_.c_desc.data, 0,
@@ -28,7 +28,7 @@ class temporary_filter {
 
  private:
   const broadcast_matmul_layer_parameters& layer_;
-  alignas(tensor_contraction_filter) std::byte memory_[sizeof(tensor_contraction_filter)];
+  alignas(tensor_contraction_filter) std::byte filter_storage_[sizeof(tensor_contraction_filter)];
   const tensor_contraction_filter* filter_;
 };
 

@@ -10,8 +10,9 @@ namespace velt {
 namespace {
 
 constexpr VELTDataType float16 = VELTDataTypeFloat16, float32 = VELTDataTypeFloat32, bfloat16 = VELTDataTypeBFloat16;
-// In bytes. Larger operands are packed block by block, and products with more operand data have larger blocks.
-constexpr uint64_t max_operand_bytes = 0x500000, max_total_bytes = 0x800000;
+// Limits in bytes. An operand above the first limit is packed block by block. Blocks are larger if both packed operands
+// together exceed the second one.
+constexpr uint64_t max_operand_bytes = 0x500000, max_packed_bytes = 0x800000;
 constexpr uint32_t accumulate_in_c_type = 3;                                 // value of gemm_arguments::accumulation
 
 constexpr bool is_16_bit(VELTDataType type) { return (type & 0x7ff8) == 0x10; }
@@ -26,7 +27,7 @@ uint64_t packed_block_bytes(const StorageInfo& packed, uint64_t rows, uint64_t d
 }
 
 struct operand_bytes {
-  uint64_t a, b, packed;
+  uint64_t a, b, packed_total;
   bool is_a_large() const { return a > max_operand_bytes; }
   bool is_b_large() const { return b > max_operand_bytes; }
 };
@@ -55,21 +56,21 @@ gemm_blocking choose_initial_blocks(const gemm_problem& p, const operand_bytes& 
 // the blocks get the size narrow_m x narrow_n.
 void adjust_blocks_to_layout(gemm_blocking& blocks, const gemm_problem& p, const operand_bytes& bytes, bool is_narrow,
                              uint64_t narrow_m, uint64_t narrow_n) {
-  const bool is_small = bytes.packed <= max_total_bytes;
+  const bool has_small_operands = bytes.packed_total <= max_packed_bytes;
   if (!p.transpose_a && !p.transpose_b) {
-    if (is_small) blocks.n = 32;
+    if (has_small_operands) blocks.n = 32;
   } else if (p.transpose_a && !p.transpose_b) {
     if (is_narrow) {
       blocks.m = narrow_m;
       blocks.n = narrow_n;
     } else if (p.m <= 64 && p.n <= 64) {
       blocks.m = blocks.n = 32;
-    } else if (is_small) {
+    } else if (has_small_operands) {
       blocks.n = std::min(align_up(half_rounded_up(p.n), uint64_t{64}), p.n);
       blocks.m = 32;
     }
   } else if (p.transpose_a) {
-    if (is_small) blocks.m = 32;
+    if (has_small_operands) blocks.m = 32;
   }
 }
 
@@ -78,9 +79,9 @@ VELTDataType choose_packed_type(product_back_end generation, VELTDataType a, VEL
   return type == bfloat16 && generation != product_back_end::vxa3 ? float32 : type;
 }
 
-struct operand_stripe_widths { uint64_t a, b; };
+struct stripe_widths { uint64_t a, b; };
 
-operand_stripe_widths tile_stripe_widths(product_back_end generation, const gemm_problem& p, VELTDataType packed_type) {
+stripe_widths tile_stripe_widths(product_back_end generation, const gemm_problem& p, VELTDataType packed_type) {
   const bool has_16_bit_sums = generation == product_back_end::vxa2
                                    ? is_16_bit(p.c) && p.c != bfloat16 && !(p.c == float16 && p.accumulation != float16)
                                    : is_16_bit(p.accumulation);
@@ -92,11 +93,11 @@ operand_stripe_widths tile_stripe_widths(product_back_end generation, const gemm
 
 // Returns the widths in bytes of the stripes in which both operands are packed. An operand that is packed again has
 // stripes as wide as a block. All other operands keep stripes as wide as a tile.
-operand_stripe_widths block_stripe_widths(product_back_end generation, const gemm_problem& p, VELTDataType packed_type,
-                                          operand_stripe_widths tile) {
+stripe_widths block_stripe_widths(product_back_end generation, const gemm_problem& p, VELTDataType packed_type,
+                                  stripe_widths tile) {
   const gemm_blocking blocks = vxa_gemm_layout(generation, p, packed_type);
-  const auto stays_unpacked = [&](bool exceeds, VELTDataType type) {
-    return exceeds && (generation != product_back_end::vxa1 || type == packed_type);
+  const auto stays_unpacked = [&](bool is_large, VELTDataType type) {
+    return is_large && (generation != product_back_end::vxa1 || type == packed_type);
   };
   const bool keeps_a = p.keep_a || (p.transpose_a ? p.a == float32 : stays_unpacked(blocks.a_exceeds, p.a));
   const bool keeps_b = p.keep_b || (p.transpose_b ? stays_unpacked(blocks.b_exceeds, p.b) : p.b == float32);
@@ -104,18 +105,18 @@ operand_stripe_widths block_stripe_widths(product_back_end generation, const gem
   return {keeps_a ? tile.a : stripe_width(blocks.m), keeps_b ? tile.b : stripe_width(blocks.n)};
 }
 
-operand_stripe_widths vxa2_block_stripe_widths(const gemm_problem& p, VELTDataType packed_type,
-                                               operand_stripe_widths tile) {
+stripe_widths vxa2_block_stripe_widths(const gemm_problem& p, VELTDataType packed_type,
+                                       stripe_widths tile) {
   const uint64_t element_size = get_data_size(packed_type);
-  const bool is_small = get_operand_bytes(p, packed_type, packed_type).packed <= max_total_bytes,
+  const bool has_small_operands = get_operand_bytes(p, packed_type, packed_type).packed_total <= max_packed_bytes,
              keeps_b = p.transpose_b || p.keep_b || p.b == float32;
   const auto stripe_width = [&](uint64_t n) { return align_up(n * element_size, uint64_t{128}); };
   if (!p.transpose_a || p.keep_a)
-    return {tile.a, keeps_b ? tile.b : stripe_width(is_small ? 32 : std::min<uint64_t>(p.n, 4096))};
-  const uint64_t unpacked_a = p.a == float32 ? tile.a : 128;
-  if (p.transpose_b || p.keep_b) return {unpacked_a, tile.b};
-  if (is_small)
-    return {unpacked_a, p.b == float32 ? tile.b : element_size * align_up(half_rounded_up(p.n), uint64_t{64})};
+    return {tile.a, keeps_b ? tile.b : stripe_width(has_small_operands ? 32 : std::min<uint64_t>(p.n, 4096))};
+  const uint64_t a_stripe_width = p.a == float32 ? tile.a : 128;
+  if (p.transpose_b || p.keep_b) return {a_stripe_width, tile.b};
+  if (has_small_operands)
+    return {a_stripe_width, p.b == float32 ? tile.b : element_size * align_up(half_rounded_up(p.n), uint64_t{64})};
   return {p.a == float32 ? tile.a : stripe_width(std::min<uint64_t>(p.m, 512)),
           p.b == float32 ? tile.b : stripe_width(std::min<uint64_t>(p.n, 4096))};
 }
@@ -129,8 +130,8 @@ gemm_problem make_problem(const gemm_arguments& args) {
 
 struct arm_kernel {
   const char* name;
-  uint64_t element_size, extra_bytes;                // in bytes
-  uint64_t min_rows;                                 // simple products with fewer rows need no workspace
+  uint64_t element_size, fixed_bytes;                // in bytes
+  uint64_t min_workspace_rows;                       // simple products with fewer rows need no workspace
 };
 constexpr arm_kernel float16_kernel = {"armv8.2", 2, 48, 16}, float32_kernel = {"ARM64", 4, 96, 8},
                      mixed_kernel = {"ARM64", 4, 96, 0};
@@ -139,8 +140,8 @@ int write_workspace_size(const arm_kernel& kernel, const gemm_arguments& args, u
   if (!args.workspace_size) return reject_call(kernel.name);
   const bool is_plain = !args.transpose_a && !args.transpose_b && args.alpha == 1 && args.beta == 0;
   const uint64_t bytes =
-      kernel.element_size * (args.n * depth + (depth << (args.m >= 512 ? 8 : 6))) + kernel.extra_bytes;
-  *args.workspace_size = (is_plain && args.m < kernel.min_rows) || bytes <= 65536 ? 0 : bytes;
+      kernel.element_size * (args.n * depth + (depth << (args.m >= 512 ? 8 : 6))) + kernel.fixed_bytes;
+  *args.workspace_size = (is_plain && args.m < kernel.min_workspace_rows) || bytes <= 65536 ? 0 : bytes;
   return 0;
 }
 
@@ -158,8 +159,8 @@ int write_arm_workspace_size(const gemm_arguments& args) {
 }
 
 // Stores the workspace size of a product with a dimension that is longer than `max_size`, the leading dimension of an
-// operand. The product is split into parts of `max_size` and a remainder, and the larger workspace serves for both.
-int write_workspace_size_of_parts(gemm_arguments args, uint64_t gemm_arguments::*dimension, uint64_t max_size) {
+// operand. The product is split into slices of `max_size` and a remainder, and the larger workspace serves for both.
+int write_max_slice_workspace_size(gemm_arguments args, uint64_t gemm_arguments::*dimension, uint64_t max_size) {
   const uint64_t size = args.*dimension, remainder = size % max_size;
   args.*dimension = max_size;
   const int status = arm64_gemm_launcher(args);
@@ -180,9 +181,9 @@ int arm64_gemm_launcher(const gemm_arguments& args) {
   if (lda == 0 || ldb == 0) return -1;
   if (args.transpose_a && args.m != 1 && lda < args.k) return -1;
   if (!args.transpose_a && args.k != 1 && lda < args.m)
-    return write_workspace_size_of_parts(args, &gemm_arguments::m, lda);
+    return write_max_slice_workspace_size(args, &gemm_arguments::m, lda);
   if (args.transpose_b && args.k != 1 && ldb < args.n)
-    return write_workspace_size_of_parts(args, &gemm_arguments::n, ldb);
+    return write_max_slice_workspace_size(args, &gemm_arguments::n, ldb);
   if (!args.transpose_b && args.n != 1 && ldb < args.k) return -1;
   return write_arm_workspace_size(args);
 }
@@ -206,10 +207,10 @@ gemm_blocking vxa_gemm_layout(product_back_end generation, const gemm_problem& p
 
 gemm_packing_layout vxa_gemm_packing(product_back_end generation, const gemm_problem& problem) {
   const VELTDataType packed_type = choose_packed_type(generation, problem.a, problem.b);
-  const operand_stripe_widths tile = tile_stripe_widths(generation, problem, packed_type);
-  const operand_stripe_widths widths = generation == product_back_end::vxa2
-                                           ? vxa2_block_stripe_widths(problem, packed_type, tile)
-                                           : block_stripe_widths(generation, problem, packed_type, tile);
+  const stripe_widths tile = tile_stripe_widths(generation, problem, packed_type);
+  const stripe_widths widths = generation == product_back_end::vxa2
+                                   ? vxa2_block_stripe_widths(problem, packed_type, tile)
+                                   : block_stripe_widths(generation, problem, packed_type, tile);
   const uint32_t alignment = generation == product_back_end::vxa1 ? 64 : 128;
   return {{packed_type, widths.a, alignment, 1}, {packed_type, widths.b, alignment, 1}};
 }
@@ -222,23 +223,23 @@ int vxa_gemm(product_back_end generation, const gemm_arguments& args) {
   if (generation == product_back_end::vxa3) p.accumulation = accumulates_in_c_type && p.c != bfloat16 ? p.c : float32;
   else p.accumulation = p.c == bfloat16 || (p.c == float16 && !accumulates_in_c_type) ? float32 : p.c;
 
-  gemm_problem packing = p;
-  if (generation == product_back_end::vxa2) packing.accumulation = accumulates_in_c_type ? p.c : float32;
-  const gemm_packing_layout packed = vxa_gemm_packing(generation, packing);
-  const gemm_blocking blocks = vxa_gemm_layout(generation, p, packed.a.data_type);
+  gemm_problem packing_problem = p;
+  if (generation == product_back_end::vxa2) packing_problem.accumulation = accumulates_in_c_type ? p.c : float32;
+  const gemm_packing_layout packed_layout = vxa_gemm_packing(generation, packing_problem);
+  const gemm_blocking blocks = vxa_gemm_layout(generation, p, packed_layout.a.data_type);
   if (!args.workspace_size) {
     return reject_call(is_vxa1 ? "ZEK1" : generation == product_back_end::vxa2 ? "ZEK2" : "ZEK3");
   }
   uint64_t bytes = 0;
-  if (blocks.a_exceeds || p.a != packed.a.data_type || p.transpose_a)
-    bytes += packed_block_bytes(packed.a, blocks.m, blocks.k);
-  if (blocks.b_exceeds || p.b != packed.b.data_type || !p.transpose_b)
-    bytes += packed_block_bytes(packed.b, blocks.n, blocks.k);
+  if (blocks.a_exceeds || p.a != packed_layout.a.data_type || p.transpose_a)
+    bytes += packed_block_bytes(packed_layout.a, blocks.m, blocks.k);
+  if (blocks.b_exceeds || p.b != packed_layout.b.data_type || !p.transpose_b)
+    bytes += packed_block_bytes(packed_layout.b, blocks.n, blocks.k);
   const bool needs_fp32_sums =
-      is_vxa1 && p.c == float32 && packed.a.data_type != float32 && !(args.beta == 0 && blocks.k >= p.k);
+      is_vxa1 && p.c == float32 && packed_layout.a.data_type != float32 && !(args.beta == 0 && blocks.k >= p.k);
   if (generation != product_back_end::vxa3 && (p.accumulation != p.c || needs_fp32_sums))
     bytes += align_up(blocks.m * 4, uint64_t{128}) * blocks.n;
-  if (is_vxa1 && args.bias_type != 0 && args.bias_type != packed.a.data_type)
+  if (is_vxa1 && args.bias_type != 0 && args.bias_type != packed_layout.a.data_type)
     bytes += align_up(p.m * 4, uint64_t{args.bias_type == float32 ? 128u : 64u});
   *args.workspace_size = bytes;
   return 0;
@@ -255,7 +256,7 @@ gemm_packing_layout sme2_gemm_packing(VELTDataType a, VELTDataType b, uint64_t m
 int sme2_gemm(const gemm_arguments& args) {
   if (!args.workspace_size) return reject_call("SME2");
   const gemm_problem p = make_problem(args);
-  const gemm_packing_layout packed = sme2_gemm_packing(p.a, p.b, p.m, p.n);
+  const gemm_packing_layout packed_layout = sme2_gemm_packing(p.a, p.b, p.m, p.n);
   const operand_bytes operand_sizes = get_operand_bytes(p, p.a, p.b);
   gemm_blocking blocks = choose_initial_blocks(p, operand_sizes, true);
   adjust_blocks_to_layout(blocks, p, operand_sizes, p.m > 32 && p.n <= 16, blocks.m, blocks.n);
@@ -264,10 +265,10 @@ int sme2_gemm(const gemm_arguments& args) {
            storage.alignment != other.alignment;
   };
   uint64_t bytes = 0;
-  if (p.transpose_a || (blocks.a_exceeds && has_different_layout(args.a, packed.a)))
-    bytes += packed_block_bytes(packed.a, blocks.m, blocks.k);
-  if (!p.transpose_b || (blocks.b_exceeds && has_different_layout(args.b, packed.b)))
-    bytes += packed_block_bytes(packed.b, blocks.n, blocks.k);
+  if (p.transpose_a || (blocks.a_exceeds && has_different_layout(args.a, packed_layout.a)))
+    bytes += packed_block_bytes(packed_layout.a, blocks.m, blocks.k);
+  if (!p.transpose_b || (blocks.b_exceeds && has_different_layout(args.b, packed_layout.b)))
+    bytes += packed_block_bytes(packed_layout.b, blocks.n, blocks.k);
   *args.workspace_size = bytes;
   return 0;
 }

@@ -22,7 +22,7 @@ struct gemm_blocking {
 
 struct gemm_problem {
   uint64_t m = 0, n = 0, k = 0;
-  bool keep_a = false, keep_b = false;               // the operand is already packed in tiles, and stays so
+  bool keep_a = false, keep_b = false;               // constant operand: packed in tiles when the model is compiled
   bool transpose_a = false, transpose_b = false;
   VELTDataType a = 0, b = 0, c = 0;
   VELTDataType accumulation = 0;                     // type of the accumulators

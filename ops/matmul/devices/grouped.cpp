@@ -23,8 +23,10 @@ QEF::shape deduce_output_shape(const ShapeCall& call) {
     const auto size_or_one = [&](const QEF::shape& shape) {
       return i + shape.rank < rank ? 1 : shape[i + shape.rank - rank];
     };
-    const int64_t a = i + 2 == rank ? 1 : size_or_one(weights), b = size_or_one(x);
-    out.set_if_dynamic(i, a < 0 || b < 0 ? IR::dynamic_size : a == 1 ? b : a);
+    const int64_t weights_size = i + 2 == rank ? 1 : size_or_one(weights), x_size = size_or_one(x);
+    out.set_if_dynamic(i, weights_size < 0 || x_size < 0 ? IR::dynamic_size
+                          : weights_size == 1            ? x_size
+                                                         : weights_size);
   }
   QEF::shape sizes;
   for (size_t i = 0; i < rank; ++i) sizes.add(out[i]);
@@ -50,11 +52,11 @@ int deduce_int4_v2_shape(const ShapeCall& call) {
 
 int deduce_int4_shape(const ShapeCall& call) {
   const QEF::shape out = deduce_output_shape(call), x = input_sizes(call, 1);
-  int64_t weights;
+  int64_t weight_count;
   if (!out.known() || !x.known()) return set_scratch_size(call, -1);
-  if (__builtin_mul_overflow(x[x.rank - 1u], out[out.rank - 1u], &weights))
+  if (__builtin_mul_overflow(x[x.rank - 1u], out[out.rank - 1u], &weight_count))
     return call.fail(error, "the weights of a matrix product are too many");
-  return set_scratch_size(call, weights / 128 * 64 + 64);
+  return set_scratch_size(call, weight_count / 128 * 64 + 64);
 }
 
 int deduce_int3_shape(const ShapeCall& call) {

@@ -28,12 +28,14 @@ constexpr uint64_t index_in_chunk(uint64_t group_index, uint64_t chunk_groups) {
 // Calls f(row, column, codes_offset, table_index) for each group of 128 weights: its row and first column, the offset
 // of its codes in bytes, and the index of its first value in the table. The table has `values_per_group` values for
 // each group.
-template <class F> void for_each_group(const int4_matrix& m, uint64_t chunk_groups, uint64_t values_per_group, F&& f) {
+template <class F>
+void for_each_group(const int4_matrix& matrix, uint64_t chunk_groups, uint64_t values_per_group, F&& f) {
   uint64_t codes_offset = 0, group_index = 0;
-  for (uint64_t begin = 0; begin < m.n; begin += m.block_columns) {
+  for (uint64_t block_begin = 0; block_begin < matrix.n; block_begin += matrix.block_columns) {
     if (chunk_groups == 32) group_index = align_up(group_index, chunk_groups);
-    for (uint64_t row = 0; row < m.k; ++row)
-      for (uint64_t column = begin; column < std::min(begin + m.block_columns, m.n); column += group_size) {
+    for (uint64_t row = 0; row < matrix.k; ++row)
+      for (uint64_t column = block_begin; column < std::min(block_begin + matrix.block_columns, matrix.n);
+           column += group_size) {
         f(row, column, codes_offset,
           group_index / chunk_groups * chunk_groups * values_per_group +
               index_in_chunk(group_index % chunk_groups, chunk_groups));
@@ -74,20 +76,20 @@ template <class T> struct int4_group_quantizer {
   // scale unless it would overflow. A scale near 0 loses precision when it is rounded, so codes are clamped to 15.
   void quantize_group(const float* values, std::byte* codes) const {
     float scaled[group_size];
-    const float inverse = scale == 0 ? 0 : 1 / scale;
+    const float inverse_scale = scale == 0 ? 0 : 1 / scale;
     if constexpr (std::is_same_v<T, half>) {
       half rounded[group_size];
-      const float factor = inverse < 65504 ? round_to_type<half>(inverse) : inverse;
-      for (size_t i = 0; i < group_size; ++i) scaled[i] = (values[i] - offset) * factor;
+      const float rounded_inverse_scale = inverse_scale < 65504 ? round_to_type<half>(inverse_scale) : inverse_scale;
+      for (size_t i = 0; i < group_size; ++i) scaled[i] = (values[i] - offset) * rounded_inverse_scale;
       convert_elements(group_size, VELTDataTypeFloat32, scaled, VELTDataTypeFloat16, rounded);
       convert_elements(group_size, VELTDataTypeFloat16, rounded, VELTDataTypeFloat32, scaled);
     } else {
-      for (size_t i = 0; i < group_size; ++i) scaled[i] = (values[i] - offset) * inverse;
+      for (size_t i = 0; i < group_size; ++i) scaled[i] = (values[i] - offset) * inverse_scale;
     }
     uint8_t quantized[group_size];
     for (size_t i = 0; i < group_size; ++i) {
-      const float value = scaled[i] > 0 ? scaled[i] : 0;
-      quantized[i] = static_cast<uint8_t>(static_cast<int32_t>(std::nearbyint(value < 15 ? value : 15)));
+      const float nonnegative = scaled[i] > 0 ? scaled[i] : 0;
+      quantized[i] = static_cast<uint8_t>(static_cast<int32_t>(std::nearbyint(nonnegative < 15 ? nonnegative : 15)));
     }
     for (size_t i = 0; i < group_size / 2; ++i)
       codes[i] = static_cast<std::byte>(quantized[2 * i] | quantized[2 * i + 1] << 4);
@@ -103,17 +105,18 @@ template <class T> struct weight_rows {
 };
 
 template <class T>
-void quantize_matrix(const int4_matrix& m, const weight_rows<T>& weights, std::byte* codes, T* table) {
+void quantize_matrix(const int4_matrix& matrix, const weight_rows<T>& weights, std::byte* codes, T* table) {
   constexpr uint64_t chunk_groups = groups_per_chunk(data_type_of<T>);
-  for_each_group(m, chunk_groups, 2, [&](uint64_t row, uint64_t column, uint64_t codes_offset, uint64_t table_index) {
-    float values[group_size];
-    weights.read_group(row, column, values);
-    value_range range;
-    range.include_group(values);
-    const int4_group_quantizer<T> scale(range);
-    scale.store_parameters(table + table_index, table + table_index + chunk_groups);
-    scale.quantize_group(values, codes + codes_offset);
-  });
+  for_each_group(matrix, chunk_groups, 2,
+                 [&](uint64_t row, uint64_t column, uint64_t codes_offset, uint64_t table_index) {
+                   float values[group_size];
+                   weights.read_group(row, column, values);
+                   value_range range;
+                   range.include_group(values);
+                   const int4_group_quantizer<T> quantizer(range);
+                   quantizer.store_parameters(table + table_index, table + table_index + chunk_groups);
+                   quantizer.quantize_group(values, codes + codes_offset);
+                 });
 }
 
 }  // namespace
@@ -123,12 +126,13 @@ uint64_t int4_matrix::table_groups() const {
          align_up(block_columns / group_size * k, uint64_t{32}) * (n / block_columns);
 }
 
-void quantize_to_int4(VELTDataType type, int4_matrix m, const void* weights, size_t row_stride, std::byte* codes,
+void quantize_to_int4(VELTDataType type, int4_matrix matrix, const void* weights, size_t row_stride, std::byte* codes,
                       std::byte* table) {
   const auto quantize_as = [&]<class T>(T) {
-    quantize_matrix(m, weight_rows<T>{static_cast<const T*>(weights), row_stride}, codes, reinterpret_cast<T*>(table));
+    quantize_matrix(matrix, weight_rows<T>{static_cast<const T*>(weights), row_stride}, codes,
+                    reinterpret_cast<T*>(table));
   };
-  if (type == VELTDataTypeFloat32) m.block_columns = 1024, quantize_as(float{});
+  if (type == VELTDataTypeFloat32) matrix.block_columns = 1024, quantize_as(float{});
   else if (type == VELTDataTypeFloat16) quantize_as(half{});
   else if (type == VELTDataTypeBFloat16) quantize_as(bf16{});
 }
@@ -149,11 +153,11 @@ void quantize_to_int4_tiles(const void* data, size_t row_stride, uint64_t n, uin
         value_range range;
         for (uint64_t row = top; row < bottom; ++row)
           weights.read_group(row, column, values), range.include_group(values);
-        const int4_group_quantizer<bf16> scale(range);
-        scale.store_parameters(table_entry, table_entry + 1);
+        const int4_group_quantizer<bf16> quantizer(range);
+        quantizer.store_parameters(table_entry, table_entry + 1);
         for (uint64_t row = top; row < bottom; ++row) {
           weights.read_group(row, column, values);
-          scale.quantize_group(values, codes + (row - top) * row_bytes + (column - left) / 2);
+          quantizer.quantize_group(values, codes + (row - top) * row_bytes + (column - left) / 2);
         }
       }
       codes += align_up((bottom - top) * row_bytes, uint64_t{256});
@@ -162,21 +166,23 @@ void quantize_to_int4_tiles(const void* data, size_t row_stride, uint64_t n, uin
 
 // --- Packing of quantized weights ----------------------------------------------------------------------------------
 
-void pack_int4_codes(const int4_matrix& m, bool transposed, const std::byte* model_codes, std::byte* codes) {
-  const uint64_t row_bytes = ceil_div(transposed ? m.k : m.n, 2);
-  for_each_group(m, 16, 1, [&](uint64_t row, uint64_t column, uint64_t codes_offset, uint64_t) {
+void pack_int4_codes(const int4_matrix& matrix, bool transposed, const std::byte* model_codes, std::byte* codes) {
+  const uint64_t row_bytes = ceil_div(transposed ? matrix.k : matrix.n, 2);
+  for_each_group(matrix, 16, 1, [&](uint64_t row, uint64_t column, uint64_t codes_offset, uint64_t) {
     if (!transposed) {
       std::memcpy(codes + codes_offset, model_codes + row * row_bytes + column / 2, group_size / 2);
       return;
     }
-    const unsigned shift = row % 2 * 4;
-    const auto read_code = [&](uint64_t c) { return model_codes[c * row_bytes + row / 2] >> shift & std::byte{15}; };
+    const unsigned code_shift = row % 2 * 4;
+    const auto read_code = [&](uint64_t source_column) {
+      return model_codes[source_column * row_bytes + row / 2] >> code_shift & std::byte{15};
+    };
     for (uint64_t i = 0; i < group_size / 2; ++i)
       codes[codes_offset + i] = read_code(column + 2 * i) | read_code(column + 2 * i + 1) << 4;
   });
 }
 
-void pack_int4_table(const int4_matrix& m, const int4_scales& model_scales, std::byte* table) {
+void pack_int4_table(const int4_matrix& matrix, const int4_scales& model_scales, std::byte* table) {
   const uint64_t chunk_groups = groups_per_chunk(model_scales.type),
                  values_per_group = model_scales.zero_points ? 2 : 1;
   const auto pack_as = [&]<class T>(T) {
@@ -184,9 +190,9 @@ void pack_int4_table(const int4_matrix& m, const int4_scales& model_scales, std:
                *zero_points = static_cast<const T*>(model_scales.zero_points);
     auto* out = reinterpret_cast<T*>(table);
     for_each_group(
-        m, chunk_groups, values_per_group, [&](uint64_t row, uint64_t column, uint64_t, uint64_t table_index) {
-          const uint64_t model_index = model_scales.transposed ? column / group_size * m.k + row
-                                                               : row * (m.n / group_size) + column / group_size;
+        matrix, chunk_groups, values_per_group, [&](uint64_t row, uint64_t column, uint64_t, uint64_t table_index) {
+          const uint64_t model_index = model_scales.transposed ? column / group_size * matrix.k + row
+                                                               : row * (matrix.n / group_size) + column / group_size;
           out[table_index + (values_per_group - 1) * chunk_groups] = scales[model_index];
           if (!zero_points) return;
           out[table_index] = zero_points[model_index];

@@ -1,11 +1,11 @@
 // 4-bit weights in the layout that the VXA of devices reads. The rows of the K x N matrix are split into groups of 128
 // contiguous columns. Each group has an offset and a scale, and a weight is offset + code * scale.
 //
-//   order of groups   by blocks of 512 or 1024 columns, in a block by rows, in a row by columns
+//   order of groups   [column block][row][group], where a column block has 512 or 1024 columns
 //   codes             64 bytes for each group, in this order; even columns in the lower half of a byte
 //   table             chunks of 16 groups (fp32) or 32 groups (other types), each with all offsets and then all scales;
 //                     without zero points, only scales. In chunks of 32 groups, the entries are interleaved, and each
-//                     block of columns begins with a new chunk.
+//                     column block begins with a new chunk.
 #pragma once
 
 #include <velt/types.h>
@@ -21,7 +21,7 @@ struct int4_matrix {
   uint64_t block_columns = 1024;
   bool operator==(const int4_matrix&) const = default;
   uint64_t code_bytes() const { return n * k / 2; }
-  // Returns the number of groups in the table, including padding.
+  // Returns the number of groups that the table has entries for, including padding.
   uint64_t table_groups() const;
 };
 
@@ -34,8 +34,8 @@ void quantize_to_int4(VELTDataType type, int4_matrix matrix, const void* weights
 // `transposed`, as N rows of K codes. Each row begins with a full byte.
 void pack_int4_codes(const int4_matrix& matrix, bool transposed, const std::byte* model_codes, std::byte* codes);
 
-// The scales and optional zero points of weights that the model has quantized. They are ordered by rows and then groups
-// or, if `transposed`, by groups and then rows.
+// The scales and optional zero points of weights that the model has quantized. Their order is [row][group] or, if
+// `transposed`, [group][row].
 struct int4_scales {
   VELTDataType type = 0;                       // fp32, fp16 or bf16; for quantized scales, an 8-bit type
   const void *scales = nullptr, *zero_points = nullptr;

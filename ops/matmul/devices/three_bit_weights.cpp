@@ -29,14 +29,16 @@ struct packed_words { uint16_t row[3] = {}; };
 // 2) + (W2 >> 1). An upper bit is set if the sum would be wrong without it.
 packed_words pack_indices(const uint16_t (&indices)[4]) {
   packed_words words;
-  auto& w = words.row;
+  auto& packed_rows = words.row;
   for (unsigned column = 0; column < 4; ++column)
     for (unsigned row = 0; row < 3; ++row)
-      w[row] = static_cast<uint16_t>(w[row] | (indices[column] >> (3 * row) & 7) << (4 * column));
+      packed_rows[row] = static_cast<uint16_t>(packed_rows[row] | (indices[column] >> (3 * row) & 7) << (4 * column));
   for (unsigned column = 0; column < 4; ++column)
     for (unsigned bit = 0; bit < 3; ++bit) {
-      const unsigned sum = (w[0] >> 3) + (w[1] >> 2) + (w[2] >> 1), expected = indices[column] >> (9 + bit) & 1;
-      if ((sum >> (4 * column + bit) & 1) != expected) w[bit] = static_cast<uint16_t>(w[bit] | 8 << (4 * column));
+      const unsigned sum = (packed_rows[0] >> 3) + (packed_rows[1] >> 2) + (packed_rows[2] >> 1),
+                     expected = indices[column] >> (9 + bit) & 1;
+      if ((sum >> (4 * column + bit) & 1) != expected)
+        packed_rows[bit] = static_cast<uint16_t>(packed_rows[bit] | 8 << (4 * column));
     }
   return words;
 }
@@ -66,10 +68,10 @@ int64_t three_bit_lut_matvec_scratch_size(const three_bit_matrix& m) {
   return int64_t{static_cast<uint32_t>((m.k / m.k_block) * (m.n / m.n_block) * 32)} + 2112;
 }
 
-int three_bit_lut_matvec_pack_lut(const three_bit_matrix& m, const std::byte* tables, std::byte* packed) {
-  if (!has_supported_types(m) || !is_divisible_into_blocks(m))
+int three_bit_lut_matvec_pack_lut(const three_bit_matrix& matrix, const std::byte* tables, std::byte* packed) {
+  if (!has_supported_types(matrix) || !is_divisible_into_blocks(matrix))
     return report_failure_with_errno("VELT 3bit matvec pack lut failed");
-  const uint64_t n_blocks = m.n / m.n_block, k_blocks = m.k / m.k_block;
+  const uint64_t n_blocks = matrix.n / matrix.n_block, k_blocks = matrix.k / matrix.k_block;
   for (uint64_t j = 0; j < k_blocks; ++j)
     for (uint64_t i = 0; i < n_blocks; ++i, packed += table_size)
       std::memcpy(packed, tables + (i * k_blocks + j) * table_size, table_size);
@@ -77,22 +79,22 @@ int three_bit_lut_matvec_pack_lut(const three_bit_matrix& m, const std::byte* ta
   return 0;
 }
 
-int three_bit_lut_matvec_pack_indices(const three_bit_matrix& m, const std::byte* indices, std::byte* packed) {
-  if (!has_supported_types(m) || m.n % 4 != 0 || m.k % 4 != 0)
+int three_bit_lut_matvec_pack_indices(const three_bit_matrix& matrix, const std::byte* indices, std::byte* packed) {
+  if (!has_supported_types(matrix) || matrix.n % 4 != 0 || matrix.k % 4 != 0)
     return report_failure_with_errno("VELT 3bit matvec pack indices failed");
-  const uint64_t rows = m.k / 4 * 3;
-  for (uint64_t begin = 0; begin < m.n; begin += block_columns) {
-    const uint64_t columns = std::min(block_columns, m.n - begin), row_bytes = columns / 2;
+  const uint64_t rows = matrix.k / 4 * 3;
+  for (uint64_t block_begin = 0; block_begin < matrix.n; block_begin += block_columns) {
+    const uint64_t columns = std::min(block_columns, matrix.n - block_begin), row_bytes = columns / 2;
     for (uint64_t column = 0; column < columns; column += 4)
-      for (uint64_t k = 0; k < m.k; k += 4) {
-        uint16_t column_bits[4];                       // 12 bits, from a full or a half byte on
+      for (uint64_t k = 0; k < matrix.k; k += 4) {
+        uint16_t column_indices[4];                    // 12 bits each: the indices of four rows
         for (uint64_t i = 0; i < 4; ++i) {
-          const uint64_t bit = 3 * ((begin + column + i) * m.k + k);
-          uint16_t bytes;
-          std::memcpy(&bytes, indices + bit / 8, sizeof bytes);
-          column_bits[i] = bytes >> bit % 8 & 0xfff;
+          const uint64_t bit_offset = 3 * ((block_begin + column + i) * matrix.k + k);
+          uint16_t two_bytes;
+          std::memcpy(&two_bytes, indices + bit_offset / 8, sizeof two_bytes);
+          column_indices[i] = two_bytes >> bit_offset % 8 & 0xfff;
         }
-        const packed_words words = pack_indices(column_bits);
+        const packed_words words = pack_indices(column_indices);
         for (uint64_t row = 0; row < 3; ++row)
           std::memcpy(packed + (k / 4 * 3 + row) * row_bytes + column / 2, &words.row[row], sizeof words.row[row]);
       }

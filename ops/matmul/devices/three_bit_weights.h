@@ -1,7 +1,7 @@
 // 3-bit weights in the layout that the VXA of devices reads. Weights are indices into lookup tables of eight bf16
 // values. Each block of the N x K matrix has its own table.
 //
-//   tables    for the first block along K, the tables of all blocks along N, and so on; then 48 zero bytes
+//   tables    [K block][N block], then 48 zero bytes
 //   indices   from the next multiple of 256 bytes on: for every 512 columns (N), 3K / 4 rows with 4 bits per index. The
 //             upper bits of three rows contain the indices of a fourth one.
 #pragma once
@@ -30,8 +30,9 @@ int64_t three_bit_lut_matvec_lut_size(const three_bit_matrix& matrix);
 // Returns the size in bytes of the kernel's workspace, or -1 for unsupported types and for blocks of size 0.
 int64_t three_bit_lut_matvec_scratch_size(const three_bit_matrix& matrix);
 
-// Pack the lookup tables and the indices of a model. `tables` is ordered by blocks along N and then along K. `indices`
-// has N rows of K indices with 3 bits each, and N must be a multiple of 4. Return 0, or -1 after logging an error.
+// Pack the lookup tables and the indices of a model. The tables of the model have the order [N block][K block].
+// `indices` has N rows of K indices with 3 bits each, and N must be a multiple of 4. Return 0, or -1 after logging an
+// error.
 int three_bit_lut_matvec_pack_lut(const three_bit_matrix& matrix, const std::byte* tables, std::byte* packed);
 int three_bit_lut_matvec_pack_indices(const three_bit_matrix& matrix, const std::byte* indices, std::byte* packed);
 

@@ -9,14 +9,14 @@
 namespace velt::graph_compiler::op {
 namespace {
 
-void take_over_consumer_output(matmul& op, const Operation& consumer) {
+void replace_consumer(matmul& op, const Operation& consumer) {
   op.owner->take_over_output(consumer.output("output"), &op, "output");
 }
 
 // An addition that is the only consumer of a matrix product. `bias` is the tensor that it adds to the product.
-struct addition { const binary_arithmetic* op = nullptr; Tensor* bias = nullptr; };
+struct bias_addition { const binary_arithmetic* op = nullptr; Tensor* bias = nullptr; };
 
-addition find_consumer_add(const Tensor& product) {
+bias_addition find_consumer_add(const Tensor& product) {
   const auto* add = dynamic_cast<const binary_arithmetic*>(find_sole_user(&product));
   if (!add || add->function != VELTArithmeticAdd || add->output("output")->shape != product.shape) return {};
   return {add, add->input(add->input("input0") == &product ? "input1" : "input0")};
@@ -36,14 +36,14 @@ bool matmul_output_cast_fusable(const matmul& op) {
   const Tensor& fp32_output = *cast->output("output");
   if (fp32_output.data_type != VELTDataTypeFloat32 || !fp32_output.is_contiguous() || fp32_output.shape != out.shape)
     return false;
-  const bool is_half = x.data_type == VELTDataTypeFloat16 && y.data_type == VELTDataTypeFloat16 &&
-                       out.data_type == VELTDataTypeFloat16;
-  return !(op.compute_type != VELTDataTypeFloat32 && is_half && out.shape.back() >= 32 &&
+  const bool is_all_fp16 = x.data_type == VELTDataTypeFloat16 && y.data_type == VELTDataTypeFloat16 &&
+                           out.data_type == VELTDataTypeFloat16;
+  return !(op.compute_type != VELTDataTypeFloat32 && is_all_fp16 && out.shape.back() >= 32 &&
            out.shape[out.rank() - 2] >= 32);
 }
 
 bool do_fold_output_copy(matmul& op) {
-  take_over_consumer_output(op, *find_sole_user(op.output("output")));
+  replace_consumer(op, *find_sole_user(op.output("output")));
   return true;
 }
 
@@ -61,9 +61,9 @@ void fold_vector_bias(matmul& op) {
 }
 
 bool do_fold_bias_add(matmul& op) {
-  const addition add = find_consumer_add(*op.output("output"));
+  const bias_addition add = find_consumer_add(*op.output("output"));
   op.set_input("bias", add.bias);
-  take_over_consumer_output(op, *add.op);
+  replace_consumer(op, *add.op);
   return true;
 }
 

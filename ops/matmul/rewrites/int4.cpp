@@ -40,14 +40,14 @@ bool generate_int4_constant(const ConstantDescriptor& output, std::span<const Co
   const auto& packing = static_cast<const int4_packing&>(*record);
   const ConstantDescriptor& weights = inputs[0];
   const size_t rank = weights.rank();
-  loop_nest<1> matrices;
-  for (size_t i = rank - 2; i-- > 0;) matrices.add(size_t(weights.shape[i]), {weights.strides[i]});
+  loop_nest<1> matrix_nest;
+  for (size_t i = rank - 2; i-- > 0;) matrix_nest.add(size_t(weights.shape[i]), {weights.strides[i]});
   const auto row_stride = static_cast<size_t>(weights.strides[rank - 2]);
   std::fill_n(output.data, tensor_storage_byte_size(output), std::byte{0});
   const int4_matrix& matrix = packing.matrix;
   std::byte* const codes = output.data + packing.codes_offset();
   uint64_t i = 0;
-  for_each_run(matrices, all_runs(matrices), [&](const auto& offset, size_t) {
+  for_each_run(matrix_nest, all_runs(matrix_nest), [&](const auto& offset, size_t) {
     const std::byte* matrix_data = weights.data + offset[0] * ptrdiff_t(packing.element_size);
     std::byte* const table = output.data + i * packing.table_size();
     const uint64_t matrix_offset = i++ * matrix.code_bytes();

@@ -21,7 +21,7 @@ template <class Op> Op* find_weight_producer(const matmul& op) {
 }
 
 uint32_t predefined_optimizations(const matmul& op) { return op.owner->options()->get_predefined_optimizations(); }
-bool wants_packed_weights(const matmul& op) {
+bool prefers_packed_weights(const matmul& op) {
   return (predefined_optimizations(op) == PredefinedOptimization::KORV ||
           predefined_optimizations(op) == PredefinedOptimization::KORV_noint4) &&
          !op.large_n_repack && !op.transpose_x;
@@ -56,7 +56,7 @@ bool matmul_widened_weights_fusable(const matmul& op) {
 
 bool do_skip_widening(matmul& op) {
   for (const char* name : {"input0", "input1"})
-    if (Tensor* stored = find_16_bit_weights(op, name)) op.set_input(name, stored);
+    if (Tensor* weights_16_bit = find_16_bit_weights(op, name)) op.set_input(name, weights_16_bit);
   return true;
 }
 
@@ -64,45 +64,49 @@ bool do_skip_widening(matmul& op) {
 
 bool matmul_dequantize_repack_fusable(const matmul& op) {
   const Tensor& weights = *op.input("input1");
-  const auto* affine = find_weight_producer<affine_dequantize>(op);
+  const auto* dequantize_op = find_weight_producer<affine_dequantize>(op);
   // Kernels for hosts dequantize each row just before they multiply it.
-  if (!affine || get_target_hardware(target_of(op)).is_host || !op.owner->options()->wants_small_graph() ||
+  if (!dequantize_op || get_target_hardware(target_of(op)).is_host || !op.owner->options()->wants_small_graph() ||
       predefined_optimizations(op) == PredefinedOptimization::Quorlin || !op.transpose_y || weights.rank() != 2 ||
       weights.has_dynamic_shape() || !find_sole_user(&weights))
     return false;
-  const Tensor &data = *affine->input("quantized_data"), &zero_point = *affine->input("zero_point");
+  const Tensor &data = *dequantize_op->input("quantized_data"), &zero_point = *dequantize_op->input("zero_point");
   return data.data_type == VELTDataTypeInt8 && zero_point.data_type == data.data_type && data.rank() == 2 &&
-         weights.data_type == VELTDataTypeFloat16 && affine->input("scale")->rank() >= 1 && zero_point.rank() >= 1;
+         weights.data_type == VELTDataTypeFloat16 && dequantize_op->input("scale")->rank() >= 1 &&
+         zero_point.rank() >= 1;
 }
 
 bool do_dequantize_weights_repack(matmul& op) {
-  const auto* affine = find_weight_producer<affine_dequantize>(op);
-  auto repack =
-      make_internal_op<affine_dequantize_weights_repack>("affine_dequantize_weights_repack", affine->location);
-  repack->axis = affine->axis;
-  for (const char* name : {"quantized_data", "scale", "zero_point"}) repack->set_input(name, affine->input(name));
-  auto* repack_op = static_cast<affine_dequantize*>(replace_producer(std::move(repack), "output", op.input("input1")));
-  repack_op->transpose_quantized_data();
+  const auto* dequantize_op = find_weight_producer<affine_dequantize>(op);
+  auto new_op =
+      make_internal_op<affine_dequantize_weights_repack>("affine_dequantize_weights_repack", dequantize_op->location);
+  new_op->axis = dequantize_op->axis;
+  for (const char* name : {"quantized_data", "scale", "zero_point"})
+    new_op->set_input(name, dequantize_op->input(name));
+  auto* transposed_op =
+      static_cast<affine_dequantize*>(replace_producer(std::move(new_op), "output", op.input("input1")));
+  transposed_op->transpose_quantized_data();
   op.transpose_y = false;
   return true;
 }
 
 bool matmul_affine_quantize_weight_fusable(const matmul& op) {
-  const auto* affine = find_weight_producer<affine_dequantize>(op);
+  const auto* dequantize_op = find_weight_producer<affine_dequantize>(op);
   const Tensor* bias = op.find_input("bias");
-  return affine && op.owner->options()->wants_small_graph() &&
+  return dequantize_op && op.owner->options()->wants_small_graph() &&
          predefined_optimizations(op) == PredefinedOptimization::Quorlin && !op.transpose_x && op.transpose_y &&
-         !op.large_n_repack && affine->has_scaled_int8_rows() && op.input("input0")->data_type == VELTDataTypeFloat16 &&
+         !op.large_n_repack && dequantize_op->has_scaled_int8_rows() &&
+         op.input("input0")->data_type == VELTDataTypeFloat16 &&
          op.output("output")->data_type == VELTDataTypeFloat16 && (!bias || bias->data_type == VELTDataTypeFloat16);
 }
 
 bool do_use_affine_quantize_weight(matmul& op) {
-  const auto* affine = find_weight_producer<affine_dequantize>(op);
+  const auto* dequantize_op = find_weight_producer<affine_dequantize>(op);
   fold_vector_bias(op);
   op.int8_weights = true;
   op.preset_kernel_id = KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT;
-  op.set_input("input1", affine->input("quantized_data"));
-  for (const char* name : {"zero_point", "scale"}) op.set_input(name, affine->input(name));
+  op.set_input("input1", dequantize_op->input("quantized_data"));
+  for (const char* name : {"zero_point", "scale"}) op.set_input(name, dequantize_op->input(name));
   return true;
 }
 
@@ -145,7 +149,7 @@ bool generate_packed_codes(const ConstantDescriptor& output, std::span<const Con
 }  // namespace
 
 bool matmul_dequant_matvec_fusable(const matmul& op) {
-  if (!wants_packed_weights(op) || get_vxa_generation(op) < 2 || !has_uniform_type(op) ||
+  if (!prefers_packed_weights(op) || get_vxa_generation(op) < 2 || !has_uniform_type(op) ||
       !grouped_int4_input_type_supported(op))
     return false;
   const auto* dequantize = find_weight_producer<quantize>(op);
@@ -173,19 +177,19 @@ bool do_fuse_dequant_matvec(matmul& op) {
     return reject(op, error, "VELT fuse_dequant_matvec: encountered unexpected dequantization scheme"), false;
   const weight_sizes sizes(op);
   const bool is_fp32 = op.input("input0")->data_type == VELTDataTypeFloat32;
-  const bool has_zero = dequantize.find_input("zero_point");
+  const bool has_zero_point = dequantize.find_input("zero_point");
   auto packing = std::make_shared<code_packing>();
   packing->matrix = {sizes.n, sizes.k, op.compute_type == VELTDataTypeFloat32 && !is_fp32 ? 512u : 1024u};
   packing->matrix_count = sizes.matrix_count;
   packing->scale_size = element_bytes(op.input("input1")->data_type);
-  packing->values_per_group = has_zero ? 2 : 1;
+  packing->values_per_group = has_zero_point ? 2 : 1;
   packing->transposed = op.transpose_y;
   packing->are_offsets_scaled = scheme == asymmetric_scale_outside;
 
   auto packed = make_packed_constant(op, *dequantize.input("input"), packing->total_size());
   std::vector<ConstantSource::pointer> sources = {constant_source(dequantize, "input"),
                                                   constant_source(dequantize, "scale")};
-  if (has_zero) sources.push_back(constant_source(dequantize, "zero_point"));
+  if (has_zero_point) sources.push_back(constant_source(dequantize, "zero_point"));
   packed->set_generator(generate_packed_codes, std::move(sources), packing);
   fold_vector_bias(op);
   op.preset_kernel_id = is_fp32 ? KERNEL_MATMUL_VXA2_GRP_INT4 : KERNEL_MATMUL_VXA3_GRP_INT4_V2;
@@ -219,9 +223,9 @@ bool generate_packed_indices(const ConstantDescriptor& output, std::span<const C
          three_bit_lut_matvec_pack_indices(packing.matrix, inputs[0].data, output.data + packing.indices_offset()) == 0;
 }
 
-three_bit_matrix make_three_bit_matrix(const matmul& op, const block_depalettize& palette) {
+three_bit_matrix make_three_bit_matrix(const matmul& op, const block_depalettize& depalettize_op) {
   const weight_sizes sizes(op);
-  const std::vector<uint64_t>& blocks = palette.block_sizes;
+  const std::vector<uint64_t>& blocks = depalettize_op.block_sizes;
   return {op.input("input0")->data_type, op.compute_type, sizes.n, sizes.k, blocks[blocks.size() - 2], blocks.back()};
 }
 
@@ -230,22 +234,22 @@ three_bit_matrix make_three_bit_matrix(const matmul& op, const block_depalettize
 // Whether the weights are 3-bit palette indices that the VXA can read. Indices are packed as rows of K, so the weights
 // must be stored as [N, K].
 bool matmul_block_depalettize_fusable(const matmul& op) {
-  if (!wants_packed_weights(op) || !op.transpose_y || !has_uniform_type(op) || op.input("input1")->rank() != 2)
+  if (!prefers_packed_weights(op) || !op.transpose_y || !has_uniform_type(op) || op.input("input1")->rank() != 2)
     return false;
-  const auto* palette = find_weight_producer<block_depalettize>(op);
-  return palette && palette->input("input")->data_type == VELTDataTypeUInt3 &&
-         palette->input("input")->is_constant() && palette->input("lut")->is_constant() &&
-         palette->input("lut")->rank() == 4 && palette->input("lut")->shape.back() == 1 &&
-         three_bit_lut_matvec_eligible(make_three_bit_matrix(op, *palette), target_of(op));
+  const auto* depalettize_op = find_weight_producer<block_depalettize>(op);
+  return depalettize_op && depalettize_op->input("input")->data_type == VELTDataTypeUInt3 &&
+         depalettize_op->input("input")->is_constant() && depalettize_op->input("lut")->is_constant() &&
+         depalettize_op->input("lut")->rank() == 4 && depalettize_op->input("lut")->shape.back() == 1 &&
+         three_bit_lut_matvec_eligible(make_three_bit_matrix(op, *depalettize_op), target_of(op));
 }
 
 bool do_fuse_block_depalettize_matvec(matmul& op) {
-  const auto& palette = *find_weight_producer<block_depalettize>(op);
-  auto packing = std::make_shared<index_packing>(make_three_bit_matrix(op, palette));
+  const auto& depalettize_op = *find_weight_producer<block_depalettize>(op);
+  auto packing = std::make_shared<index_packing>(make_three_bit_matrix(op, depalettize_op));
   const three_bit_matrix& matrix = packing->matrix;
-  auto packed = make_packed_constant(op, *palette.input("input"), packing->total_size());
-  packed->set_generator(generate_packed_indices, {constant_source(palette, "input"), constant_source(palette, "lut")},
-                        packing);
+  auto packed = make_packed_constant(op, *depalettize_op.input("input"), packing->total_size());
+  packed->set_generator(generate_packed_indices,
+                        {constant_source(depalettize_op, "input"), constant_source(depalettize_op, "lut")}, packing);
   fold_vector_bias(op);
   op.preset_kernel_id = KERNEL_MATMUL_VXA3_DKM_INT3;
   op.transpose_y = false;

@@ -26,7 +26,8 @@ Tensor* add_reshaped_tensor(const matmul& op, const Tensor& like, size_list shap
 }
 
 // Adds an operation that reshapes `in` to `out`. For dynamic sizes, the target shape is a constant input. In this
-// shape, 0 keeps a size, with dimensions counted from the last one, and -1 stands for all remaining elements.
+// shape, 0 keeps the size that `in` has in this dimension, counted from the last one, and -1 stands for the remaining
+// elements.
 void insert_reshape(const matmul& op, const char* type, Tensor* in, Tensor* out, const Tensor* name_source) {
   auto reshape_op = std::make_unique<reshape>();
   reshape_op->kind = "reshape";
@@ -36,11 +37,11 @@ void insert_reshape(const matmul& op, const char* type, Tensor* in, Tensor* out,
   reshape_op->set_input("input", in);
   reshape_op->set_output("output", out);
   if (in->has_dynamic_shape() || out->has_dynamic_shape()) {
-    const auto first_change =
+    const auto first_changed_size =
         std::ranges::mismatch(std::views::reverse(out->shape), std::views::reverse(in->shape)).in1;
     std::vector<int32_t> sizes;
     for (auto size = out->shape.begin(); size != out->shape.end(); ++size)
-      sizes.push_back(*size >= 0 ? static_cast<int32_t>(*size) : size < first_change.base() ? -1 : 0);
+      sizes.push_back(*size >= 0 ? static_cast<int32_t>(*size) : size < first_changed_size.base() ? -1 : 0);
     reshape_op->set_input("shape", op.owner->add_tensor(
                                        TensorConstant::make_int32("shape of( " + name_source->name() + " )", sizes)));
   }
@@ -48,14 +49,14 @@ void insert_reshape(const matmul& op, const char* type, Tensor* in, Tensor* out,
 }
 
 // Reshapes the left operand and the output of a matrix product.
-void reshape_rows(matmul& op, const std::string& name_prefix, size_list left, size_list result) {
+void reshape_rows(matmul& op, const std::string& name_prefix, size_list left_shape, size_list out_shape) {
   Tensor *x = op.input("input0"), *out = op.output("output");
-  Tensor* reshaped = add_reshaped_tensor(op, *x, std::move(left));
-  Tensor* product = add_reshaped_tensor(op, *out, std::move(result));
+  Tensor* reshaped = add_reshaped_tensor(op, *x, std::move(left_shape));
+  Tensor* reshaped_out = add_reshaped_tensor(op, *out, std::move(out_shape));
   insert_reshape(op, (name_prefix + "_input.reshape").c_str(), x, reshaped, reshaped);
   op.set_input("input0", reshaped);
-  op.set_output("output", product);
-  insert_reshape(op, (name_prefix + "_output.reshape").c_str(), product, out, product);
+  op.set_output("output", reshaped_out);
+  insert_reshape(op, (name_prefix + "_output.reshape").c_str(), reshaped_out, out, reshaped_out);
 }
 
 }  // namespace
@@ -78,10 +79,10 @@ bool matmul_collapse_fusable(const matmul& op) {
 bool do_collapse_matmul_batch(matmul& op) {
   Tensor *x = op.input("input0"), *out = op.output("output");
   const int64_t inner = x->shape.back(), columns = out->shape.back();
-  const Tensor* static_tensor = out->has_dynamic_shape() ? x : out;
+  const Tensor* shape_source = out->has_dynamic_shape() ? x : out;
   int64_t rows = 1;
-  for (size_t i = 0; i + 1 < static_tensor->rank(); ++i)
-    rows = static_tensor->shape[i] < 0 || rows < 0 ? -1 : rows * static_tensor->shape[i];
+  for (size_t i = 0; i + 1 < shape_source->rank(); ++i)
+    rows = shape_source->shape[i] < 0 || rows < 0 ? -1 : rows * shape_source->shape[i];
   reshape_rows(op, "matmul_collapse", {rows, inner}, {rows, columns});
   return true;
 }
@@ -104,10 +105,11 @@ repetition find_repetition(const Tensor* tensor) {
     return source->shape[axis] == 1 ? repetition{source, axis, int64_t(count)} : repetition{};
   };
   if (const auto* tile_op = producer_of<tile>(tensor); tile_op && !tile_op->find_input("reps")) {
-    const auto is_repeated = [](int32_t count) { return count != 1; };
-    const auto repeated = std::ranges::find_if(tile_op->reps, is_repeated);
+    const auto is_repeated = [](int32_t repeat_count) { return repeat_count != 1; };
+    const auto repeated_axis = std::ranges::find_if(tile_op->reps, is_repeated);
     if (std::ranges::count_if(tile_op->reps, is_repeated) == 1)
-      return make_repetition(tile_op->input("input"), size_t(repeated - tile_op->reps.begin()), size_t(*repeated));
+      return make_repetition(tile_op->input("input"), size_t(repeated_axis - tile_op->reps.begin()),
+                             size_t(*repeated_axis));
   } else if (const auto* concat_op = producer_of<concat>(tensor)) {
     const auto& parts = concat_op->inputs();
     const auto is_same_tensor = [&](const auto& part) { return part.second == parts.begin()->second; };
@@ -137,7 +139,7 @@ struct repeated_matrices : repetition {
 };
 
 // Whether a reshape that merges two dimensions keeps all other sizes, even if some of them are dynamic.
-bool keeps_other_sizes(const reshape& reshape_op, size_t merged_axis) {
+bool keeps_unmerged_sizes(const reshape& reshape_op, size_t merged_axis) {
   const size_list& sizes = reshape_op.output("output")->shape;
   const Tensor* target = reshape_op.find_input("shape");
   const auto target_sizes = target ? read_constant_ints(target) : std::nullopt;
@@ -165,29 +167,29 @@ repeated_matrices find_repeated_matrices(const matmul& op) {
   const auto* reshape_op = producer_of<reshape>(matrices);
   const Tensor* repeated = reshape_op ? reshape_op->input("input") : matrices;
   if (repeated->owner != op.owner) return {};          // the matrices are repeated in an enclosing block
-  const repeated_matrices found{find_repetition(repeated), reshape_op != nullptr, transpose != nullptr};
-  const size_t axis = found.batch_axis();
-  if (!found.source || found.count < 2 || found.axis < found.has_repetition_dimension || axis + 2 >= matrices->rank())
+  const repeated_matrices match{find_repetition(repeated), reshape_op != nullptr, transpose != nullptr};
+  const size_t axis = match.batch_axis();
+  if (!match.source || match.count < 2 || match.axis < match.has_repetition_dimension || axis + 2 >= matrices->rank())
     return {};
-  size_list sizes = found.source->shape;
-  if (reshape_op && sizes[found.axis] != 1) return {};  // the separate dimension must have size 1
-  if (reshape_op) sizes.erase(sizes.begin() + ptrdiff_t(found.axis));
+  size_list sizes = match.source->shape;
+  if (reshape_op && sizes[match.axis] != 1) return {};  // the separate dimension must have size 1
+  if (reshape_op) sizes.erase(sizes.begin() + ptrdiff_t(match.axis));
   if (sizes[axis] < 0) return {};
-  sizes[axis] *= found.count;
-  const bool is_supported =
-      sizes == matrices->shape && sizes[axis] == x.shape[axis] && (!reshape_op || keeps_other_sizes(*reshape_op, axis));
-  return is_supported ? found : repeated_matrices{};
+  sizes[axis] *= match.count;
+  const bool is_supported = sizes == matrices->shape && sizes[axis] == x.shape[axis] &&
+                            (!reshape_op || keeps_unmerged_sizes(*reshape_op, axis));
+  return is_supported ? match : repeated_matrices{};
 }
 
 }  // namespace
 
 bool matmul_repeated_matrices_fusable(const matmul& op) {
   if (!get_target_hardware(target_of(op)).is_host || op.preset_kernel_id || op.large_n_repack) return false;
-  const repeated_matrices found = find_repeated_matrices(op);
+  const repeated_matrices match = find_repeated_matrices(op);
   const Tensor &x = *op.input("input0"), &out = *op.output("output");
-  const auto batch = std::span(out.shape).first(found.batch_axis() + 1);
+  const auto batch = std::span(out.shape).first(match.batch_axis() + 1);
   // The target shape of a reshape can't have a size of 0, which means that the old size is kept.
-  return found.source && count_dynamic_sizes(batch) < 2 && std::ranges::count(batch, 0) == 0 &&
+  return match.source && count_dynamic_sizes(batch) < 2 && std::ranges::count(batch, 0) == 0 &&
          std::ranges::equal(batch, std::span(x.shape).first(batch.size()));
 }
 
@@ -195,24 +197,24 @@ bool matmul_repeated_matrices_fusable(const matmul& op) {
 // and the output in two: the matrix is broadcast along the inner one. If there is only a single matrix, it can be
 // broadcast without a split.
 bool do_share_repeated_matrices(matmul& op) {
-  const repeated_matrices found = find_repeated_matrices(op);
-  const size_t axis = found.batch_axis();
-  const int64_t matrices = found.source->shape[axis];
+  const repeated_matrices match = find_repeated_matrices(op);
+  const size_t axis = match.batch_axis();
+  const int64_t matrix_count = match.source->shape[axis];
   const auto split_axis = [&](size_list sizes, int64_t outer_size, int64_t inner_size) {
     sizes[axis] = outer_size;
     sizes.insert(sizes.begin() + ptrdiff_t(axis) + 1, inner_size);
     return sizes;
   };
-  Tensor* shared = found.source;
-  if (found.has_repetition_dimension || matrices > 1) {
-    if (!found.has_repetition_dimension)
-      shared = add_reshaped_copy(*op.owner, op, shared, split_axis(shared->shape, matrices, 1),
+  Tensor* shared = match.source;
+  if (match.has_repetition_dimension || matrix_count > 1) {
+    if (!match.has_repetition_dimension)
+      shared = add_reshaped_copy(*op.owner, op, shared, split_axis(shared->shape, matrix_count, 1),
                                  "expand_dims(of:" + shared->name() + ")", false);
-    reshape_rows(op, "matmul_repeated", split_axis(op.input("input0")->shape, matrices, found.count),
-                 split_axis(op.output("output")->shape, matrices, found.count));
+    reshape_rows(op, "matmul_repeated", split_axis(op.input("input0")->shape, matrix_count, match.count),
+                 split_axis(op.output("output")->shape, matrix_count, match.count));
   }
   op.set_input("input1", shared);
-  op.transpose_y ^= found.are_transposed;
+  op.transpose_y ^= match.are_transposed;
   return true;
 }
 
@@ -222,8 +224,8 @@ namespace {
 
 // Returns the number of columns in a group of packed weights. The rows of a group are contiguous.
 int64_t columns_per_group(const matmul& op) {
-  const int64_t bytes = get_target_hardware(target_of(op)).vxa_generation < 2 ? 128 : 4096;
-  return bytes / element_bytes(op.input("input1")->data_type);
+  const int64_t group_bytes = get_target_hardware(target_of(op)).vxa_generation < 2 ? 128 : 4096;
+  return group_bytes / element_bytes(op.input("input1")->data_type);
 }
 
 }  // namespace
@@ -243,15 +245,15 @@ bool matmul_large_n_repack_fusable(const matmul& op) {
 
 bool do_large_n_repack(matmul& op) {
   const auto* weights = static_cast<const TensorConstant*>(op.input("input1"));
-  const size_t n = op.transpose_y ? 0 : 1, k = 1 - n;
-  const int64_t group_columns = columns_per_group(op), groups = weights->shape[n] / group_columns,
-                inner = weights->shape[k];
+  const size_t n_axis = op.transpose_y ? 0 : 1, k_axis = 1 - n_axis;
+  const int64_t group_columns = columns_per_group(op), group_count = weights->shape[n_axis] / group_columns,
+                inner = weights->shape[k_axis];
   auto grouped = std::make_unique<TensorConstant>(*weights);
   grouped->set_name("group(" + weights->name() + ", for=" + op.output("output")->name() + ")");
-  grouped->set_shape({groups, inner, group_columns});
-  const copy_axis axes[] = {{size_t(group_columns), 1, weights->strides[n]},
-                            {size_t(inner), group_columns, weights->strides[k]},
-                            {size_t(groups), inner * group_columns, group_columns * weights->strides[n]}};
+  grouped->set_shape({group_count, inner, group_columns});
+  const copy_axis axes[] = {{size_t(group_columns), 1, weights->strides[n_axis]},
+                            {size_t(inner), group_columns, weights->strides[k_axis]},
+                            {size_t(group_count), inner * group_columns, group_columns * weights->strides[n_axis]}};
   set_copy_generator(*grouped, {{weights, plan_copy(axes)}});
   op.set_input("input1", op.owner->add_tensor(std::move(grouped)));
   op.transpose_y = false;

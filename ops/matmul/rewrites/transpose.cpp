@@ -54,13 +54,14 @@ namespace {
 // Returns the permutation that computes an operand, or null if the product can't read the original tensor instead. The
 // operand must have no other consumer, and the last dimension before the permutation must be a matrix dimension, so
 // that rows stay contiguous.
-const permute* foldable_permute_producer(const matmul& op, const char* operand) {
+const permute* find_foldable_permute(const matmul& op, const char* operand) {
   const Tensor* tensor = op.input(operand);
   if (!find_sole_user(tensor)) return nullptr;
   const auto* producer = dynamic_cast<const permute*>(op.owner->sole_producer_of(tensor));
-  const auto last = static_cast<int64_t>(tensor->rank()) - 1;
-  const bool keeps_rows = producer && (producer->perm[last] == last || producer->perm[last - 1] == last);
-  return keeps_rows && producer->input("input")->strides.back() == 1 ? producer : nullptr;
+  const auto last_axis = static_cast<int64_t>(tensor->rank()) - 1;
+  const bool keeps_last_axis_in_matrix =
+      producer && (producer->perm[last_axis] == last_axis || producer->perm[last_axis - 1] == last_axis);
+  return keeps_last_axis_in_matrix && producer->input("input")->strides.back() == 1 ? producer : nullptr;
 }
 
 }  // namespace
@@ -70,7 +71,7 @@ bool matmul_permute_to_strided_fusable(const matmul& op) {
   return op.owner->options()->get_predefined_optimizations() != PredefinedOptimization::WaveRNN && !op.large_n_repack &&
          !op.preset_kernel_id && !op.find_input("bias") && rank > 2 && op.input("input0")->rank() == rank &&
          op.input("input1")->rank() == rank &&
-         (foldable_permute_producer(op, "input0") || foldable_permute_producer(op, "input1"));
+         (find_foldable_permute(op, "input0") || find_foldable_permute(op, "input1"));
 }
 
 bool do_fold_permute_into_strided_matmul(matmul& op) {
@@ -79,16 +80,16 @@ bool do_fold_permute_into_strided_matmul(matmul& op) {
   strided->compute_type = op.compute_type;
   const size_t rank = out->rank();
   product_dims& dims = strided->dims = matmul_dims(rank, rank, op.transpose_y, op.transpose_x);
-  const auto read_in_place = [&](const char* operand, int64_t& dim, int64_t& other_dim, int64_t(&batch)[8]) {
-    const permute* producer = foldable_permute_producer(op, operand);
+  const auto bypass_permute = [&](const char* operand, int64_t& dim, int64_t& other_dim, int64_t(&batch)[8]) {
+    const permute* producer = find_foldable_permute(op, operand);
     strided->set_input(operand, producer ? producer->input("input") : op.input(operand));
     if (!producer) return;
     dim = producer->perm[dim];
     other_dim = producer->perm[other_dim];
     for (size_t i = 0; i + 2 < rank; ++i) batch[i] = producer->perm[batch[i]];
   };
-  read_in_place("input0", dims.left_row, dims.left_inner, dims.left_batch);
-  read_in_place("input1", dims.right_column, dims.right_inner, dims.right_batch);
+  bypass_permute("input0", dims.left_row, dims.left_inner, dims.left_batch);
+  bypass_permute("input1", dims.right_column, dims.right_inner, dims.right_batch);
   replace_producer(std::move(strided), "output", out);
   return true;
 }
