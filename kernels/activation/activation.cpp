@@ -32,16 +32,17 @@ const char* integer_function_name(VELTActivationFunction code) {
 
 void apply_bias_and_activation(VELTDataType type, void* out, const void* in, const VELTActivation& activation,
                                size_t count, float bias) {
-  const activation_type t = activation_type_of(type);
+  const activation_type type_index = activation_type_of(type);
   const VELTActivationFunction code = activation.function;
-  if (t == activation_type_count || !find_activation_function(code)) return;
+  if (type_index == activation_type_count || !find_activation_function(code)) return;
   if (code == VELTActivationFunctionIdentity && bias == 0) return;
   if (is_softmax(code)) return softmax_across_rows(type, softmax_kind_of(code), out, in, 1, count, count);
   if (const char* name = integer_function_name(code)) {
     constexpr const char* suffix[] = {"", "_fp16", "_bf16"};
-    return platform::log(text<256>("%s isn't supported in apply_bias_and_activation%s", name, suffix[t]).c_str());
+    return platform::log(
+        text<256>("%s isn't supported in apply_bias_and_activation%s", name, suffix[type_index]).c_str());
   }
-  const activation_kernel kernel = for_this_processor(activation_tables)[t][static_cast<size_t>(code)];
+  const activation_kernel kernel = for_this_processor(activation_tables)[type_index][static_cast<size_t>(code)];
   if (kernel && out && in) kernel(out, in, count, bias, activation.alpha, activation.beta);
 }
 
@@ -65,33 +66,33 @@ const arithmetic_kernel& get_channelwise_kernel(VELTActivationFunction function,
   return by_type[activation_type_of(type)][activation_type_of(parameter_type)];
 }
 
-static void log_zero_softmax_sum(activation_type t) {
+static void log_zero_softmax_sum(activation_type type_index) {
   constexpr const char* name[] = {"", " FP16", " BF16"};
-  platform::log(text<128>("VELT SoftMax%s: sum result shouldn't be 0, something is wrong\n", name[t]).c_str());
+  platform::log(text<128>("VELT SoftMax%s: sum result shouldn't be 0, something is wrong\n", name[type_index]).c_str());
 }
 
 void softmax_across_rows(VELTDataType type, softmax_kind kind, void* out, const void* in, size_t rows,
                          size_t row_length, size_t row_stride) {
-  const activation_type t = activation_type_of(type);
-  if (t == activation_type_count) return;
+  const activation_type type_index = activation_type_of(type);
+  if (type_index == activation_type_count) return;
   const softmax_kernels& kernels = for_this_processor(softmax_table);
-  if (!kernels.across_rows[t](kind, out, in, rows, row_length, row_stride)) log_zero_softmax_sum(t);
+  if (!kernels.across_rows[type_index](kind, out, in, rows, row_length, row_stride)) log_zero_softmax_sum(type_index);
 }
 
 void softmax_each_row(VELTDataType type, softmax_kind kind, strided_rows<void> out, strided_rows<const void> in,
                       size_t rows, size_t row_length) {
-  const activation_type t = activation_type_of(type);
-  if (t == activation_type_count) return;
+  const activation_type type_index = activation_type_of(type);
+  if (type_index == activation_type_count) return;
   const softmax_kernels& kernels = for_this_processor(softmax_table);
-  if (!kernels.each_row[t](kind, out, in, rows, row_length)) log_zero_softmax_sum(t);
+  if (!kernels.each_row[type_index](kind, out, in, rows, row_length)) log_zero_softmax_sum(type_index);
 }
 
 void softmax_columns(VELTDataType type, softmax_kind kind, void* out, const void* in, size_t axis_size, size_t columns,
                      size_t out_axis_stride, size_t in_axis_stride, const softmax_batch& batch) {
-  const activation_type t = activation_type_of(type);
-  if (t == activation_type_count || axis_size == 0 || columns == 0) return;
+  const activation_type type_index = activation_type_of(type);
+  if (type_index == activation_type_count || axis_size == 0 || columns == 0) return;
   const softmax_kernels& kernels = for_this_processor(softmax_table);
-  kernels.columns[t](kind, out, in, axis_size, columns, out_axis_stride, in_axis_stride, batch);
+  kernels.columns[type_index](kind, out, in, axis_size, columns, out_axis_stride, in_axis_stride, batch);
 }
 
 // --- Gradients -------------------------------------------------------------------------------------
@@ -100,7 +101,7 @@ namespace {
 
 constexpr size_t chunk_size = gradient_chunk_size;
 
-// Computes the gradient of an activation function for one vector. Operands are converted to fp32 in chunks.
+// Computes the gradient of an activation function for one vector. 16-bit operands are converted to fp32 in chunks.
 class backward_pass {
  public:
   backward_pass(const VELTActivation& activation, const activation_backward_operands& operands, size_t count)
@@ -112,42 +113,42 @@ class backward_pass {
 
   void compute_elementwise() {
     const auto code = static_cast<size_t>(activation_.function);
-    const bool reads_output = operands_.out && (!operands_.in || prefers_output());
+    const bool reads_output = operands_.out && (!operands_.in || is_output_formula_cheaper());
     const bool uses_silu_kernel = activation_.function == VELTActivationFunctionSiLU && operands_.in && operands_.out;
-    const auto gradient = uses_silu_kernel ? kernels_.silu_gradient_from_both
-                                           : (reads_output ? kernels_.from_output : kernels_.from_input)[code];
-    // If a kernel doesn't use x or y, it may still read the pointer, so the pointer must be valid: pass the gradient of
-    // the output.
+    const auto gradient_kernel = uses_silu_kernel ? kernels_.silu_gradient_from_both
+                                                  : (reads_output ? kernels_.from_output : kernels_.from_input)[code];
+    // Kernels may read x and y even if they don't use them. If one of them is missing, the gradient of the output takes
+    // its place.
     const void* x = operands_.in ? operands_.in : operands_.out_delta;
     const void* y = operands_.out ? operands_.out : operands_.out_delta;
     if (operands_.alpha_delta && activation_.function == VELTActivationFunctionLeakyReLU) accumulate_alpha_gradient();
     if (!operands_.in_delta) return;
-    if (!gradient) return log_unsupported_function();
-    const bool writes_directly = can_write_directly();
+    if (!gradient_kernel) return log_unsupported_function();
+    const bool writes_in_delta = can_kernels_write_in_delta();
     for (size_t i = 0, n; i < count_; i += n) {
-      n = writes_directly ? count_ : std::min(chunk_size, count_ - i);
-      float values[3][chunk_size], g[chunk_size];
-      float* result = writes_directly ? static_cast<float*>(operands_.in_delta) : g;
-      gradient(result, load_fp32(x, i, n, values[0]), load_fp32(y, i, n, values[1]),
-               load_fp32(operands_.out_delta, i, n, values[2]), n, activation_.alpha, activation_.beta,
-               operands_.accumulate ? -0.0f : 0.0f);
-      if (!writes_directly) store_gradients(i, g, n);
+      n = writes_in_delta ? count_ : std::min(chunk_size, count_ - i);
+      float converted[3][chunk_size], gradients[chunk_size];
+      float* dx = writes_in_delta ? static_cast<float*>(operands_.in_delta) : gradients;
+      gradient_kernel(dx, load_fp32(x, i, n, converted[0]), load_fp32(y, i, n, converted[1]),
+                      load_fp32(operands_.out_delta, i, n, converted[2]), n, activation_.alpha, activation_.beta,
+                      operands_.accumulate ? -0.0f : 0.0f);
+      if (!writes_in_delta) store_gradients(i, gradients, n);
     }
   }
 
   void compute_leaky_relu_with_slopes() {
     const size_t elements_per_slope = operands_.elements_per_slope;
-    const bool writes_directly = can_write_directly();
+    const bool writes_in_delta = can_kernels_write_in_delta();
     for (size_t i = 0, n; i < count_; i += n) {
       n = std::min(chunk_size / elements_per_slope * elements_per_slope, count_ - i);
-      float x[chunk_size], d[chunk_size], g[chunk_size];
-      float* result = operands_.in_delta ? g : nullptr;
-      if (result && writes_directly) result = static_cast<float*>(operands_.in_delta) + i;
+      float x[chunk_size], dy[chunk_size], gradients[chunk_size];
+      float* dx = operands_.in_delta ? gradients : nullptr;
+      if (dx && writes_in_delta) dx = static_cast<float*>(operands_.in_delta) + i;
       kernels_.leaky_relu_gradient_with_slopes(
-          result, load_fp32(operands_.in ? operands_.in : operands_.out, i, n, x),
-          load_fp32(operands_.out_delta, i, n, d), n, elements_per_slope, operands_.slopes + i / elements_per_slope,
+          dx, load_fp32(operands_.in ? operands_.in : operands_.out, i, n, x),
+          load_fp32(operands_.out_delta, i, n, dy), n, elements_per_slope, operands_.slopes + i / elements_per_slope,
           operands_.alpha_delta ? operands_.alpha_delta + i / elements_per_slope : nullptr);
-      if (result == g) store_gradients(i, g, n);
+      if (dx == gradients) store_gradients(i, gradients, n);
     }
   }
 
@@ -157,14 +158,15 @@ class backward_pass {
     if (type_ == activation_fp32 && in_delta_type_ == activation_fp32)
       return softmax_rows_backward(kind, operands_, {}, count_);
     std::vector<float> values(3 * count_);
-    float *const forward = values.data(), *const delta = forward + count_, *const result = delta + count_;
+    float *const forward_values = values.data(), *const out_delta = forward_values + count_,
+                 *const in_delta = out_delta + count_;
     activation_backward_operands fp32_operands;
     (operands_.out ? fp32_operands.out : fp32_operands.in) =
-        load_fp32(operands_.out ? operands_.out : operands_.in, 0, count_, forward);
-    fp32_operands.out_delta = load_fp32(operands_.out_delta, 0, count_, delta);
-    fp32_operands.in_delta = result;
+        load_fp32(operands_.out ? operands_.out : operands_.in, 0, count_, forward_values);
+    fp32_operands.out_delta = load_fp32(operands_.out_delta, 0, count_, out_delta);
+    fp32_operands.in_delta = in_delta;
     softmax_rows_backward(kind, fp32_operands, {}, count_);
-    store_gradients(0, result, count_);
+    store_gradients(0, in_delta, count_);
   }
 
   static void log_unsupported_function() {
@@ -173,7 +175,7 @@ class backward_pass {
 
  private:
   // Whether the gradient is cheaper to compute from the forward output than from the forward input.
-  bool prefers_output() const {
+  bool is_output_formula_cheaper() const {
     switch (activation_.function) {
       case VELTActivationFunctionReLU:
       case VELTActivationFunctionSigmoid:
@@ -188,7 +190,7 @@ class backward_pass {
     }
   }
 
-  bool can_write_directly() const {
+  bool can_kernels_write_in_delta() const {
     return type_ == activation_fp32 && in_delta_type_ == activation_fp32 && !operands_.accumulate;
   }
   const float* load_fp32(const void* data, size_t i, size_t n, float* buffer) const {
@@ -197,20 +199,20 @@ class backward_pass {
     kernels_.convert_to_fp32[type_](buffer, in, n);
     return buffer;
   }
-  void store_gradients(size_t i, const float* g, size_t n) const {
-    kernels_.store_gradients[in_delta_type_](element_ptr(operands_.in_delta, operands_.in_delta_type, i), g, n,
+  void store_gradients(size_t i, const float* gradients, size_t n) const {
+    kernels_.store_gradients[in_delta_type_](element_ptr(operands_.in_delta, operands_.in_delta_type, i), gradients, n,
                                              operands_.accumulate);
   }
 
   void accumulate_alpha_gradient() const {
-    float total = 0;
+    float alpha_gradient = 0;
     for (size_t i = 0, n; i < count_; i += n) {
       n = std::min(chunk_size, count_ - i);
-      float x[chunk_size], d[chunk_size];
-      total +=
-          kernels_.sum_alpha_gradient(load_fp32(operands_.in, i, n, x), load_fp32(operands_.out_delta, i, n, d), n);
+      float x[chunk_size], dy[chunk_size];
+      alpha_gradient +=
+          kernels_.sum_alpha_gradient(load_fp32(operands_.in, i, n, x), load_fp32(operands_.out_delta, i, n, dy), n);
     }
-    *operands_.alpha_delta += static_cast<double>(total);
+    *operands_.alpha_delta += static_cast<double>(alpha_gradient);
   }
 
   const activation_gradient_kernels& kernels_;
@@ -240,13 +242,13 @@ void apply_activation_backward(const VELTActivation& activation, const activatio
   else pass.compute_elementwise();
 }
 
-void softmax_rows_backward(softmax_kind kind, const activation_backward_operands& first_vector,
+void softmax_rows_backward(softmax_kind kind, const activation_backward_operands& first_row,
                            const softmax_backward_rows& rows, size_t row_length) {
   if (row_length == 0) return;
   const auto gradient = for_this_processor(activation_gradient_table).softmax_gradients[static_cast<size_t>(kind)];
   float stack_buffer[chunk_size];
   std::vector<float> heap_buffer(row_length > chunk_size ? row_length : 0);
-  if (!gradient(first_vector, rows, row_length, heap_buffer.empty() ? stack_buffer : heap_buffer.data()))
+  if (!gradient(first_row, rows, row_length, heap_buffer.empty() ? stack_buffer : heap_buffer.data()))
     platform::log("VELT SoftMax: sum result shouldn't be 0\n");
 }
 

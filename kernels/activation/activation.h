@@ -21,7 +21,7 @@ struct activation_function {
   VELTActivationFunction code;
   std::string_view graph_name{};       // name of the operator in models; empty if there is none
   uint8_t parameter_count = 0;         // 1 if a model sets only alpha, 2 if also beta
-  bool is_cheap = false;               // has no exponentials or similar functions, so work is split into fewer chunks
+  bool is_cheap = false;               // has no exponentials or similar functions; loops are split into fewer chunks
                                        // for threads
   bool gradient_needs_input = false;   // whether the gradient can't be computed from the forward output alone
 };
@@ -181,7 +181,7 @@ struct activation_backward_operands {
   const void* out_delta = nullptr;
   VELTDataType in_delta_type = VELTDataTypeFloat32;
   void* in_delta = nullptr;                          // may alias any operand above if the types are equal
-  bool accumulate = false;                           // adds to in_delta instead of overwriting it
+  bool accumulate = false;                           // whether to add to in_delta instead of overwriting it
   double* alpha_delta = nullptr;                     // leaky ReLU: the gradient of alpha is added to this value;
                                                      // in_delta may be null then
   const float* slopes = nullptr;                     // leaky ReLU: null, or a slope for each group of elements
@@ -193,13 +193,13 @@ struct activation_backward_operands {
 // log-softmax are computed over the whole vector. Logs an error and writes nothing if the function has no gradient.
 void apply_activation_backward(const VELTActivation&, const activation_backward_operands&, size_t count);
 
-// Several vectors for `softmax_rows_backward`: their number, and their strides in fp32 elements. `forward` is the
-// stride of the forward input or output.
+// Several vectors for `softmax_rows_backward`: their number, and their strides in fp32 elements. `forward` is
+// the stride of the forward input or output.
 struct softmax_backward_rows {
   size_t count = 1;
   ptrdiff_t forward = 0, out_delta = 0, in_delta = 0;
 };
-void softmax_rows_backward(softmax_kind, const activation_backward_operands& first_vector,
+void softmax_rows_backward(softmax_kind, const activation_backward_operands& first_row,
                            const softmax_backward_rows& rows, size_t row_length);
 
 }  // namespace velt

@@ -1,6 +1,5 @@
-// Gradients of the activation functions. The derivative at the forward input x or the forward output y is multiplied by
-// d, the gradient of the output. a and b are the parameters alpha and beta. Where the derivative is 0, the result is
-// `zero_slope`.
+// Gradients of the activation functions: the derivative at the forward input x or the forward output y, times dy, the
+// gradient of the output. Where the derivative is 0, the result is `signed_zero`.
 #include "kernels/activation/kernel_tables.h"
 #include "kernels/activation/softmax_steps.h"
 #include "kernels/simd/elementwise.h"
@@ -12,104 +11,104 @@ namespace {
 
 template <class V> V is_between(V low, V x, V high) { return (low < x) & (x < high); }
 
-// Returns the derivative of z * sigmoid(z), where s is sigmoid(z).
-template <class V> V silu_derivative(V z, V s) { return s * ((V(1.0f) - s) * z + V(1.0f)); }
+// Returns the derivative of x * sigmoid(x).
+template <class V> V silu_derivative(V x, V sigmoid_x) { return sigmoid_x * ((V(1.0f) - sigmoid_x) * x + V(1.0f)); }
 
 // Returns the gradient for functions whose derivative can be computed from the forward output. The formulas from `ReLU`
 // to `Clamp` are also correct if y is the forward input.
-template <int code, class V> V gradient_from_output(V y, V d, V a, V b, V zero_slope) {
+template <int code, class V> V gradient_from_output(V y, V dy, V alpha, V beta, V signed_zero) {
   const V zero(0.0f), one(1.0f);
   switch (code) {
-    case VELTActivationFunctionReLU: return select(y > zero, d, zero_slope);
-    case VELTActivationFunctionReLU6: return select(is_between(zero, y, V(6.0f)), d, zero_slope);
-    case VELTActivationFunctionLeakyReLU: return select(y > zero, d, a * d);
+    case VELTActivationFunctionReLU: return select(y > zero, dy, signed_zero);
+    case VELTActivationFunctionReLU6: return select(is_between(zero, y, V(6.0f)), dy, signed_zero);
+    case VELTActivationFunctionLeakyReLU: return select(y > zero, dy, alpha * dy);
     case VELTActivationFunctionLinear:
-    case VELTActivationFunctionLinearWithBias: return a * d;
+    case VELTActivationFunctionLinearWithBias: return alpha * dy;
     case VELTActivationFunctionClamp:
-      return select((y <= a) | (y >= b) | is_nan(y), zero_slope, d);  // ignores NaN bounds
+      return select((y <= alpha) | (y >= beta) | is_nan(y), signed_zero, dy);  // ignores NaN bounds
 
-    case VELTActivationFunctionSigmoid: return y * (one - y) * d;
-    case VELTActivationFunctionTanh: return (one - y * y) * d;
-    case VELTActivationFunctionScaledTanh: return a * b * (one - y * y / (a * a)) * d;
-    case VELTActivationFunctionSigmoidHard: return select(is_between(zero, y, one), a * d, zero_slope);
-    case VELTActivationFunctionSoftplus: return a * b * (one - exp(-y / a)) * d;
-    case VELTActivationFunctionSoftsign: return (one - abs(y)) * (one - abs(y)) * d;
-    case VELTActivationFunctionELU: return select(y > zero, d, (y + a) * d);
-    case VELTActivationFunctionSELU: return select(y > zero, V(1.050701f) * d, (y + V(1.7580993f)) * d);
-    case VELTActivationFunctionCELU: return select(has_sign_bit(y), (y / a + one) * d, d);
-    case VELTActivationFunctionClampedReLU: return select(y >= b, zero_slope, select(y > zero, d, a * d));
-    case VELTActivationFunctionLogSigmoid: return (one - exp(y)) * d;
+    case VELTActivationFunctionSigmoid: return y * (one - y) * dy;
+    case VELTActivationFunctionTanh: return (one - y * y) * dy;
+    case VELTActivationFunctionScaledTanh: return alpha * beta * (one - y * y / (alpha * alpha)) * dy;
+    case VELTActivationFunctionSigmoidHard: return select(is_between(zero, y, one), alpha * dy, signed_zero);
+    case VELTActivationFunctionSoftplus: return alpha * beta * (one - exp(-y / alpha)) * dy;
+    case VELTActivationFunctionSoftsign: return (one - abs(y)) * (one - abs(y)) * dy;
+    case VELTActivationFunctionELU: return select(y > zero, dy, (y + alpha) * dy);
+    case VELTActivationFunctionSELU: return select(y > zero, V(1.050701f) * dy, (y + V(1.7580993f)) * dy);
+    case VELTActivationFunctionCELU: return select(has_sign_bit(y), (y / alpha + one) * dy, dy);
+    case VELTActivationFunctionClampedReLU: return select(y >= beta, signed_zero, select(y > zero, dy, alpha * dy));
+    case VELTActivationFunctionLogSigmoid: return (one - exp(y)) * dy;
     case VELTActivationFunctionHardShrink:
-    case VELTActivationFunctionSoftShrink: return select(y != zero, d, zero_slope);
-    case VELTActivationFunctionThresholdedReLU: return select(y != b, d, zero_slope);
-    case VELTActivationFunctionIdentity: return d;
+    case VELTActivationFunctionSoftShrink: return select(y != zero, dy, signed_zero);
+    case VELTActivationFunctionThresholdedReLU: return select(y != beta, dy, signed_zero);
+    case VELTActivationFunctionIdentity: return dy;
   }
   unhandled_activation_function();
-  return d;
+  return dy;
 }
 
-template <int code, class V> V gradient_from_input(V x, V d, V a, V b, V zero_slope) {
+template <int code, class V> V gradient_from_input(V x, V dy, V alpha, V beta, V signed_zero) {
   const V zero(0.0f), one(1.0f);
   switch (code) {
-    case VELTActivationFunctionAbs: return select(x == zero, zero_slope, select(x > zero, d, -d));
+    case VELTActivationFunctionAbs: return select(x == zero, signed_zero, select(x > zero, dy, -dy));
     case VELTActivationFunctionSigmoid:
-      return gradient_from_output<VELTActivationFunctionSigmoid>(sigmoid(x), d, a, b, zero_slope);
+      return gradient_from_output<VELTActivationFunctionSigmoid>(sigmoid(x), dy, alpha, beta, signed_zero);
     case VELTActivationFunctionTanh:
-      return gradient_from_output<VELTActivationFunctionTanh>(tanh(x), d, a, b, zero_slope);
+      return gradient_from_output<VELTActivationFunctionTanh>(tanh(x), dy, alpha, beta, signed_zero);
     case VELTActivationFunctionScaledTanh: {
-      const V t = tanh(b * x);
-      return a * b * (one - t * t) * d;
+      const V tanh_x = tanh(beta * x);
+      return alpha * beta * (one - tanh_x * tanh_x) * dy;
     }
     case VELTActivationFunctionTanhShrink: {
-      const V t = tanh(x);
-      return t * t * d;
+      const V tanh_x = tanh(x);
+      return tanh_x * tanh_x * dy;
     }
     case VELTActivationFunctionSigmoidHard: {
-      // These are the inputs for which the hard sigmoid reaches 0 and 1. If alpha is negative, `left` is greater than
-      // `right`.
-      const V left = -b / a, right = (one - b) / a;
-      return select(is_between(min(left, right), x, max(left, right)), a * d, zero_slope);
+      // The inputs at which the hard sigmoid reaches 0 and 1. If alpha is negative, `zero_bound` is greater than
+      // `one_bound`.
+      const V zero_bound = -beta / alpha, one_bound = (one - beta) / alpha;
+      return select(is_between(min(zero_bound, one_bound), x, max(zero_bound, one_bound)), alpha * dy, signed_zero);
     }
-    case VELTActivationFunctionSoftplus: return a * b * d / (exp(-b * x) + one);
-    case VELTActivationFunctionSoftsign: return d / ((one + abs(x)) * (one + abs(x)));
-    case VELTActivationFunctionELU: return select(x > zero, d, a * exp(x) * d);
-    case VELTActivationFunctionSELU: return V(1.050701f) * select(x > zero, d, V(1.6732632f) * exp(x) * d);
-    case VELTActivationFunctionCELU: return select(has_sign_bit(x), exp(x / a) * d, d);
+    case VELTActivationFunctionSoftplus: return alpha * beta * dy / (exp(-beta * x) + one);
+    case VELTActivationFunctionSoftsign: return dy / ((one + abs(x)) * (one + abs(x)));
+    case VELTActivationFunctionELU: return select(x > zero, dy, alpha * exp(x) * dy);
+    case VELTActivationFunctionSELU: return V(1.050701f) * select(x > zero, dy, V(1.6732632f) * exp(x) * dy);
+    case VELTActivationFunctionCELU: return select(has_sign_bit(x), exp(x / alpha) * dy, dy);
     case VELTActivationFunctionClampedReLU:
-      return select(select(x > zero, x, a * x) >= b, zero_slope, select(x > zero, d, a * d));
-    case VELTActivationFunctionLogSigmoid: return (one - sigmoid(x)) * d;
+      return select(select(x > zero, x, alpha * x) >= beta, signed_zero, select(x > zero, dy, alpha * dy));
+    case VELTActivationFunctionLogSigmoid: return (one - sigmoid(x)) * dy;
     case VELTActivationFunctionHardShrink:
-    case VELTActivationFunctionSoftShrink: return select(abs(x) > abs(a), d, zero_slope);
-    case VELTActivationFunctionThresholdedReLU: return select(x > a, d, zero_slope);
+    case VELTActivationFunctionSoftShrink: return select(abs(x) > abs(alpha), dy, signed_zero);
+    case VELTActivationFunctionThresholdedReLU: return select(x > alpha, dy, signed_zero);
     case VELTActivationFunctionHardSwish:
-      return select(x <= V(-3.0f), zero_slope, select(x >= V(3.0f), d, (V(0.33333334f) * x + V(0.5f)) * d));
-    case VELTActivationFunctionSiLU: return silu_derivative(x, sigmoid(x)) * d;
-    case VELTActivationFunctionGELUApproxSigmoid: return silu_derivative(V(1.702f) * x, sigmoid(V(1.702f) * x)) * d;
+      return select(x <= V(-3.0f), signed_zero, select(x >= V(3.0f), dy, (V(0.33333334f) * x + V(0.5f)) * dy));
+    case VELTActivationFunctionSiLU: return silu_derivative(x, sigmoid(x)) * dy;
+    case VELTActivationFunctionGELUApproxSigmoid: return silu_derivative(V(1.702f) * x, sigmoid(V(1.702f) * x)) * dy;
     case VELTActivationFunctionGELUApproxTanh: {
-      const V x2 = x * x, m = tanh(a * x * (one + b * x2));
-      const V inner = (V(1.5f) * b * x2 + V(0.5f)) * (a * x * (one - m * m));
-      return (inner + V(0.5f) * m + V(0.5f)) * d;
+      const V x2 = x * x, tanh_term = tanh(alpha * x * (one + beta * x2));
+      const V slope_term = (V(1.5f) * beta * x2 + V(0.5f)) * (alpha * x * (one - tanh_term * tanh_term));
+      return (slope_term + V(0.5f) * tanh_term + V(0.5f)) * dy;
     }
-    case VELTActivationFunctionErf: return exp_nonpositive(-(x * x)) * V(1.1283792f) * d;
+    case VELTActivationFunctionErf: return exp_nonpositive(-(x * x)) * V(1.1283792f) * dy;
     case VELTActivationFunctionGELU: {
       const V pdf = exp_nonpositive(x * x * V(-0.5f)) * V(0.3989423f);
-      return (pdf * x + V(0.5f) * erfc(V(-0.70710677f) * x)) * d;
+      return (pdf * x + V(0.5f) * erfc(V(-0.70710677f) * x)) * dy;
     }
   }
   if constexpr (!activation_functions[code].gradient_needs_input)
-    return gradient_from_output<code>(x, d, a, b, zero_slope);
+    return gradient_from_output<code>(x, dy, alpha, beta, signed_zero);
   unhandled_activation_function();
-  return d;
+  return dy;
 }
 
 template <int code, bool from_output>
-void compute_gradient(float* g, const float* x, const float* y, const float* d, size_t n, float alpha, float beta,
-                      float zero_slope) {
-  const auto gradient = [=]<class V>(V s, V delta) {
-    if constexpr (from_output) return gradient_from_output<code>(s, delta, V(alpha), V(beta), V(zero_slope));
-    else return gradient_from_input<code>(s, delta, V(alpha), V(beta), V(zero_slope));
+void compute_gradient(float* dx, const float* x, const float* y, const float* dy, size_t n, float alpha, float beta,
+                      float signed_zero) {
+  const auto gradient = [=]<class V>(V x_or_y, V dy) {
+    if constexpr (from_output) return gradient_from_output<code>(x_or_y, dy, V(alpha), V(beta), V(signed_zero));
+    else return gradient_from_input<code>(x_or_y, dy, V(alpha), V(beta), V(signed_zero));
   };
-  transform_unrolled_blocks<f32>(g, n, gradient, contiguous<f32>{from_output ? y : x}, contiguous<f32>{d});
+  transform_unrolled_blocks<f32>(dx, n, gradient, contiguous<f32>{from_output ? y : x}, contiguous<f32>{dy});
 }
 template <bool from_output>
 constexpr auto gradient_table = make_function_table<activation_gradient_kernels::elementwise_gradient>(
@@ -119,65 +118,68 @@ constexpr auto gradient_table = make_function_table<activation_gradient_kernels:
       return nullptr;
     });
 
-// Computes the gradient of SiLU from the input and the output: sigmoid(x) is y / x, except for x = 0.
-void silu_gradient_from_both(float* g, const float* x, const float* y, const float* d, size_t n, float, float, float) {
-  const auto gradient = []<class V>(V in, V out, V delta) {
-    const V s = select(in == V(0.0f), V(0.5f), out / in);
-    return s * (in - out + V(1.0f)) * delta;
+// Computes the gradient of SiLU from both x and y, without an exponential: sigmoid(x) is y / x, except for x = 0.
+void silu_gradient_from_both(float* dx, const float* x, const float* y, const float* dy, size_t n, float, float,
+                             float) {
+  const auto gradient = []<class V>(V x, V y, V dy) {
+    const V sigmoid_x = select(x == V(0.0f), V(0.5f), y / x);
+    return sigmoid_x * (x - y + V(1.0f)) * dy;
   };
-  transform_unrolled_blocks<f32>(g, n, gradient, contiguous<f32>{x}, contiguous<f32>{y}, contiguous<f32>{d});
+  transform_unrolled_blocks<f32>(dx, n, gradient, contiguous<f32>{x}, contiguous<f32>{y}, contiguous<f32>{dy});
 }
 
 template <class E> void convert_to_fp32(float* out, const void* in, size_t n) {
   transform_blocks<f32>(out, n, [](lanes x) { return x; }, contiguous<E>{static_cast<const typename E::type*>(in)});
 }
-template <class E> void store_gradients(void* out, const float* g, size_t n, bool accumulate) {
+template <class E> void store_gradients(void* out, const float* dx, size_t n, bool accumulate) {
   auto* result = static_cast<typename E::type*>(out);
   if (accumulate)
     transform_blocks<E>(
-        result, n, [](lanes old, lanes x) { return old + x; }, contiguous<E>{result}, contiguous<f32>{g});
-  else transform_blocks<E>(result, n, [](lanes x) { return x; }, contiguous<f32>{g});
+        result, n, [](lanes old_dx, lanes dx) { return old_dx + dx; }, contiguous<E>{result}, contiguous<f32>{dx});
+  else transform_blocks<E>(result, n, [](lanes dx) { return dx; }, contiguous<f32>{dx});
 }
 
-// Returns the sum of f over n elements. fp32 partial sums are flushed every 512 elements. The order of the additions
-// depends only on n.
-template <class F, class... In> float sum_elements(size_t n, F f, const In&... in) {
-  float total = 0;
-  for (size_t i = 0, end; i < n; i = end) {
-    end = std::min<size_t>(n, i + 512);
-    lanes sums(0.0f);
-    for (; end - i >= 8; i += 8) sums = sums + f(in.load(i)...);
-    if (i < end) sums = sums + f(in.load(i, end - i)...);     // loads 0 for missing elements
+// Returns the sum of get_term(in[i]...) for i < n. fp32 partial sums are added to the result every 512 elements. The
+// order of the additions depends only on n.
+template <class F, class... In> float sum_elements(size_t n, F get_term, const In&... in) {
+  float sum = 0;
+  for (size_t i = 0, chunk_end; i < n; i = chunk_end) {
+    chunk_end = std::min<size_t>(n, i + 512);
+    lanes lane_sums(0.0f);
+    for (; chunk_end - i >= 8; i += 8) lane_sums = lane_sums + get_term(in.load(i)...);
+    // missing elements are loaded as 0
+    if (i < chunk_end) lane_sums = lane_sums + get_term(in.load(i, chunk_end - i)...);
     float partial_sums[8];
-    (lower_halves(sums, sums) + upper_halves(sums, sums)).store(partial_sums);
-    total += (partial_sums[0] + partial_sums[2]) + (partial_sums[1] + partial_sums[3]);
+    (lower_halves(lane_sums, lane_sums) + upper_halves(lane_sums, lane_sums)).store(partial_sums);
+    sum += (partial_sums[0] + partial_sums[2]) + (partial_sums[1] + partial_sums[3]);
   }
-  return total;
+  return sum;
 }
 
-// Computes the gradient of the slope alpha of a leaky ReLU: the sum of d * min(x, 0). Not inlined, because the inlined
+// Computes the gradient of the slope alpha of a leaky ReLU: the sum of dy * min(x, 0). Not inlined, because the inlined
 // code is slower.
-[[gnu::noinline]] float sum_alpha_gradient(const float* x, const float* d, size_t n) {
+[[gnu::noinline]] float sum_alpha_gradient(const float* x, const float* dy, size_t n) {
   return sum_elements(
-      n, [](lanes a, lanes b) { return b * min(a, lanes(0.0f)); }, contiguous<f32>{x}, contiguous<f32>{d});
+      n, [](lanes x, lanes dy) { return dy * min(x, lanes(0.0f)); }, contiguous<f32>{x}, contiguous<f32>{dy});
 }
 
-void leaky_relu_gradient_with_slopes(float* g, const float* x, const float* d, size_t n, size_t elements_per_slope,
+void leaky_relu_gradient_with_slopes(float* dx, const float* x, const float* dy, size_t n, size_t elements_per_slope,
                                      const float* slopes, double* slope_deltas) {
   float slope_per_element[gradient_chunk_size + 8];
   if (elements_per_slope == 1) {
-    for (size_t i = 0; slope_deltas && i < n; ++i) slope_deltas[i] += static_cast<double>(d[i] * (x[i] < 0 ? x[i] : 0));
+    for (size_t i = 0; slope_deltas && i < n; ++i)
+      slope_deltas[i] += static_cast<double>(dy[i] * (x[i] < 0 ? x[i] : 0));
   } else {
     for (size_t i = 0; i < n; i += elements_per_slope, ++slopes) {
       for (size_t k = 0; k < elements_per_slope; k += 8) lanes(*slopes).store(slope_per_element + i + k);
-      if (slope_deltas) *slope_deltas++ += static_cast<double>(sum_alpha_gradient(x + i, d + i, elements_per_slope));
+      if (slope_deltas) *slope_deltas++ += static_cast<double>(sum_alpha_gradient(x + i, dy + i, elements_per_slope));
     }
     slopes = slope_per_element;
   }
-  if (!g) return;
-  transform_blocks<f32>(g, n, [](lanes x, lanes d, lanes a) {
-    return gradient_from_output<VELTActivationFunctionLeakyReLU>(x, d, a, a, a);
-  }, contiguous<f32>{x}, contiguous<f32>{d}, contiguous<f32>{slopes});
+  if (!dx) return;
+  transform_blocks<f32>(dx, n, [](lanes x, lanes dy, lanes slope) {
+    return gradient_from_output<VELTActivationFunctionLeakyReLU>(x, dy, slope, slope, slope);
+  }, contiguous<f32>{x}, contiguous<f32>{dy}, contiguous<f32>{slopes});
 }
 
 // --- Softmax ---------------------------------------------------------------------------------------------------------
@@ -198,26 +200,29 @@ bool compute_softmax(float* y, const float* x, size_t n) {
   return sum != 0;
 }
 
-// Computes the softmax gradients of several vectors. in_delta may alias all operands, because the sums over a vector
-// are complete before its first result is written.
+// Computes the softmax gradients of several vectors. in_delta may alias all operands, because no result of a vector is
+// written before the sum over this vector is complete.
 template <bool is_log_softmax>
-bool compute_softmax_gradients(const activation_backward_operands& first_vector, const softmax_backward_rows& rows,
+bool compute_softmax_gradients(const activation_backward_operands& first_row, const softmax_backward_rows& rows,
                                size_t n, float* scratch) {
-  const auto *forward = static_cast<const float*>(first_vector.out ? first_vector.out : first_vector.in),
-             *out_delta = static_cast<const float*>(first_vector.out_delta);
-  auto* in_delta = static_cast<float*>(first_vector.in_delta);
+  const auto *x_or_y = static_cast<const float*>(first_row.out ? first_row.out : first_row.in),
+             *out_delta = static_cast<const float*>(first_row.out_delta);
+  auto* in_delta = static_cast<float*>(first_row.in_delta);
   bool has_valid_sums = true;
-  for (size_t row = 0; row < rows.count; ++row) {
-    if (!first_vector.out) has_valid_sums &= compute_softmax(scratch, forward, n);
-    else if (is_log_softmax) compute_exponentials(scratch, forward, 0, n);
-    const contiguous<f32> y{first_vector.out && !is_log_softmax ? forward : scratch}, d{out_delta}, old{in_delta};
-    const lanes sum = is_log_softmax ? sum_elements(n, [](lanes d) { return d; }, d)
-                                : sum_elements(n, [](lanes y, lanes d) { return y * d; }, y, d);
-    const auto gradient = [=](lanes y, lanes d) { return is_log_softmax ? d - y * sum : y * (d - sum); };
-    if (!first_vector.accumulate) transform_blocks<f32>(in_delta, n, gradient, y, d);
-    else transform_blocks<f32>(in_delta, n, [=](lanes y, lanes d, lanes old) { return old + gradient(y, d); }, y, d,
-                               old);
-    forward += rows.forward, out_delta += rows.out_delta, in_delta += rows.in_delta;
+  for (size_t row_index = 0; row_index < rows.count; ++row_index) {
+    if (!first_row.out) has_valid_sums &= compute_softmax(scratch, x_or_y, n);
+    else if (is_log_softmax) compute_exponentials(scratch, x_or_y, 0, n);
+    const contiguous<f32> y{first_row.out && !is_log_softmax ? x_or_y : scratch}, dy{out_delta}, old_dx{in_delta};
+    const lanes gradient_sum = is_log_softmax ? sum_elements(n, [](lanes dy) { return dy; }, dy)
+                                : sum_elements(n, [](lanes y, lanes dy) { return y * dy; }, y, dy);
+    const auto gradient = [=](lanes y, lanes dy) {
+      return is_log_softmax ? dy - y * gradient_sum : y * (dy - gradient_sum);
+    };
+    if (!first_row.accumulate) transform_blocks<f32>(in_delta, n, gradient, y, dy);
+    else
+      transform_blocks<f32>(
+          in_delta, n, [=](lanes y, lanes dy, lanes old_dx) { return old_dx + gradient(y, dy); }, y, dy, old_dx);
+    x_or_y += rows.forward, out_delta += rows.out_delta, in_delta += rows.in_delta;
   }
   return has_valid_sums;
 }

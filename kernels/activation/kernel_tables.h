@@ -40,29 +40,28 @@ struct softmax_kernels {
                                           size_t rows, size_t row_length);
 };
 
-// Maximum number of elements per chunk. The operands of a chunk are converted to fp32, and gradients are rounded at the
-// end.
+// Maximum number of elements in a chunk. Gradient kernels compute in fp32, so other types are converted chunk by chunk.
 inline constexpr size_t gradient_chunk_size = 512;
 struct activation_gradient_kernels {
-  // Computes the gradient g of the input from the forward input x or output y, and the gradient d of the output.
-  // `zero_slope` is the result where the derivative is 0. Callers pass -0 if they add g to an older gradient, because
+  // Computes the gradient dx of the input from the forward input x or output y, and the gradient dy of the output.
+  // `signed_zero` is the result where the derivative is 0. Callers pass -0 if they add dx to an older gradient, because
   // adding -0 leaves every value unchanged, and otherwise +0.
-  using elementwise_gradient = void (*)(float* g, const float* x, const float* y, const float* d, size_t n, float alpha,
-                                        float beta, float zero_slope);
+  using elementwise_gradient = void (*)(float* dx, const float* x, const float* y, const float* dy, size_t n,
+                                        float alpha, float beta, float signed_zero);
   std::array<elementwise_gradient, activation_function_count> from_input, from_output;
   elementwise_gradient silu_gradient_from_both;
 
   void (*convert_to_fp32[activation_type_count])(float* out, const void* in, size_t n);
-  void (*store_gradients[activation_type_count])(void* out, const float* g, size_t n, bool accumulate);
+  void (*store_gradients[activation_type_count])(void* out, const float* dx, size_t n, bool accumulate);
 
-  float (*sum_alpha_gradient)(const float* x, const float* d, size_t n);        // returns the sum of d * min(x, 0)
+  float (*sum_alpha_gradient)(const float* x, const float* dy, size_t n);       // returns the sum of dy * min(x, 0)
   // Computes the gradients of a leaky ReLU with a slope for every `elements_per_slope` elements, and n up to
-  // `gradient_chunk_size`. Adds the gradients of the slopes to `slope_deltas`. Either `slope_deltas` or g may be null.
-  void (*leaky_relu_gradient_with_slopes)(float* g, const float* x, const float* d, size_t n, size_t elements_per_slope,
-                                          const float* slopes, double* slope_deltas);
+  // `gradient_chunk_size`. Adds the gradients of the slopes to `slope_deltas`. Either `slope_deltas` or dx may be null.
+  void (*leaky_relu_gradient_with_slopes)(float* dx, const float* x, const float* dy, size_t n,
+                                          size_t elements_per_slope, const float* slopes, double* slope_deltas);
   // Compute the gradients of softmax and log-softmax for vectors of n fp32 elements. `scratch` has n elements, too.
   // Return false if the exponentials of a vector add up to 0.
-  bool (*softmax_gradients[2])(const activation_backward_operands& first_vector, const softmax_backward_rows& rows,
+  bool (*softmax_gradients[2])(const activation_backward_operands& first_row, const softmax_backward_rows& rows,
                                size_t n, float* scratch);
 };
 

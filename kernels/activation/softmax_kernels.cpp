@@ -15,7 +15,7 @@ constexpr size_t max_block_columns = lane_count<unrolled_lanes>;
 
 // Completes a softmax in place: divides the exponentials by their sum or, for log-softmax, subtracts the logarithm of
 // the sum. Does nothing if the sum is 0.
-template <class E> void finish_softmax_row(softmax_kind kind, typename E::type* row, size_t n, float sum) {
+template <class E> void normalize_softmax_row(softmax_kind kind, typename E::type* row, size_t n, float sum) {
   if (sum == 0) return;
   const lanes scale_or_shift = kind == softmax_kind::softmax ? 1.0f / sum : -std::log(sum);
   transform_blocks<E>(
@@ -23,21 +23,21 @@ template <class E> void finish_softmax_row(softmax_kind kind, typename E::type* 
       contiguous<E>{row});
 }
 
-// Stores the exponentials of a row or, for log-softmax, the differences from the maximum. Returns `initial` plus the
-// sum of the exponentials.
+// Stores the exponentials of a row or, for log-softmax, the differences from the maximum. Returns `initial_sum` plus
+// the sum of the exponentials.
 template <class E>
 float store_exponentials(softmax_kind kind, typename E::type* out, const typename E::type* in, float maximum, size_t n,
-                         float initial) {
-  const auto process_chunk = [&](auto exponentials, size_t i, size_t count) {
-    exponentials.add_exponentials(out + i, contiguous<E>{in + i}, maximum, count);
-    return exponentials.add_to_sum(initial);
+                         float initial_sum) {
+  const auto sum_chunk = [&](auto chunk_sum, size_t i, size_t count) {
+    chunk_sum.add_exponentials(out + i, contiguous<E>{in + i}, maximum, count);
+    return chunk_sum.add_total_to(initial_sum);
   };
   for (size_t i = 0, count; i < n; i += count) {
     count = std::min(max_running_sum_terms(n), n - i);
-    initial = kind == softmax_kind::softmax ? process_chunk(exponential_sum<E, softmax_kind::softmax>(), i, count)
-                                            : process_chunk(exponential_sum<E, softmax_kind::log_softmax>(), i, count);
+    initial_sum = kind == softmax_kind::softmax ? sum_chunk(exponential_sum<E, softmax_kind::softmax>(), i, count)
+                                                : sum_chunk(exponential_sum<E, softmax_kind::log_softmax>(), i, count);
   }
-  return initial;
+  return initial_sum;
 }
 
 template <class E>
@@ -53,7 +53,7 @@ bool softmax_over_all_rows(softmax_kind kind, void* out, const void* in, size_t 
   float sum = 0;
   for (size_t row = 0; row < rows; ++row)
     sum = store_exponentials<E>(kind, out_row + row * row_stride, in_row + row * row_stride, maximum, row_length, sum);
-  for (size_t row = 0; row < rows; ++row) finish_softmax_row<E>(kind, out_row + row * row_stride, row_length, sum);
+  for (size_t row = 0; row < rows; ++row) normalize_softmax_row<E>(kind, out_row + row * row_stride, row_length, sum);
   return sum != 0;
 }
 
@@ -65,20 +65,20 @@ bool softmax_of_contiguous_rows(softmax_kind kind, strided_rows<typename E::type
   constexpr size_t max_rows = 16, max_elements = 2048;
   const size_t rows_per_pass = std::clamp<size_t>(max_elements / (row_length + 1), 1, max_rows);
   bool has_valid_sums = true;
-  for (size_t first = 0; first < rows; first += rows_per_pass) {
-    const size_t end = std::min(rows, first + rows_per_pass);
+  for (size_t first_row = 0; first_row < rows; first_row += rows_per_pass) {
+    const size_t end_row = std::min(rows, first_row + rows_per_pass);
     float maxima[max_rows], sums[max_rows];
-    for (size_t row = first; row < end; ++row) {
+    for (size_t row = first_row; row < end_row; ++row) {
       running_maximum running_max;
       running_max.update_from_row(contiguous<E>{in.data + row * in.row_stride}, row_length);
-      maxima[row - first] = running_max.value();
+      maxima[row - first_row] = running_max.value();
     }
-    for (size_t row = first; row < end; ++row)
-      sums[row - first] = store_exponentials<E>(kind, out.data + row * out.row_stride, in.data + row * in.row_stride,
-                                                maxima[row - first], row_length, 0);
-    for (size_t row = first; row < end; ++row) {
-      finish_softmax_row<E>(kind, out.data + row * out.row_stride, row_length, sums[row - first]);
-      has_valid_sums = has_valid_sums && sums[row - first] != 0;
+    for (size_t row = first_row; row < end_row; ++row)
+      sums[row - first_row] = store_exponentials<E>(
+          kind, out.data + row * out.row_stride, in.data + row * in.row_stride, maxima[row - first_row], row_length, 0);
+    for (size_t row = first_row; row < end_row; ++row) {
+      normalize_softmax_row<E>(kind, out.data + row * out.row_stride, row_length, sums[row - first_row]);
+      has_valid_sums = has_valid_sums && sums[row - first_row] != 0;
     }
   }
   return has_valid_sums;
@@ -89,72 +89,73 @@ template <class E, class V, class T> struct column_block {
   T* data;
   size_t stride, columns;
 
-  V load(size_t a) const {
-    const contiguous<E> row{data + a * stride};
+  V load(size_t row_index) const {
+    const contiguous<E> row{data + row_index * stride};
     if constexpr (std::is_same_v<V, lanes>)
       if (columns < 8) return row.load(0, columns);
     return load_blocks<V>(row, 0);
   }
-  void store(size_t a, V x) const {
+  void store(size_t row_index, V x) const {
     if constexpr (std::is_same_v<V, lanes>)
       if (columns < 8) {
         partial_block<T> block;
         E::store(block.raw, x);
-        block.copy_to(data + a * stride, columns);
+        block.copy_to(data + row_index * stride, columns);
         return;
       }
-    store_blocks<E>(data + a * stride, x);
+    store_blocks<E>(data + row_index * stride, x);
   }
 };
 
-// Calls f(V, first, n) for blocks of n adjacent columns. V is the widest vector type whose lanes are all used; only the
-// last block may have fewer than eight columns.
-template <class F> void for_each_column_block(size_t columns, const F& f) {
-  size_t i = 0;
-  for (; columns - i >= max_block_columns; i += max_block_columns)
-    f(std::type_identity<unrolled_lanes>(), i, max_block_columns);
-  for (; columns - i >= 16; i += 16) f(std::type_identity<twice<lanes>>(), i, 16);
-  for (; i < columns; i += 8) f(std::type_identity<lanes>(), i, std::min<size_t>(8, columns - i));
+// Calls process_block(V, first_column, columns) for blocks of adjacent columns. V is the widest vector type whose lanes
+// are all used; only the last block may have fewer than eight columns.
+template <class F> void for_each_column_block(size_t columns, const F& process_block) {
+  size_t column = 0;
+  for (; columns - column >= max_block_columns; column += max_block_columns)
+    process_block(std::type_identity<unrolled_lanes>(), column, max_block_columns);
+  for (; columns - column >= 16; column += 16) process_block(std::type_identity<twice<lanes>>(), column, 16);
+  for (; column < columns; column += 8)
+    process_block(std::type_identity<lanes>(), column, std::min<size_t>(8, columns - column));
 }
 
 // Computes a separate softmax in each lane. Adds in the same order as `softmax_over_all_rows`. Returns false if the sum
-// of the exponentials is 0 in one of the first n lanes.
+// of the exponentials is 0 in one of the first `used_lanes` lanes.
 template <class E, class V, class In, class Out>
-bool softmax_per_lane(softmax_kind kind, const Out& out, const In& in, size_t length, size_t n) {
+bool softmax_per_lane(softmax_kind kind, const Out& out, const In& in, size_t axis_size, size_t used_lanes) {
   const bool is_logarithm = kind == softmax_kind::log_softmax;
   const V zero(0.0f), log_softmax_mask = V(is_logarithm ? 0.0f : 1.0f) == zero;
   V maximum(std::numeric_limits<float>::lowest());
-  for (size_t a = 0; a < length; ++a) maximum = max(in.load(a), maximum);
-  const auto store_exponential = [&](size_t a) {
-    const V difference = in.load(a) - maximum, e = exp_nonpositive(difference);
-    out.store(a, rounded<E>(select(log_softmax_mask, difference, e)));
-    return e;
+  for (size_t k = 0; k < axis_size; ++k) maximum = max(in.load(k), maximum);
+  const auto store_exponential = [&](size_t k) {
+    const V x_minus_maximum = in.load(k) - maximum, exponentials = exp_nonpositive(x_minus_maximum);
+    out.store(k, rounded<E>(select(log_softmax_mask, x_minus_maximum, exponentials)));
+    return exponentials;
   };
   V sum = zero, partial_sums[8] = {zero, zero, zero, zero, zero, zero, zero, zero};
   const auto flush_sums = [&] {
     sum = sum + (((partial_sums[2] + partial_sums[6]) + (partial_sums[0] + partial_sums[4])) +
                  ((partial_sums[3] + partial_sums[7]) + (partial_sums[1] + partial_sums[5])));
   };
-  const size_t flush_interval = max_running_sum_terms(length);
+  const size_t flush_interval = max_running_sum_terms(axis_size);
   size_t i = 0;
-  for (size_t next_flush = flush_interval; length - i >= 8; i += 8) {
+  for (size_t next_flush = flush_interval; axis_size - i >= 8; i += 8) {
     if (i == next_flush) flush_sums(), std::fill_n(partial_sums, 8, zero), next_flush += flush_interval;
     for (size_t k = 0; k < 8; ++k) partial_sums[k] = partial_sums[k] + store_exponential(i + k);
   }
   flush_sums();
-  for (; i < length; ++i) sum = sum + store_exponential(i);
+  for (; i < axis_size; ++i) sum = sum + store_exponential(i);
 
-  alignas(64) float sums[lane_count<V>], shifts[lane_count<V>] = {};
+  alignas(64) float sums[lane_count<V>], negative_log_sums[lane_count<V>] = {};
   bool has_valid_sums = true;
   sum.store(sums);
-  for (size_t r = 0; r < n; ++r) has_valid_sums = has_valid_sums && sums[r] != 0;
+  for (size_t r = 0; r < used_lanes; ++r) has_valid_sums = has_valid_sums && sums[r] != 0;
   if (is_logarithm) {
-    for (size_t r = 0; r < n; ++r) shifts[r] = sums[r] == 0 ? -0.0f : -std::log(sums[r]);
-    const V shift = V::load(shifts);
-    for (size_t a = 0; a < length; ++a) out.store(a, out.load(a) + shift);
+    for (size_t r = 0; r < used_lanes; ++r) negative_log_sums[r] = sums[r] == 0 ? -0.0f : -std::log(sums[r]);
+    const V negative_log_sum = V::load(negative_log_sums);
+    for (size_t k = 0; k < axis_size; ++k) out.store(k, out.load(k) + negative_log_sum);
   } else {
-    const V factor = select(sum == zero, V(1.0f), V(1.0f) / sum);
-    for (size_t a = 0; a < length; ++a) out.store(a, out.load(a) * factor);
+    const V inverse_sum = select(sum == zero, V(1.0f), V(1.0f) / sum);
+    for (size_t k = 0; k < axis_size; ++k) out.store(k, out.load(k) * inverse_sum);
   }
   return has_valid_sums;
 }
@@ -165,59 +166,61 @@ struct transposed_rows {
   static constexpr size_t max_length = 64;
   alignas(64) float elements[max_length][max_block_columns];
 
-  // Whether computing rows of this length one by one is at least as fast as transposing them. This is so for long rows
-  // and, unless registers are wide, for rows that fill whole registers.
-  static constexpr bool is_sequential_as_fast(size_t length) {
-    return length >= max_length ||
-           (length > velt::max_strided_row_length && max_block_columns < 64 && length % (max_block_columns / 4) == 0);
+  // Whether a softmax of each row without transposing is at least as fast. This is so for long rows and, unless
+  // registers are wide, for rows that fill whole registers.
+  static constexpr bool is_row_by_row_as_fast(size_t row_length) {
+    return row_length >= max_length || (row_length > velt::max_strided_row_length && max_block_columns < 64 &&
+                                        row_length % (max_block_columns / 4) == 0);
   }
 
-  template <class E> void load(const typename E::type* in, size_t row_stride, size_t rows, size_t length) {
-    for_each_8x8_block(rows, length, [&](size_t r, size_t a, size_t n, size_t count) {
+  template <class E> void load(const typename E::type* in, size_t row_stride, size_t rows, size_t row_length) {
+    for_each_8x8_block(rows, row_length, [&](size_t first_row, size_t first_column, size_t row_count, size_t columns) {
       lanes block[8];
       for (size_t k = 0; k < 8; ++k) {
-        const contiguous<E> row{in + (r + std::min(k, n - 1)) * row_stride + a};
-        block[k] = count == 8 ? row.load(0) : row.load(0, count);
+        const contiguous<E> row{in + (first_row + std::min(k, row_count - 1)) * row_stride + first_column};
+        block[k] = columns == 8 ? row.load(0) : row.load(0, columns);
       }
       transpose(block);
-      for (size_t k = 0; k < 8; ++k) block[k].store(&elements[a + k][r]);
+      for (size_t k = 0; k < 8; ++k) block[k].store(&elements[first_column + k][first_row]);
     });
   }
-  template <class E> void store(typename E::type* out, size_t row_stride, size_t rows, size_t length) const {
-    for_each_8x8_block(rows, length, [&](size_t r, size_t a, size_t n, size_t count) {
+  template <class E> void store(typename E::type* out, size_t row_stride, size_t rows, size_t row_length) const {
+    for_each_8x8_block(rows, row_length, [&](size_t first_row, size_t first_column, size_t row_count, size_t columns) {
       lanes block[8];
-      for (size_t k = 0; k < 8; ++k) block[k] = lanes::load(&elements[a + k][r]);
+      for (size_t k = 0; k < 8; ++k) block[k] = lanes::load(&elements[first_column + k][first_row]);
       transpose(block);
-      for (size_t k = 0; k < n; ++k)
-        store_first_lanes<E>(out + (r + k) * row_stride + a, block[k], static_cast<int64_t>(count));
+      for (size_t k = 0; k < row_count; ++k)
+        store_first_lanes<E>(out + (first_row + k) * row_stride + first_column, block[k],
+                             static_cast<int64_t>(columns));
     });
   }
 
  private:
-  // Calls f(r, a, n, count) for blocks of up to 8 x 8 elements. A block has n rows from row r, and `count` elements of
-  // each row from element a.
-  template <class F> static void for_each_8x8_block(size_t rows, size_t length, F f) {
-    for (size_t r = 0; r < rows; r += 8)
-      for (size_t a = 0; a < length; a += 8) f(r, a, std::min<size_t>(8, rows - r), std::min<size_t>(8, length - a));
+  // Calls process_block(first_row, first_column, rows, columns) for blocks of up to 8 x 8 elements.
+  template <class F> static void for_each_8x8_block(size_t rows, size_t row_length, F process_block) {
+    for (size_t first_row = 0; first_row < rows; first_row += 8)
+      for (size_t first_column = 0; first_column < row_length; first_column += 8)
+        process_block(first_row, first_column, std::min<size_t>(8, rows - first_row),
+                      std::min<size_t>(8, row_length - first_column));
   }
 };
 
 // Columns of sixteen rows in registers: lane r of x[a] is element a of row r.
 template <size_t n> struct columns_in_registers {
   sixteen_rows (&x)[n];
-  sixteen_rows load(size_t a) const { return x[a]; }
-  void store(size_t a, sixteen_rows value) const { x[a] = value; }
+  sixteen_rows load(size_t column) const { return x[column]; }
+  void store(size_t column, sixteen_rows value) const { x[column] = value; }
 };
 
 template <class E, size_t n> bool softmax_of_short_rows(softmax_kind kind, float* out, const float* x, size_t rows) {
   bool has_valid_sums = true;
-  for_each_sixteen_rows<n>(x, rows, [&](size_t first, sixteen_rows (&x)[n], size_t count) {
+  for_each_sixteen_rows<n>(x, rows, [&](size_t first_row, sixteen_rows (&x)[n], size_t row_count) {
     const columns_in_registers<n> columns{x};
-    has_valid_sums &= softmax_per_lane<E, sixteen_rows>(kind, columns, columns, n, count);
-    if (count == 16) return store_rows(out + first * n, x);
+    has_valid_sums &= softmax_per_lane<E, sixteen_rows>(kind, columns, columns, n, row_count);
+    if (row_count == 16) return store_rows(out + first_row * n, x);
     float tail[16 * n];
     store_rows(tail, x);
-    std::copy_n(tail, count * n, out + first * n);
+    std::copy_n(tail, row_count * n, out + first_row * n);
   });
   return has_valid_sums;
 }
@@ -250,23 +253,28 @@ template <class E>
                                                                 size_t row_length) {
   transposed_rows transposed;
   bool has_valid_sums = true;
-  for (size_t n; rows > 0; rows -= n, in.data += n * in.row_stride, out.data += n * out.row_stride) {
-    n = std::min(max_block_columns, rows);
-    if (in.stride == 1) transposed.load<E>(in.data, in.row_stride, n, row_length);
+  for (size_t row_count; rows > 0;
+       rows -= row_count, in.data += row_count * in.row_stride, out.data += row_count * out.row_stride) {
+    row_count = std::min(max_block_columns, rows);
+    if (in.stride == 1) transposed.load<E>(in.data, in.row_stride, row_count, row_length);
     else
-      for (size_t a = 0; a < row_length; ++a) {
-        for (size_t r = 0; r < n; ++r) transposed.elements[a][r] = to_float(in.data[r * in.row_stride + a * in.stride]);
-        std::fill_n(transposed.elements[a] + n, align_up(n, size_t{8}) - n, transposed.elements[a][n - 1]);
+      for (size_t k = 0; k < row_length; ++k) {
+        for (size_t r = 0; r < row_count; ++r)
+          transposed.elements[k][r] = to_float(in.data[r * in.row_stride + k * in.stride]);
+        std::fill_n(transposed.elements[k] + row_count, align_up(row_count, size_t{8}) - row_count,
+                    transposed.elements[k][row_count - 1]);
       }
-    for_each_column_block(align_up(n, size_t{8}), [&]<class V>(std::type_identity<V>, size_t first, size_t count) {
-      const column_block<f32, V, float> columns{&transposed.elements[0][first], max_block_columns, count};
-      has_valid_sums &= softmax_per_lane<E, V>(kind, columns, columns, row_length, std::min(count, n - first));
+    for_each_column_block(align_up(row_count, size_t{8}), [&]<class V>(std::type_identity<V>, size_t first_lane,
+                                                                       size_t lanes_in_block) {
+      const column_block<f32, V, float> columns{&transposed.elements[0][first_lane], max_block_columns, lanes_in_block};
+      has_valid_sums &=
+          softmax_per_lane<E, V>(kind, columns, columns, row_length, std::min(lanes_in_block, row_count - first_lane));
     });
-    if (out.stride == 1) transposed.store<E>(out.data, out.row_stride, n, row_length);
+    if (out.stride == 1) transposed.store<E>(out.data, out.row_stride, row_count, row_length);
     else
-      for (size_t a = 0; a < row_length; ++a)
-        for (size_t r = 0; r < n; ++r)
-          out.data[r * out.row_stride + a * out.stride] = from_float<typename E::type>(transposed.elements[a][r]);
+      for (size_t k = 0; k < row_length; ++k)
+        for (size_t r = 0; r < row_count; ++r)
+          out.data[r * out.row_stride + k * out.stride] = from_float<typename E::type>(transposed.elements[k][r]);
   }
   return has_valid_sums;
 }
@@ -282,33 +290,37 @@ bool softmax_of_each_row(softmax_kind kind, strided_rows<void> out, strided_rows
     if (rows > 1 && row_length <= VELT_ISA::max_short_row_length && in.row_stride == row_length &&
         out.row_stride == row_length)
       return softmax_of_short_rows<E>(kind, out_rows.data, in_rows.data, rows, row_length);
-    // The last rows may leave most lanes empty. If so, they are computed one by one, which takes less time.
-    const size_t tail_rows = rows % 16, sequential_tail_rows = 4 * tail_rows < row_length + 4 ? tail_rows : 0,
-                 sequential_rows = transposed_rows::is_sequential_as_fast(row_length) ? rows : sequential_tail_rows,
-                 transposed_count = rows - sequential_rows;
+    // If the last rows would leave most lanes empty, they are computed one by one, which takes less time.
+    const size_t tail_rows = rows % 16, row_by_row_tail = 4 * tail_rows < row_length + 4 ? tail_rows : 0,
+                 row_by_row_count = transposed_rows::is_row_by_row_as_fast(row_length) ? rows : row_by_row_tail,
+                 transposed_row_count = rows - row_by_row_count;
     const bool has_valid_sums =
-        transposed_count == 0 || softmax_of_transposed_rows<E>(kind, out_rows, in_rows, transposed_count, row_length);
+        transposed_row_count == 0 ||
+        softmax_of_transposed_rows<E>(kind, out_rows, in_rows, transposed_row_count, row_length);
     return has_valid_sums & softmax_of_contiguous_rows<E>(
-                                kind, {out_rows.data + transposed_count * out_rows.row_stride, out_rows.row_stride},
-                                {in_rows.data + transposed_count * in_rows.row_stride, in_rows.row_stride},
-                                sequential_rows, row_length);
+                                kind, {out_rows.data + transposed_row_count * out_rows.row_stride, out_rows.row_stride},
+                                {in_rows.data + transposed_row_count * in_rows.row_stride, in_rows.row_stride},
+                                row_by_row_count, row_length);
   }
-  // Short rows are transposed. Adjacent rows (a `row_stride` of 1) already are columns, so only those that don't fill a
-  // vector are transposed.
+  // Short rows are transposed, so that each is computed in a lane. Rows with a `row_stride` of 1 already are columns in
+  // memory: only those that don't fill a vector are transposed.
   const bool are_rows_adjacent = out_rows.row_stride == 1 && in_rows.row_stride == 1;
-  const size_t transposed_count = row_length > velt::max_strided_row_length ? 0 : are_rows_adjacent ? rows % 8 : rows,
-               columns = rows - transposed_count;
-  const auto skip_columns = [=](auto strided) {
-    strided.data += columns * strided.row_stride;
+  const size_t transposed_row_count = row_length > velt::max_strided_row_length ? 0
+                                      : are_rows_adjacent                       ? rows % 8
+                                                                                : rows,
+               column_count = rows - transposed_row_count;
+  const auto skip_column_rows = [=](auto strided) {
+    strided.data += column_count * strided.row_stride;
     return strided;
   };
-  bool has_valid_sums =
-      transposed_count == 0 ||
-      softmax_of_transposed_rows<E>(kind, skip_columns(out_rows), skip_columns(in_rows), transposed_count, row_length);
-  for_each_column_block(columns, [&]<class V>(std::type_identity<V>, size_t i, size_t n) {
-    has_valid_sums &=
-        softmax_per_lane<E, V>(kind, column_block<E, V, T>{out_rows.data + i, out_rows.stride, n},
-                               column_block<E, V, const T>{in_rows.data + i, in_rows.stride, n}, row_length, n);
+  bool has_valid_sums = transposed_row_count == 0 ||
+                        softmax_of_transposed_rows<E>(kind, skip_column_rows(out_rows), skip_column_rows(in_rows),
+                                                      transposed_row_count, row_length);
+  for_each_column_block(column_count, [&]<class V>(std::type_identity<V>, size_t first_column, size_t block_columns) {
+    has_valid_sums &= softmax_per_lane<E, V>(
+        kind, column_block<E, V, T>{out_rows.data + first_column, out_rows.stride, block_columns},
+        column_block<E, V, const T>{in_rows.data + first_column, in_rows.stride, block_columns}, row_length,
+        block_columns);
   });
   return has_valid_sums;
 }
@@ -317,28 +329,28 @@ bool softmax_of_each_row(softmax_kind kind, strided_rows<void> out, strided_rows
 // columns.
 template <class E, bool is_long, class V>
 void softmax_of_column_block(softmax_kind kind, const column_block<E, V, typename E::type>& out,
-                             const column_block<E, V, const typename E::type>& in, size_t length) {
+                             const column_block<E, V, const typename E::type>& in, size_t axis_size) {
   V maximum(-infinity), sum(0.0f);
-  for (size_t a = 0; a < length; ++a) maximum = max(in.load(a), maximum);
-  const auto add_rows = [&](range rows) {
-    for (size_t a = rows.begin; a < rows.end; ++a) {
-      const V difference = rounded<E>(in.load(a) - maximum), e = exp_nonpositive(difference);
-      out.store(a, kind == softmax_kind::softmax ? e : difference);
-      sum = sum + e;
+  for (size_t row = 0; row < axis_size; ++row) maximum = max(in.load(row), maximum);
+  const auto sum_exponentials = [&](range rows) {
+    for (size_t row = rows.begin; row < rows.end; ++row) {
+      const V x_minus_maximum = rounded<E>(in.load(row) - maximum), exponentials = exp_nonpositive(x_minus_maximum);
+      out.store(row, kind == softmax_kind::softmax ? exponentials : x_minus_maximum);
+      sum = sum + exponentials;
     }
   };
   if constexpr (is_long) {
     alignas(64) float sums[lane_count<V>];
-    accumulate_sums(sums, lane_count<V>, length,
-                    [&](range rows) { sum = V::load(sums), add_rows(rows), sum.store(sums); });
+    accumulate_sums(sums, lane_count<V>, axis_size,
+                    [&](range rows) { sum = V::load(sums), sum_exponentials(rows), sum.store(sums); });
     sum = V::load(sums);
   } else {
-    add_rows({0, length});
+    sum_exponentials({0, axis_size});
   }
   const V scale_or_shift = rounded<E>(kind == softmax_kind::softmax ? V(1.0f) / sum : log(sum));
-  for (size_t a = 0; a < length; ++a) {
-    const V x = out.load(a);
-    out.store(a, kind == softmax_kind::softmax ? x * scale_or_shift : x - scale_or_shift);
+  for (size_t row = 0; row < axis_size; ++row) {
+    const V x = out.load(row);
+    out.store(row, kind == softmax_kind::softmax ? x * scale_or_shift : x - scale_or_shift);
   }
 }
 
@@ -346,16 +358,16 @@ template <class E>
 [[gnu::noinline]] void softmax_of_adjacent_columns(softmax_kind kind, typename E::type* out, const typename E::type* in,
                                                    size_t axis_size, size_t columns, size_t out_stride,
                                                    size_t in_stride) {
-  for_each_column_block(columns, [&]<class V>(std::type_identity<V>, size_t i, size_t n) {
-    const column_block<E, V, typename E::type> out_block{out + i, out_stride, n};
-    const column_block<E, V, const typename E::type> in_block{in + i, in_stride, n};
+  for_each_column_block(columns, [&]<class V>(std::type_identity<V>, size_t first_column, size_t block_columns) {
+    const column_block<E, V, typename E::type> out_block{out + first_column, out_stride, block_columns};
+    const column_block<E, V, const typename E::type> in_block{in + first_column, in_stride, block_columns};
     if (axis_size > 1024) softmax_of_column_block<E, true>(kind, out_block, in_block, axis_size);
     else softmax_of_column_block<E, false>(kind, out_block, in_block, axis_size);
   });
 }
 
-// Computes the softmax of several groups with few columns each. Copies the groups next to each other, so that they fill
-// `packed_width` columns, a multiple of 16.
+// Computes the softmax of several groups with few columns each. Copies the groups side by side to a buffer, so that
+// they fill `packed_width` columns, a multiple of 16.
 template <class E>
 void softmax_of_packed_batch(softmax_kind kind, typename E::type* out, const typename E::type* in,
                              size_t axis_size, size_t columns, size_t out_stride, size_t in_stride,
@@ -369,23 +381,23 @@ void softmax_of_packed_batch(softmax_kind kind, typename E::type* out, const typ
   const strides in_strides = byte_strides(batch.in_stride, in_stride),
                 packed_strides = byte_strides(columns, packed_width),
                 out_strides = byte_strides(batch.out_stride, out_stride);
-  const auto copy = [&](size_t n, const T* source, const strides& source_strides, T* destination,
-                        const strides& destination_strides) {
-    segment_copy_table.copy_rows({columns * sizeof(T), n, axis_size, source_strides, destination_strides},
+  const auto copy_items = [&](size_t item_count, const T* source, const strides& source_strides, T* destination,
+                              const strides& destination_strides) {
+    segment_copy_table.copy_rows({columns * sizeof(T), item_count, axis_size, source_strides, destination_strides},
                                  reinterpret_cast<const std::byte*>(source), reinterpret_cast<std::byte*>(destination));
   };
 
   T* const packed = static_cast<T*>(thread_scratch((axis_size * packed_width + 16) * sizeof(T)));
   const size_t items_per_pass = std::min(packed_width / columns, batch.count);
-  for (size_t a = 0; a < axis_size; ++a)         // Pads the rows with zeros, so that unused lanes have valid values.
-    std::fill_n(packed + a * packed_width + items_per_pass * columns, 16, T{});
-  for (size_t first = 0; first < batch.count; first += items_per_pass) {
-    const size_t n = std::min(items_per_pass, batch.count - first);
-    const auto item = static_cast<ptrdiff_t>(first);
-    copy(n, in + item * batch.in_stride, in_strides, packed, packed_strides);
-    softmax_of_adjacent_columns<E>(kind, packed, packed, axis_size, align_up(n * columns, size_t{16}), packed_width,
-                                   packed_width);
-    copy(n, packed, packed_strides, out + item * batch.out_stride, out_strides);
+  for (size_t row = 0; row < axis_size; ++row)   // Pads the rows with zeros, so that unused lanes have valid values.
+    std::fill_n(packed + row * packed_width + items_per_pass * columns, 16, T{});
+  for (size_t first_item = 0; first_item < batch.count; first_item += items_per_pass) {
+    const size_t item_count = std::min(items_per_pass, batch.count - first_item);
+    const auto item_index = static_cast<ptrdiff_t>(first_item);
+    copy_items(item_count, in + item_index * batch.in_stride, in_strides, packed, packed_strides);
+    softmax_of_adjacent_columns<E>(kind, packed, packed, axis_size, align_up(item_count * columns, size_t{16}),
+                                   packed_width, packed_width);
+    copy_items(item_count, packed, packed_strides, out + item_index * batch.out_stride, out_strides);
   }
 }
 

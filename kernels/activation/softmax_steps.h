@@ -1,4 +1,4 @@
-// The steps of a softmax over a row. A row can be processed in chunks. All chunks except the last one must have a
+// The steps of a softmax over a row, which can be processed in chunks. All chunks except the last one must have a
 // multiple of 8 elements, so that the order of additions doesn't depend on the chunk size.
 #pragma once
 
@@ -67,9 +67,9 @@ template <class E, softmax_kind kind> class exponential_sum {
   [[gnu::flatten]] void add_exponentials(typename E::type* out, const In& in, float maximum, size_t n) {
     constexpr size_t block_lanes = lane_count<unrolled_lanes>;
     const auto process_block = [&]<class V>(V, size_t i) {
-      const V difference = load_blocks<V>(in, i) - V(maximum), e = exp_nonpositive(difference);
-      store_blocks<E>(out + i, kind == softmax_kind::softmax ? e : difference);
-      for_each_eight_lanes(e, [&](lanes block) { sums_ = sums_ + block; });
+      const V difference = load_blocks<V>(in, i) - V(maximum), exponentials = exp_nonpositive(difference);
+      store_blocks<E>(out + i, kind == softmax_kind::softmax ? exponentials : difference);
+      for_each_eight_lanes(exponentials, [&](lanes block) { sums_ = sums_ + block; });
     };
     size_t i = 0;
     for (; n - i >= 2 * block_lanes; i += 2 * block_lanes) process_block(twice_unrolled_lanes(0.0f), i);
@@ -78,25 +78,25 @@ template <class E, softmax_kind kind> class exponential_sum {
     for (; n - i >= 8; i += 8) process_block(lanes(0.0f), i);
     if (i == n) return;
     tail_length_ = n - i;
-    const lanes difference = in.load(i, tail_length_) - lanes(maximum), e = exp_nonpositive(difference);
-    partial_block<typename E::type> tail;
-    E::store(tail.raw, kind == softmax_kind::softmax ? e : difference);
-    tail.copy_to(out + i, tail_length_);
-    e.store(tail_);
+    const lanes difference = in.load(i, tail_length_) - lanes(maximum), exponentials = exp_nonpositive(difference);
+    partial_block<typename E::type> tail_block;
+    E::store(tail_block.raw, kind == softmax_kind::softmax ? exponentials : difference);
+    tail_block.copy_to(out + i, tail_length_);
+    exponentials.store(tail_exponentials_);
   }
 
-  float add_to_sum(float initial) const {
+  float add_total_to(float initial_sum) const {
     float partial_sums[8];
     sums_.store(partial_sums);
-    initial += ((partial_sums[2] + partial_sums[6]) + (partial_sums[0] + partial_sums[4])) +
-               ((partial_sums[3] + partial_sums[7]) + (partial_sums[1] + partial_sums[5]));
-    for (size_t k = 0; k < tail_length_; ++k) initial += tail_[k];
-    return initial;
+    initial_sum += ((partial_sums[2] + partial_sums[6]) + (partial_sums[0] + partial_sums[4])) +
+                   ((partial_sums[3] + partial_sums[7]) + (partial_sums[1] + partial_sums[5]));
+    for (size_t k = 0; k < tail_length_; ++k) initial_sum += tail_exponentials_[k];
+    return initial_sum;
   }
 
  private:
   lanes sums_ = 0.0f;
-  float tail_[8];
+  float tail_exponentials_[8];
   size_t tail_length_ = 0;
 };
 

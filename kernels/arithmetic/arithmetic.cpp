@@ -16,7 +16,7 @@ template <class Kernel> const Kernel* find_kernel(function_entries<Kernel> entri
 }
 
 template <class Kernels> auto find_kernel(const Kernels& kernels, VELTDataType type, uint32_t code) {
-  // This list has the same order as the enum `kernel_type`.
+  // The types are in the order of the enum `kernel_type`.
   const size_t type_index = type_list<float, half, bf16, int32_t, boolean>::index_of(type);
   return type_index < kernels.size() ? find_kernel(kernels[type_index], code) : nullptr;
 }

@@ -28,10 +28,11 @@ struct arithmetic_function {
   VELTArithmeticFunctionCode code;
   const char* name;
   uint8_t input_count = 1;
-  bool is_transcendental = false;  // takes long for each element, so work is split into smaller chunks for threads
+  bool is_transcendental = false;  // computing an element takes long, so loops are split into smaller chunks for
+                                   // threads
   bool has_gradient = true;
   bool can_use_output = false;     // whether the gradient can be computed from the forward output instead of the input
-  std::array<uint8_t, 3> reads{};  // forward inputs that the gradient of each input depends on: bit j for input j
+  std::array<uint8_t, 3> reads{};  // for the gradient of each input: bit mask of the forward inputs that it depends on
 };
 
 inline constexpr arithmetic_function arithmetic_functions[] = {
@@ -109,12 +110,12 @@ constexpr bool is_transcendental_arithmetic_function(VELTArithmeticFunctionCode 
 // --- Forward ---------------------------------------------------------------------------------------
 
 struct arithmetic_kernel {
-  // Stores out[i] = f(in[0][i], in[1][i], ...) for i < n. The index is a bit mask: bit j is set if input j is a single
-  // element, which is broadcast. If all inputs are broadcast, the function is computed only once.
+  // Stores out[i] = f(in[0][i], in[1][i], ...) for i < n. The index of the array is a bit mask: bit j is set if input j
+  // is a single element, which is broadcast. If all inputs are broadcast, the function is computed only once.
   void (*run_broadcasting[8])(void* out, const void* const* in, size_t n);
 
-  // Computes n strided elements, each like a run of one element. Strides are in elements: first the stride of the
-  // output, then those of the inputs, which may be 0.
+  // Computes n strided elements, each like a run of one element. `stride` has the stride of the output and then those
+  // of the inputs, in elements. Inputs may have stride 0.
   void (*run_strided)(void* out, const void* const* in, size_t n, const ptrdiff_t* stride);
 
   // Computes x[indices[i]] = f(x[indices[i]], in[i * in_stride]) for i < n. Each element is computed like a run of one
@@ -165,9 +166,10 @@ enum class gradient_mode : uint8_t {
 struct gradient {
   void* data = nullptr;                       // null: the gradient isn't computed
   gradient_mode mode = gradient_mode::store;
-  bool is_single_element = false;             // the input is broadcast, so its gradient is the sum over the run
-  bool is_fp32 = false;                       // `data` is fp32 whatever the element type is, and gradients aren't
-                                              // rounded: for sums over several runs, which the caller rounds at the end
+  bool is_single_element = false;             // the input is a single, broadcast element, so its gradient is the sum
+                                              // over the run
+  bool is_fp32 = false;                       // `data` is fp32, whatever the element type is, and gradients aren't
+                                              // rounded: the caller sums over several runs, and rounds the total
 };
 
 // Kernels that compute the gradients of all inputs. Two gradients may share a buffer, which then gets their sum: the
@@ -180,7 +182,7 @@ struct arithmetic_backward_kernel {
   void (*run)(const gradient* gradients, const void* const* in, const void* delta, size_t n);
 
   // Computes the gradients of n strided elements in order, each like a run of one element, so gradients may have stride
-  // 0. Strides are in elements: first those of the gradients, then those of `in`, then that of `delta`.
+  // 0. `stride` has the strides of the gradients, then those of `in`, and then that of `delta`, in elements.
   void (*run_strided)(const gradient* gradients, const void* const* in, const void* delta, size_t n,
                       const ptrdiff_t* stride);
 };

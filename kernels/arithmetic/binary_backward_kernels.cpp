@@ -1,30 +1,32 @@
-// Gradients of functions with two and three inputs. In comments, d is the gradient of the output.
+// Gradients of functions with the inputs a and b, and in some cases a third one. dy is the gradient of the output.
 #include "kernels/arithmetic/gradient_rows.h"
 #include "kernels/simd/math.h"
 
 namespace velt::VELT_ISA {
 namespace {
 
-template <class E> lanes get_a(const operand_block<E>& v) { return E::to_fp32(v.a); }
-template <class E> lanes get_b(const operand_block<E>& v) { return E::to_fp32(v.b); }
-template <class E> lanes get_delta(const operand_block<E>& v) { return E::to_fp32(v.delta); }
+template <class E> lanes get_a(const operand_block<E>& block) { return E::to_fp32(block.a); }
+template <class E> lanes get_b(const operand_block<E>& block) { return E::to_fp32(block.b); }
+template <class E> lanes get_dy(const operand_block<E>& block) { return E::to_fp32(block.dy); }
 
 template <class E> lanes round_bf16(lanes x) { return std::is_same_v<E, b16> ? E::round(x) : x; }
 
-// `compute<j>` returns the gradient of input j. `same_input` has the gradient of f(x, x), for calls in which both
+// `compute<j>` returns the gradients of input j. `same_input` has the gradient of f(x, x), for calls in which both
 // inputs are the same array and both gradients share a buffer.
 struct add_gradient : gradient_formula<2> {
   static constexpr uint32_t code = VELTArithmeticAdd;
-  template <size_t j, class E> static auto compute(const operand_block<E>& v) { return v.delta; }
+  template <size_t j, class E> static auto compute(const operand_block<E>& block) { return block.dy; }
   struct same_input : gradient_formula<2, 0, 1> {
-    template <size_t j, class E> static auto compute(const operand_block<E>& v) { return get_delta(v) + get_delta(v); }
+    template <size_t j, class E> static auto compute(const operand_block<E>& block) {
+      return get_dy(block) + get_dy(block);
+    }
   };
 };
 struct sub_gradient : gradient_formula<2> {
   static constexpr uint32_t code = VELTArithmeticSub;
-  template <size_t j, class E> static auto compute(const operand_block<E>& v) {
-    if constexpr (j == 0) return v.delta;
-    else return v.delta ^ E::broadcast_raw(-0.0f);
+  template <size_t j, class E> static auto compute(const operand_block<E>& block) {
+    if constexpr (j == 0) return block.dy;
+    else return block.dy ^ E::broadcast_raw(-0.0f);
   }
   struct same_input : gradient_formula<2, 0, 1> {
     static constexpr bool always_zero = true;
@@ -33,108 +35,113 @@ struct sub_gradient : gradient_formula<2> {
 };
 struct mul_gradient : gradient_formula<2> {
   static constexpr uint32_t code = VELTArithmeticMul;
-  template <size_t j, class E> static auto compute(const operand_block<E>& v) {
-    return (j == 0 ? get_b(v) : get_a(v)) * get_delta(v);
+  template <size_t j, class E> static auto compute(const operand_block<E>& block) {
+    return (j == 0 ? get_b(block) : get_a(block)) * get_dy(block);
   }
   struct same_input : gradient_formula<2, 0, 1> {
-    template <size_t j, class E> static auto compute(const operand_block<E>& v) {
-      return (get_a(v) + get_a(v)) * get_delta(v);
+    template <size_t j, class E> static auto compute(const operand_block<E>& block) {
+      return (get_a(block) + get_a(block)) * get_dy(block);
     }
   };
 };
 
 struct div_gradient : gradient_formula<2> {
   static constexpr uint32_t code = VELTArithmeticDiv;
-  template <size_t j, class E> static auto compute(const operand_block<E>& v) {
-    const lanes b = get_b(v), d = get_delta(v);
-    if constexpr (j == 0) return d / b;
-    else return round_bf16<E>(-d * get_a(v)) / round_bf16<E>(b * b);
+  template <size_t j, class E> static auto compute(const operand_block<E>& block) {
+    const lanes b = get_b(block), dy = get_dy(block);
+    if constexpr (j == 0) return dy / b;
+    else return round_bf16<E>(-dy * get_a(block)) / round_bf16<E>(b * b);
   }
 };
 struct mul_no_nan_gradient : gradient_formula<2> {
   static constexpr uint32_t code = VELTArithmeticMulNoNaN;
-  template <size_t j, class E> static auto compute(const operand_block<E>& v) {
-    if constexpr (j == 0) return and_not(get_b(v) == lanes(0.0f), mul_gradient::compute<j>(v));
-    else return mul_gradient::compute<j>(v);
+  template <size_t j, class E> static auto compute(const operand_block<E>& block) {
+    if constexpr (j == 0) return and_not(get_b(block) == lanes(0.0f), mul_gradient::compute<j>(block));
+    else return mul_gradient::compute<j>(block);
   }
 };
 struct div_no_nan_gradient : gradient_formula<2> {
   static constexpr uint32_t code = VELTArithmeticDivNoNaN;
-  template <size_t j, class E> static auto compute(const operand_block<E>& v) {
-    return and_not(get_b(v) == lanes(0.0f), div_gradient::compute<j>(v));
+  template <size_t j, class E> static auto compute(const operand_block<E>& block) {
+    return and_not(get_b(block) == lanes(0.0f), div_gradient::compute<j>(block));
   }
 };
 
-// The gradient of a is b * a^(b - 1) * d, or 0 if b is 0. The gradient of b is ln(a) * a^b * d, or 0 if a is 0.
+// The gradient of a is b * a^(b - 1) * dy, or 0 if b is 0. The gradient of b is ln(a) * a^b * dy, or 0 if a is 0.
 struct pow_gradient : gradient_formula<2> {
   static constexpr uint32_t code = VELTArithmeticPow;
-  template <size_t j, class E> static auto compute(const operand_block<E>& v) {
-    const lanes a = get_a(v), b = get_b(v), d = get_delta(v);
+  template <size_t j, class E> static auto compute(const operand_block<E>& block) {
+    const lanes a = get_a(block), b = get_b(block), dy = get_dy(block);
     // In fp16 runs of several elements, each intermediate result is rounded, but never to infinity.
-    const auto round_step = [&](lanes x) { return std::is_same_v<E, f16> && !v.is_single_element ? E::round(x) : x; };
+    const auto round_in_fp16_runs = [&](lanes x) {
+      return std::is_same_v<E, f16> && !block.is_single_element ? E::round(x) : x;
+    };
     if constexpr (j == 0) {
       const lanes power =
-          round_unless_overflow<E>(round_bf16<E>(pow<fp32_pow_polynomials>(a, round_step(b - lanes(1.0f)))));
-      return and_not(b == lanes(0.0f), power * round_bf16<E>(b * d));
+          round_unless_overflow<E>(round_bf16<E>(pow<fp32_pow_polynomials>(a, round_in_fp16_runs(b - lanes(1.0f)))));
+      return and_not(b == lanes(0.0f), power * round_bf16<E>(b * dy));
     } else {
       const lanes power = pow<fp32_pow_polynomials>(a, b);
-      return and_not(a == lanes(0.0f),
-                     (v.is_single_element ? power : round_unless_overflow<E>(power)) * (d * round_step(log_ieee(a))));
+      return and_not(a == lanes(0.0f), (block.is_single_element ? power : round_unless_overflow<E>(power)) *
+                                           (dy * round_in_fp16_runs(log_ieee(a))));
     }
   }
 };
 
-// The smaller input gets the gradient d. If both inputs are equal, b gets it. If one of them is NaN, both gradients are
-// 0.
+// The smaller input gets the gradient dy. If both inputs are equal, b gets it. If one of them is NaN, both gradients
+// are 0.
 struct min_gradient : gradient_formula<2> {
   static constexpr uint32_t code = VELTArithmeticMin;
-  template <size_t j, class E> static auto compute(const operand_block<E>& v) {
-    return v.delta & E::to_raw_mask(j == 0 ? get_a(v) < get_b(v) : get_b(v) <= get_a(v));
+  template <size_t j, class E> static auto compute(const operand_block<E>& block) {
+    return block.dy & E::to_raw_mask(j == 0 ? get_a(block) < get_b(block) : get_b(block) <= get_a(block));
   }
 };
 struct max_gradient : gradient_formula<2> {
   static constexpr uint32_t code = VELTArithmeticMax;
-  template <size_t j, class E> static auto compute(const operand_block<E>& v) {
-    return v.delta & E::to_raw_mask(j == 0 ? get_a(v) > get_b(v) : get_b(v) >= get_a(v));
+  template <size_t j, class E> static auto compute(const operand_block<E>& block) {
+    return block.dy & E::to_raw_mask(j == 0 ? get_a(block) > get_b(block) : get_b(block) >= get_a(block));
   }
 };
 
 struct multiply_add_gradient : gradient_formula<3> {
   static constexpr uint32_t code = VELTArithmeticMultiplyAdd;
-  template <size_t j, class E> static auto compute(const operand_block<E>& v) {
-    if constexpr (j == 2) return v.delta;
-    else return mul_gradient::compute<j>(v);
+  template <size_t j, class E> static auto compute(const operand_block<E>& block) {
+    if constexpr (j == 2) return block.dy;
+    else return mul_gradient::compute<j>(block);
   }
 };
 struct select_gradient : gradient_formula<3, 1> {
   static constexpr uint32_t code = VELTArithmeticSelect;
   static constexpr bool has_condition = true;
-  template <size_t j, class E> static auto compute(const operand_block<E>& v) {
-    if constexpr (j == 1) return v.delta & v.a;
-    else return and_not(v.a, v.delta);
+  template <size_t j, class E> static auto compute(const operand_block<E>& block) {
+    if constexpr (j == 1) return block.dy & block.a;
+    else return and_not(block.a, block.dy);
   }
 };
 
 template <class E, class Formula> struct backward_kernel {
   // Calls write_gradients(loops) with the loops for two different inputs, or for the same input twice. Two null inputs
   // count as the same input.
-  template <class F> static void with_gradient_loops(const gradient* g, const void* const* in, F write_gradients) {
+  template <class F>
+  static void with_gradient_loops(const gradient* gradients, const void* const* in, F write_gradients) {
     if constexpr (requires { typename Formula::same_input; })
-      if (in[0] == in[1] && g[0].data == g[1].data) {
+      if (in[0] == in[1] && gradients[0].data == gradients[1].data) {
         constexpr bool is_zero = requires { Formula::same_input::always_zero; };
-        if (!is_zero || g[0].mode != gradient_mode::add)
+        if (!is_zero || gradients[0].mode != gradient_mode::add)
           write_gradients(formula_loops<E, typename Formula::same_input>::loops);
         return;
       }
     write_gradients(formula_loops<E, Formula>::loops);
   }
-  static void run(const gradient* g, const void* const* in, const void* delta, size_t n) {
-    with_gradient_loops(g, in, [&](const gradient_loops<E>& loops) { write_gradients_of_run(loops, g, in, delta, n); });
+  static void run(const gradient* gradients, const void* const* in, const void* dy, size_t n) {
+    with_gradient_loops(gradients, in,
+                        [&](const gradient_loops<E>& loops) { write_gradients_of_run(loops, gradients, in, dy, n); });
   }
-  static void run_strided(const gradient* g, const void* const* in, const void* delta, size_t n,
+  static void run_strided(const gradient* gradients, const void* const* in, const void* dy, size_t n,
                           const ptrdiff_t* stride) {
-    with_gradient_loops(
-        g, in, [&](const gradient_loops<E>& loops) { write_strided_gradients(loops, g, in, delta, n, stride); });
+    with_gradient_loops(gradients, in, [&](const gradient_loops<E>& loops) {
+      write_strided_gradients(loops, gradients, in, dy, n, stride);
+    });
   }
 };
 

@@ -59,22 +59,20 @@ template <class E> struct max_op : raw_bits {
   }
 };
 
-// Whether the remainder of a division has the wrong sign. This happens if a quotient slightly below an integer was
-// rounded up to this integer; callers then correct the quotient by one. If the divisor is 0, the remainder is NaN, and
-// the result is false.
-template <class V> V differs_in_sign(V remainder, V reference) {
-  return (remainder ^ (reference & V(-0.0f))) < V(0.0f);
-}
+// Whether the remainder of a division has a sign other than `operand`. This happens if a quotient slightly below an
+// integer was rounded up to this integer; callers then correct the quotient by one. If the divisor is 0, the remainder
+// is NaN, and the result is false.
+template <class V> V differs_in_sign(V remainder, V operand) { return (remainder ^ (operand & V(-0.0f))) < V(0.0f); }
 template <class V> V truncated_quotient(V a, V b) {
-  const V q = truncate(a / b);
-  const V step = (q & V(-0.0f)) | V(1.0f);
-  return q - (differs_in_sign(a - b * q, a) & step);
+  const V quotient = truncate(a / b);
+  const V signed_one = (quotient & V(-0.0f)) | V(1.0f);
+  return quotient - (differs_in_sign(a - b * quotient, a) & signed_one);
 }
 struct floor_div_op : few_steps {
   static constexpr uint32_t code = VELTArithmeticFloorDiv;
   template <class V> static V apply(V a, V b) {
-    const V q = floor(a / b);
-    return q - (differs_in_sign(a - b * q, b) & V(1.0f));
+    const V quotient = floor(a / b);
+    return quotient - (differs_in_sign(a - b * quotient, b) & V(1.0f));
   }
 };
 struct trunc_div_op : few_steps {
@@ -87,29 +85,30 @@ template <class E> struct trunc_remainder_op : few_steps {
 };
 template <> struct trunc_remainder_op<f32> {
   static constexpr uint32_t code = VELTArithmeticTruncRemainder;
-  // Short runs are padded with zeros, for which `is_large_quotient` is false.
+  // The last vector of a run is padded with zeros, for which `is_large_quotient` is false.
   static lanes apply(lanes a, lanes b) {
     const lanes is_large_quotient = abs(a) > abs(b) * lanes(0x1p14f),
-                direct_remainder = trunc_remainder_op<f16>::apply(a, b);
+                fp32_remainder = trunc_remainder_op<f16>::apply(a, b);
     return mask_bits(is_large_quotient) == 0
-               ? direct_remainder
-               : select(is_large_quotient, remainder_of_large_quotient(a, b), direct_remainder);
+               ? fp32_remainder
+               : select(is_large_quotient, remainder_of_large_quotient(a, b), fp32_remainder);
   }
 
  private:
-  // Returns the remainder of a / b for large quotients of up to 277 bits. In fp32, the product of quotient and divisor
-  // would be rounded by more than the divisor. Instead, 28 bits of the quotient at a time are multiplied by the
+  // Returns the remainder of a / b for quotients of up to 277 bits. In fp32, the product of quotient and divisor would
+  // have a rounding error larger than the divisor. Instead, 28 bits of the quotient at a time are multiplied by the
   // divisor, which is exact in double precision, and the product is subtracted. The highest bits come first.
   static lanes remainder_of_large_quotient(lanes a, lanes b) {
     const double_lanes sign(-0.0), divisor = and_not(sign, to_double(b));
-    double_lanes x = to_double(a);
-    for (double scale = mask_bits(abs(a) > abs(b) * lanes(0x1p28f)) == 0 ? 1 : 0x1p252; scale >= 1; scale *= 0x1p-28) {
-      const double_lanes magnitude = and_not(sign, x), scaled_divisor = divisor * double_lanes(scale);
+    double_lanes remainder = to_double(a);
+    for (double quotient_scale = mask_bits(abs(a) > abs(b) * lanes(0x1p28f)) == 0 ? 1 : 0x1p252; quotient_scale >= 1;
+         quotient_scale *= 0x1p-28) {
+      const double_lanes magnitude = and_not(sign, remainder), scaled_divisor = divisor * double_lanes(quotient_scale);
       const double_lanes multiple = floor(magnitude / scaled_divisor) * scaled_divisor,
                          subtrahend = multiple - and_not(magnitude >= multiple, scaled_divisor);
-      x = x - (subtrahend | (sign & x));
+      remainder = remainder - (subtrahend | (sign & remainder));
     }
-    return to_lanes(x);
+    return to_lanes(remainder);
   }
 };
 
@@ -119,9 +118,9 @@ template <class E> struct pow_op {
   static float apply_single(float a, float b) { return std::pow(a, b); }
   static lanes apply(lanes a, lanes b) {
     if (mask_bits(b == lanes(3.0f)) == 0xff) {
-      // Models often compute x^3. It is faster to multiply, but the result must be the one of `pow`. `max_error` is a
-      // bound for the relative difference of both: the product is only used if all values within this bound round to
-      // the same result.
+      // Models often compute x^3. It is faster to multiply, but the result must be the one of `pow`. `max_error` is an
+      // upper bound for the relative difference of the two: the product is only used if all values within this bound
+      // round to the same result.
       constexpr double max_error = std::is_same_v<E, f32> ? 1.5e-10 : 4e-7;
       const double_lanes x = to_double(a), cube = x * x * x;
       const lanes lower = to_lanes(cube * double_lanes(1 - max_error)),
@@ -153,16 +152,16 @@ template <uint32_t function> struct mul_int_op {
 template <uint32_t function> struct div_int_op {
   static constexpr uint32_t code = function;
   static int_lanes apply(int_lanes x, int_lanes y) {
-    double_lanes q = to_double(x) / to_double(y);
-    if constexpr (code == VELTArithmeticFloorDiv) q = floor(q);
-    return truncate_to_int(q) ^ ((y == int_lanes(0)) & (x > int_lanes(0)));
+    double_lanes quotient = to_double(x) / to_double(y);
+    if constexpr (code == VELTArithmeticFloorDiv) quotient = floor(quotient);
+    return truncate_to_int(quotient) ^ ((y == int_lanes(0)) & (x > int_lanes(0)));
   }
 };
 struct remainder_int_op {
   static constexpr uint32_t code = VELTArithmeticTruncRemainder;
   static int_lanes apply(int_lanes x, int_lanes y) {
-    const int_lanes r = x - truncate_to_int(to_double(x) / to_double(y)) * y;
-    return select(y == int_lanes(0), int_lanes(std::numeric_limits<int32_t>::min()), r);
+    const int_lanes result = x - truncate_to_int(to_double(x) / to_double(y)) * y;
+    return select(y == int_lanes(0), int_lanes(std::numeric_limits<int32_t>::min()), result);
   }
 };
 struct min_int_op {
@@ -177,12 +176,12 @@ struct pow_int_op {
   static constexpr uint32_t code = VELTArithmeticPow;
   static int_lanes apply(int_lanes x, int_lanes y) {
     const int_lanes zero(0), one(1), negative = shift_right(y, 31);
-    int_lanes r = one;
+    int_lanes result = one;
     for (int_lanes exponent = (y ^ negative) - negative; mask_bits(from_bits(exponent == zero)) != 0xff;
          exponent = shift_right_logical(exponent, 1), x = x * x)
-      r = select((exponent & one) == one, r * x, r);
+      result = select((exponent & one) == one, result * x, result);
     // With a negative exponent, the result is 0 unless the power is 1, 0 or -1.
-    return and_not(negative & ((r > one) | (r < int_lanes(-1))), r);
+    return and_not(negative & ((result > one) | (result < int_lanes(-1))), result);
   }
 };
 using int_functions =

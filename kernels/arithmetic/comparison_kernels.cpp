@@ -32,9 +32,9 @@ struct not_equal_op : few_steps {
 
 struct boolean_output : bool_mask {
 #ifdef __AVX512F__
-  static void store_pair(boolean* p, lane_pair mask) {
-    const __mmask16 set = _mm512_movepi32_mask(_mm512_castps_si512(mask.v));
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(p), _mm_maskz_set1_epi8(set, 1));
+  static void store_pair(boolean* out, lane_pair mask) {
+    const __mmask16 is_true = _mm512_movepi32_mask(_mm512_castps_si512(mask.v));
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(out), _mm_maskz_set1_epi8(is_true, 1));
   }
 #endif
 };

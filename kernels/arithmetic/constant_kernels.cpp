@@ -39,7 +39,7 @@ template <class E> struct log_with_eps_op {
 };
 
 // For a NaN element, clip and threshold return the bound. Bounds that are NaN are ignored. If an element equals the
-// bound, clip returns the bound and threshold the element, which matters for -0 and +0.
+// bound, clip returns the bound and threshold the element: they can differ as -0 and +0.
 struct clip_op {
   static constexpr uint32_t code = VELTArithmeticClip;
   static lanes apply(lanes x, lanes lower, lanes upper) {

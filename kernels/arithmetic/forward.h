@@ -25,7 +25,7 @@ namespace velt::VELT_ISA {
 
 struct raw_bits {};
 
-// Base of functors with long code. They are compiled into a single loop, which checks at run time which inputs are
+// Base of functors whose compiled code is long. They have a single loop, which checks at run time which inputs are
 // broadcast. Other functors have a separate loop for each combination of broadcast inputs.
 struct many_steps {};
 template <class E> struct contiguous_or_broadcast {
@@ -43,8 +43,8 @@ template <class E> struct contiguous_or_broadcast {
   auto load(size_t i, size_t n) const { return E::load(partial_block(data + i * stride, n).raw); }
 };
 
-// Copies strided elements to a contiguous buffer. Copies up to 64 elements at a time, which hides a latency: a vector
-// load has to wait if its elements were stored one by one just before.
+// Copies strided elements to a contiguous buffer, up to 64 at a time. With fewer elements, vector loads from the buffer
+// would have to wait for the stores of single elements just before.
 inline constexpr ptrdiff_t max_packed_elements = 64;
 template <class E> struct packed_elements {
   using type = typename E::type;
@@ -83,7 +83,7 @@ template <class Out, class Op, class... In> class forward_kernel {
     if constexpr (requires { Op::min_run_length; }) return Op::min_run_length;
     else return size_t{has_apply_single ? 2 : 1};
   }();
-  using type = typename Out::type;
+  using out_type = typename Out::type;
   using input_indices = std::index_sequence_for<In...>;
 
   template <class E, bool is_broadcast> static auto make_reader(const void* data) {
@@ -100,43 +100,44 @@ template <class Out, class Op, class... In> class forward_kernel {
   static constexpr ptrdiff_t run_strides[4] = {1, !(broadcast_mask & 1), !(broadcast_mask >> 1 & 1),
                                                !(broadcast_mask >> 2 & 1)};
 
-  // Computes one element, with `apply_single` if the functor has it, and otherwise with `apply`.
-  template <size_t... I> static type compute_single(const void* const* in, std::index_sequence<I...>) {
+  // Computes one element from the first element of each input, with `apply_single` if the functor has it, and otherwise
+  // with `apply`.
+  template <size_t... I> static out_type compute_element(const void* const* in, std::index_sequence<I...>) {
     if constexpr (has_apply_single) {
-      return from_float<type>(Op::apply_single(to_float(element_at<In>(in[I], 0))...));
+      return from_float<out_type>(Op::apply_single(to_float(element_at<In>(in[I], 0))...));
     } else {
-      partial_block<type> result;
+      partial_block<out_type> result;
       Out::store(result.raw, Op::apply(broadcast<In>(&element_at<In>(in[I], 0)).value...));
       return result.raw[0];
     }
   }
 
-  static void scatter_update(void* x, const ptrdiff_t* indices, const void* in, ptrdiff_t in_stride, size_t n) {
+  static void scatter_update(void* out, const ptrdiff_t* indices, const void* in, ptrdiff_t in_stride, size_t n) {
     for (ptrdiff_t i = 0; i < static_cast<ptrdiff_t>(n); ++i) {
-      type& element = static_cast<type*>(x)[indices[i]];
-      const void* const operands[] = {&element, static_cast<const type*>(in) + i * in_stride};
-      element = compute_single(operands, input_indices{});
+      out_type& element = static_cast<out_type*>(out)[indices[i]];
+      const void* const operands[] = {&element, static_cast<const out_type*>(in) + i * in_stride};
+      element = compute_element(operands, input_indices{});
     }
   }
 
   template <size_t... I>
-  [[gnu::noinline]] static void run_shared_loop(type* out, const void* const* in, size_t n, unsigned broadcast_mask,
-                                                std::index_sequence<I...>) {
+  [[gnu::noinline]] static void run_loop_for_any_broadcast(out_type* out, const void* const* in, size_t n,
+                                                           unsigned broadcast_mask, std::index_sequence<I...>) {
     transform_blocks<Out>(out, n, [](auto... x) { return Op::apply(x...); },
                           contiguous_or_broadcast<In>(in[I], broadcast_mask >> I & 1)...);
   }
 
   template <unsigned broadcast_mask, size_t... I>
-  static void compute_run(type* out, const void* const* in, size_t n, std::index_sequence<I...> all_inputs) {
+  static void compute_contiguous(out_type* out, const void* const* in, size_t n, std::index_sequence<I...> all_inputs) {
     if (n == 0) return;
     if constexpr (broadcast_mask == all_inputs_mask) {
-      std::fill_n(out, n, compute_single(in, all_inputs));
+      std::fill_n(out, n, compute_element(in, all_inputs));
     } else {
       if (n < min_run_length) return compute_strided_elements(out, in, n, run_strides<broadcast_mask>, all_inputs);
       const auto apply = [](auto... x) { return Op::apply(x...); };
       constexpr bool loads_fp32_lanes = (std::is_same_v<decltype(contiguous<In>{}.load(0)), lanes> && ...);
       if constexpr (std::is_base_of_v<many_steps, Op>)
-        run_shared_loop(out, in, n, broadcast_mask, all_inputs);
+        run_loop_for_any_broadcast(out, in, n, broadcast_mask, all_inputs);
       else if constexpr (std::is_base_of_v<few_steps, Op> && loads_fp32_lanes)
         transform_two_blocks<Out>(out, n, apply, make_reader<In, (broadcast_mask >> I & 1) != 0>(in[I])...);
       else if constexpr (std::is_base_of_v<few_registers, Op>)
@@ -148,23 +149,24 @@ template <class Out, class Op, class... In> class forward_kernel {
     }
   }
 
-  template <unsigned broadcast_mask> static void run_kernel(void* out, const void* const* in, size_t n) {
-    compute_run<broadcast_mask>(static_cast<type*>(out), in, n, input_indices{});
+  template <unsigned broadcast_mask> static void run_contiguous(void* out, const void* const* in, size_t n) {
+    compute_contiguous<broadcast_mask>(static_cast<out_type*>(out), in, n, input_indices{});
   }
 
-  static void compute_packed(type* out, ptrdiff_t stride, ptrdiff_t count, const packed_elements<In>&... in) {
-    type results[max_packed_elements];
-    type* const packed_out = stride == 1 && count == max_packed_elements ? out : results;
+  static void compute_packed(out_type* out, ptrdiff_t stride, ptrdiff_t count, const packed_elements<In>&... in) {
+    out_type results[max_packed_elements];
+    out_type* const packed_out = stride == 1 && count == max_packed_elements ? out : results;
     for (ptrdiff_t i = 0; i < count; i += 8) Out::store(packed_out + i, Op::apply(In::load(in.data + i)...));
     for (ptrdiff_t i = 0; packed_out != out && i < count; ++i) out[i * stride] = results[i];
   }
 
   template <size_t... I>
-  static void compute_strided_elements(type* out, const void* const* in, size_t n, const ptrdiff_t* stride,
+  static void compute_strided_elements(out_type* out, const void* const* in, size_t n, const ptrdiff_t* stride,
                                        std::index_sequence<I...>) {
     if constexpr (min_run_length > 1) {
       for (ptrdiff_t i = 0; i < static_cast<ptrdiff_t>(n); ++i)
-        out[i * stride[0]] = from_float<type>(Op::apply_single(to_float(element_at<In>(in[I], i * stride[I + 1]))...));
+        out[i * stride[0]] =
+            from_float<out_type>(Op::apply_single(to_float(element_at<In>(in[I], i * stride[I + 1]))...));
     } else {
       for (ptrdiff_t i = 0, count; i < static_cast<ptrdiff_t>(n); i += count) {
         count = std::min<ptrdiff_t>(max_packed_elements, static_cast<ptrdiff_t>(n) - i);
@@ -175,7 +177,7 @@ template <class Out, class Op, class... In> class forward_kernel {
   }
 
   template <unsigned constant_mask>
-  static void strided_elements_kernel(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
+  static void run_strided_or_contiguous(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
     if constexpr (min_run_length == 1) {               // If the output and all inputs are contiguous or broadcast, the
                                                        // elements are a run.
       unsigned broadcast_mask = constant_mask;
@@ -185,20 +187,21 @@ template <class Out, class Op, class... In> class forward_kernel {
           std::all_of(stride + 1, stride + 1 + input_count, is_run_stride))
         return kernel_with_constants<constant_mask>.run_broadcasting[broadcast_mask](out, in, n);
     }
-    compute_strided_elements(static_cast<type*>(out), in, n, stride, input_indices{});
+    compute_strided_elements(static_cast<out_type*>(out), in, n, stride, input_indices{});
   }
 
   template <unsigned constant_mask, unsigned... broadcast_mask>
   static constexpr arithmetic_kernel make_kernel(std::integer_sequence<unsigned, broadcast_mask...>) {
-    arithmetic_kernel kernel{{run_kernel<broadcast_mask | constant_mask>...}, strided_elements_kernel<constant_mask>};
-    if constexpr (input_count == 2 && (std::is_same_v<type, typename In::type> && ...))
+    arithmetic_kernel kernel{{run_contiguous<broadcast_mask | constant_mask>...},
+                             run_strided_or_contiguous<constant_mask>};
+    if constexpr (input_count == 2 && (std::is_same_v<out_type, typename In::type> && ...))
       kernel.scatter_update = scatter_update;
     return kernel;
   }
 
  public:
-  // Kernel for functions with constants: input j is always broadcast if bit j of `constant_mask` is set, whatever index
-  // of `run_broadcasting` is called.
+  // Kernel for functions with constants: input j is always broadcast if bit j of `constant_mask` is set, whichever
+  // entry of `run_broadcasting` is called.
   template <unsigned constant_mask>
   static constexpr arithmetic_kernel kernel_with_constants =
       make_kernel<constant_mask>(std::make_integer_sequence<unsigned, all_inputs_mask + 1>{});
@@ -208,19 +211,19 @@ template <class Out, class Op, class... In> class forward_kernel {
 // Kernel for functions whose input 0 is a run, and whose other inputs are constants.
 template <class E, class Op, class... Constants> class forward_kernel_with_constants {
   static constexpr unsigned constant_mask = ((1u << sizeof...(Constants)) - 1) << 1;
-  static constexpr arithmetic_kernel full_kernel =
+  static constexpr arithmetic_kernel general_kernel =
       forward_kernel<E, Op, E, Constants...>::template kernel_with_constants<constant_mask>;
   static void run_strided(void* out, const void* const* in, size_t n, const ptrdiff_t* stride) {
     const ptrdiff_t strides[4] = {stride[0], stride[1], 0, 0};
-    full_kernel.run_strided(out, in, n, strides);
+    general_kernel.run_strided(out, in, n, strides);
   }
 
  public:
-  static constexpr arithmetic_kernel kernel = {{full_kernel.run_broadcasting[0], full_kernel.run_broadcasting[1]},
+  static constexpr arithmetic_kernel kernel = {{general_kernel.run_broadcasting[0], general_kernel.run_broadcasting[1]},
                                                run_strided};
 };
 
-// Tables of the kernels for functors that have a `code`. Inputs and outputs have the same type.
+// Tables of kernels for functors that have a `code`. The element type E is that of inputs and output.
 template <class E, class... Ops> struct unary_table {
   template <class Op> using input_reader = std::conditional_t<std::is_base_of_v<raw_bits, Op>, raw<E>, E>;
   static constexpr function_entry<arithmetic_kernel> entries[] = {

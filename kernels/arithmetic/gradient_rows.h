@@ -15,11 +15,12 @@
 
 namespace velt::VELT_ISA {
 
-// Eight elements of the operands of a gradient: up to two forward inputs, and the gradient of the output. The elements
-// are not converted to fp32, because many gradients are just copies. If an input is a condition, its block is a mask.
+// Eight elements of each operand of a gradient: up to two forward inputs a and b, and the gradient dy of the output.
+// The elements are not converted to fp32, because many gradients are just copies. If input a is a condition, it is a
+// bit mask.
 template <class E> struct operand_block {
-  typename E::raw a, b, delta;
-  bool is_single_element = false;                       // each element is computed like a run of one element
+  typename E::raw a, b, dy;
+  bool is_single_element = false;                       // whether each element is computed like a run of one element
 };
 
 // Base of gradient formulas. The function has `input_count` inputs. Inputs from `first_input` to `inputs_end` - 1 have
@@ -30,7 +31,7 @@ template <size_t input_count, size_t first_input = 0, size_t inputs_end = input_
 };
 constexpr size_t max_gradients = 3;
 
-// Eight gradients in two forms: `stored`, rounded to the element type, and `summand`, to be added to a sum. Summands of
+// Eight gradients in two forms: `stored` is rounded to the element type, and `summand` is added to sums. Summands of
 // fp16 gradients aren't rounded, because a gradient too large for fp16 would make the sum infinite, even if the sum
 // isn't too large.
 template <class E> struct gradient_block {
@@ -43,7 +44,7 @@ template <class E> struct gradient_block {
   lanes rounded() const { return E::to_fp32(stored); }
 };
 
-// An operand of a run: contiguous elements with stride 1, or eight copies of a broadcast element with stride 0.
+// An operand of a run: contiguous elements (stride 1), or eight copies of a broadcast element (stride 0).
 struct run_operand {
   const void* data;
   size_t stride = 1;
@@ -53,20 +54,21 @@ struct run_operand {
   }
 };
 struct run_operands {
-  run_operand a, b, delta;
+  run_operand a, b, dy;
 };
 
-// Functions that are compiled for each formula. All other code is compiled once per element type.
+// Functions that are compiled for each gradient formula. All other code is compiled once per element type.
 template <class E> struct gradient_loops {
   size_t input_count, first_gradient, gradients_end;    // see `gradient_formula`
   bool has_condition;
-  // Computes the gradients of up to eight elements, if they have data.
-  void (*compute_block)(const gradient* g, const run_operands& in, size_t i, size_t n, bool is_single_element,
-                        gradient_block<E>* t);
-  // Stores the gradients of a whole run. Only for mode `store`, without sums, which is the most frequent case.
-  void (*store_run)(const gradient* g, const run_operands& in, size_t n);
-  // Writes the gradients of the first `end` elements, or adds them to `sums`. `end` is a multiple of 16.
-  void (*write_blocks)(const gradient* g, const run_operands& in, size_t end, lanes (*sums)[2]);
+  // Computes up to eight gradients of each input whose `data` isn't null.
+  void (*compute_block)(const gradient* gradients, const run_operands& in, size_t i, size_t n, bool is_single_element,
+                        gradient_block<E>* gradient_blocks);
+  // Stores the gradients of a whole run. Only for mode `store` without sums, the most frequent case.
+  void (*store_gradients)(const gradient* gradients, const run_operands& in, size_t n);
+  // Writes the gradients of the first `element_count` elements, or adds them to `sums`. `element_count` is a multiple
+  // of 16.
+  void (*write_blocks)(const gradient* gradients, const run_operands& in, size_t element_count, lanes (*sums)[2]);
 };
 
 template <class Out, class V> void store_block(typename Out::type* out, V x, size_t n) {
@@ -82,178 +84,185 @@ template <class E, class Formula> class formula_loops {
   static constexpr size_t gradients_end = Formula::gradients_end;
 
   static operand_block<E> load_block(const run_operands& in, size_t i, size_t n = 8) {
-    return {in.a.load<first_input>(i, n), in.b.load<raw<E>>(i, n), in.delta.load<raw<E>>(i, n)};
+    return {in.a.load<first_input>(i, n), in.b.load<raw<E>>(i, n), in.dy.load<raw<E>>(i, n)};
   }
   template <class F> static void for_each_gradient(F f) {
     [&]<size_t... j>(std::index_sequence<j...>) {
       ([&] { if constexpr (j >= Formula::first_gradient) f(std::integral_constant<size_t, j>{}); }(), ...);
     }(std::make_index_sequence<gradients_end>{});
   }
-  template <size_t j> static auto compute_gradient(const operand_block<E>& v) {
-    return Formula::template compute<j, E>(v);
+  template <size_t j> static auto compute_gradient(const operand_block<E>& block) {
+    return Formula::template compute<j, E>(block);
   }
 
-  static void compute_block(const gradient* g, const run_operands& in, size_t i, size_t n, bool is_single_element,
-                            gradient_block<E>* results) {
-    operand_block<E> v = load_block(in, i, n);
-    v.is_single_element = is_single_element;
+  static void compute_block(const gradient* gradients, const run_operands& in, size_t i, size_t n,
+                            bool is_single_element, gradient_block<E>* results) {
+    operand_block<E> block = load_block(in, i, n);
+    block.is_single_element = is_single_element;
     for_each_gradient([&](auto j) {
-      if (g[j].data) results[j] = compute_gradient<j>(v);
+      if (gradients[j].data) results[j] = compute_gradient<j>(block);
     });
   }
 
-  static void store_run(const gradient* g, const run_operands& operands, size_t n) {
+  static void store_gradients(const gradient* gradients, const run_operands& operands, size_t n) {
     const run_operands in = operands;                   // a local copy stays in registers, because its address isn't
                                                         // passed on
     type* out[gradients_end] = {};
-    typename E::raw tail[gradients_end] = {};             // computed before anything is written, since outputs may
+    typename E::raw last_gradients[gradients_end] = {};   // computed before anything is written, since outputs may
                                                           // alias operands
-    const size_t count = std::min<size_t>(8, n), tail_begin = n - count;
-    const operand_block<E> tail_operands = load_block(in, tail_begin, count);
+    const size_t last_block_size = std::min<size_t>(8, n), last_block = n - last_block_size;
+    const operand_block<E> last_operands = load_block(in, last_block, last_block_size);
     for_each_gradient([&](auto j) {
-      out[j] = static_cast<type*>(g[j].data);
-      if (out[j]) tail[j] = gradient_block<E>(compute_gradient<j>(tail_operands)).stored;
+      out[j] = static_cast<type*>(gradients[j].data);
+      if (out[j]) last_gradients[j] = gradient_block<E>(compute_gradient<j>(last_operands)).stored;
     });
 #pragma GCC unroll 2
-    for (size_t i = 0; i < tail_begin; i += 8) {
-      const operand_block<E> v = load_block(in, i);
+    for (size_t i = 0; i < last_block; i += 8) {
+      const operand_block<E> block = load_block(in, i);
       for_each_gradient([&](auto j) {
-        if (out[j]) E::store(out[j] + i, compute_gradient<j>(v));
+        if (out[j]) E::store(out[j] + i, compute_gradient<j>(block));
       });
     }
     for_each_gradient([&](auto j) {
-      if (out[j]) store_block<E>(out[j] + tail_begin, tail[j], count);
+      if (out[j]) store_block<E>(out[j] + last_block, last_gradients[j], last_block_size);
     });
   }
 
-  // What to do with a gradient. Derived from `gradient` once, so that the loop has few comparisons.
+  // What to do with the gradients of an input. Derived from `gradient` before the loop, so that the loop has few
+  // comparisons.
   enum class output_kind : uint8_t { none, store, add, sum, fp32 };
-  static output_kind output_kind_of(const gradient& g) {
-    if (!g.data) return output_kind::none;
-    if (g.is_single_element) return output_kind::sum;
-    if (g.is_fp32 && !std::is_same_v<E, f32>) return output_kind::fp32;
-    return g.mode == gradient_mode::store ? output_kind::store : output_kind::add;
+  static output_kind output_kind_of(const gradient& dst) {
+    if (!dst.data) return output_kind::none;
+    if (dst.is_single_element) return output_kind::sum;
+    if (dst.is_fp32 && !std::is_same_v<E, f32>) return output_kind::fp32;
+    return dst.mode == gradient_mode::store ? output_kind::store : output_kind::add;
   }
 
-  static void write_blocks(const gradient* g, const run_operands& operands, size_t end, lanes (*sums)[2]) {
+  static void write_blocks(const gradient* gradients, const run_operands& operands, size_t element_count,
+                           lanes (*sums)[2]) {
     const run_operands in = operands;
-    output_kind kinds[gradients_end] = {};
+    output_kind output_kinds[gradients_end] = {};
     void* data[gradients_end] = {};
-    bool adds[gradients_end] = {}, stores[gradients_end] = {};
+    bool adds_old[gradients_end] = {}, overwrites[gradients_end] = {};
     // Two partial sums for each gradient are used alternately, which hides the latency of additions.
-    lanes next_sum[gradients_end] = {}, other_sum[gradients_end] = {};
+    lanes older_sum[gradients_end] = {}, newer_sum[gradients_end] = {};
     for_each_gradient([&](auto j) {
-      kinds[j] = output_kind_of(g[j]), data[j] = g[j].data;
-      adds[j] = g[j].mode == gradient_mode::add, stores[j] = g[j].mode == gradient_mode::store;
-      next_sum[j] = sums[j][0], other_sum[j] = sums[j][1];
+      output_kinds[j] = output_kind_of(gradients[j]), data[j] = gradients[j].data;
+      adds_old[j] = gradients[j].mode == gradient_mode::add, overwrites[j] = gradients[j].mode == gradient_mode::store;
+      older_sum[j] = sums[j][0], newer_sum[j] = sums[j][1];
     });
 #pragma GCC unroll 2
-    for (size_t i = 0; i < end; i += 8) {
-      const operand_block<E> v = load_block(in, i);
+    for (size_t i = 0; i < element_count; i += 8) {
+      const operand_block<E> block = load_block(in, i);
       for_each_gradient([&](auto j) {
-        if (kinds[j] == output_kind::none) return;
-        const gradient_block<E> computed = compute_gradient<j>(v);
+        if (output_kinds[j] == output_kind::none) return;
+        const gradient_block<E> new_gradients = compute_gradient<j>(block);
         type* const out = static_cast<type*>(data[j]) + i;
-        if (kinds[j] == output_kind::store) {
-          E::store(out, computed.stored);
-        } else if (kinds[j] == output_kind::sum) {
-          const lanes sum = next_sum[j] + computed.summand;
-          next_sum[j] = other_sum[j], other_sum[j] = sum;
-        } else if (kinds[j] == output_kind::add) {
-          E::store(out, computed.rounded() + (adds[j] ? E::load(out) : lanes(0.0f)));
+        if (output_kinds[j] == output_kind::store) {
+          E::store(out, new_gradients.stored);
+        } else if (output_kinds[j] == output_kind::sum) {
+          const lanes sum = older_sum[j] + new_gradients.summand;
+          older_sum[j] = newer_sum[j], newer_sum[j] = sum;
+        } else if (output_kinds[j] == output_kind::add) {
+          E::store(out, new_gradients.rounded() + (adds_old[j] ? E::load(out) : lanes(0.0f)));
         } else {
           float* const fp32_out = static_cast<float*>(data[j]) + i;
-          if (stores[j]) computed.summand.store(fp32_out);
-          else (computed.summand + (adds[j] ? lanes::load(fp32_out) : lanes(0.0f))).store(fp32_out);
+          if (overwrites[j]) new_gradients.summand.store(fp32_out);
+          else (new_gradients.summand + (adds_old[j] ? lanes::load(fp32_out) : lanes(0.0f))).store(fp32_out);
         }
       });
     }
-    for_each_gradient([&](auto j) { sums[j][0] = next_sum[j], sums[j][1] = other_sum[j]; });
+    for_each_gradient([&](auto j) { sums[j][0] = older_sum[j], sums[j][1] = newer_sum[j]; });
   }
 
  public:
   static constexpr gradient_loops<E> loops = {
-      Formula::count, Formula::first_gradient, gradients_end, Formula::has_condition, compute_block, store_run,
+      Formula::count, Formula::first_gradient, gradients_end, Formula::has_condition, compute_block, store_gradients,
       write_blocks};
 };
 
-// Writes the first n of eight gradients. Lanes that aren't set in `new_mask` were written before, and keep their
-// values, except that -0 can become +0. In mode `add_to_zero`, the old values of the lanes in `new_mask` are ignored.
+// Writes the first n of eight gradients. Lanes that aren't set in `unwritten_lanes` were written before, and keep their
+// values, except that -0 can become +0. In mode `add_to_zero`, the old values of the lanes in `unwritten_lanes` are
+// ignored.
 template <class E>
-void write_masked_gradient_block(const gradient& g, size_t i, size_t n, const gradient_block<E>& block,
-                                 lanes new_mask) {
+void write_masked_gradient_block(const gradient& dst, size_t i, size_t n, const gradient_block<E>& block,
+                                 lanes unwritten_lanes) {
   const auto write = [&]<class Out>(std::type_identity<Out>, auto stored, lanes value) {
-    auto* const out = static_cast<typename Out::type*>(g.data) + i;
-    if (g.mode != gradient_mode::store) {
+    auto* const out = static_cast<typename Out::type*>(dst.data) + i;
+    if (dst.mode != gradient_mode::store) {
       const lanes old = n == 8 ? Out::load(out) : Out::load(partial_block(out, n).raw);
-      stored = Out::from_fp32((value & new_mask) + (g.mode == gradient_mode::add ? old : and_not(new_mask, old)));
+      stored = Out::from_fp32((value & unwritten_lanes) +
+                              (dst.mode == gradient_mode::add ? old : and_not(unwritten_lanes, old)));
     }
     store_block<Out>(out, stored, n);
   };
-  if (g.is_fp32) write(std::type_identity<f32>{}, block.summand, block.summand);
+  if (dst.is_fp32) write(std::type_identity<f32>{}, block.summand, block.summand);
   else write(std::type_identity<E>{}, block.stored, block.rounded());
 }
 
 // Writes the gradient of a single element. `stored` is rounded to the element type, `summand` isn't.
-template <class E> void write_single_gradient(const gradient& g, ptrdiff_t i, typename E::type stored, float summand) {
-  const auto old_value = [&](auto old) { return g.mode == gradient_mode::add ? to_float(old) : 0.0f; };
-  if (g.is_fp32) {
-    float& element = static_cast<float*>(g.data)[i];
-    element = g.mode == gradient_mode::store ? summand : summand + old_value(element);
+template <class E>
+void write_single_gradient(const gradient& dst, ptrdiff_t i, typename E::type stored, float summand) {
+  const auto old_value = [&](auto old) { return dst.mode == gradient_mode::add ? to_float(old) : 0.0f; };
+  if (dst.is_fp32) {
+    float& element = static_cast<float*>(dst.data)[i];
+    element = dst.mode == gradient_mode::store ? summand : summand + old_value(element);
   } else {
-    typename E::type& element = static_cast<typename E::type*>(g.data)[i];
-    element = g.mode == gradient_mode::store ? stored
-                                             : from_float<typename E::type>(to_float(stored) + old_value(element));
+    typename E::type& element = static_cast<typename E::type*>(dst.data)[i];
+    element = dst.mode == gradient_mode::store ? stored
+                                               : from_float<typename E::type>(to_float(stored) + old_value(element));
   }
 }
 
-// Adds up the first `sum_count` partial sums in pairs, and writes the total.
-template <class E> void write_summed_gradient(const gradient& g, const lanes (&sums)[2], size_t sum_count) {
-  float s[16];
-  sums[0].store(s), sums[1].store(s + 8);
-  for (size_t half = sum_count / 2; half; half /= 2)
-    for (size_t k = 0; k < half; ++k) s[k] += s[k + half];
-  write_single_gradient<E>(g, 0, from_float<typename E::type>(s[0]), s[0]);
+// Adds up the first `partial_sum_count` partial sums in pairs, and writes the total.
+template <class E> void write_summed_gradient(const gradient& dst, const lanes (&sums)[2], size_t partial_sum_count) {
+  float partial_sums[16];
+  sums[0].store(partial_sums), sums[1].store(partial_sums + 8);
+  for (size_t half = partial_sum_count / 2; half; half /= 2)
+    for (size_t k = 0; k < half; ++k) partial_sums[k] += partial_sums[k + half];
+  write_single_gradient<E>(dst, 0, from_float<typename E::type>(partial_sums[0]), partial_sums[0]);
 }
 
 // Writes the gradients of n strided elements, each computed like a run of one element.
 template <class E>
-[[gnu::noinline]] void write_strided_gradients(const gradient_loops<E>& loops, const gradient* g, const void* const* in,
-                                               const void* delta, size_t n, const ptrdiff_t* stride) {
+[[gnu::noinline]] void write_strided_gradients(const gradient_loops<E>& loops, const gradient* gradients,
+                                               const void* const* in, const void* dy, size_t n,
+                                               const ptrdiff_t* stride) {
   using type = typename E::type;
   for (ptrdiff_t i = 0, count; i < static_cast<ptrdiff_t>(n); i += count) {
     count = std::min<ptrdiff_t>(8, static_cast<ptrdiff_t>(n) - i);
     boolean condition[8] = {};
-    type a[8] = {}, b[8] = {}, packed_delta[8] = {};
+    type a[8] = {}, b[8] = {}, packed_dy[8] = {};
     const auto copy_strided = [&]<class T>(T(&out)[8], const void* data, ptrdiff_t operand_stride) {
       for (ptrdiff_t k = 0; data && k < count; ++k) out[k] = static_cast<const T*>(data)[(i + k) * operand_stride];
     };
     if (loops.has_condition) copy_strided(condition, in[0], stride[loops.input_count]);
     else copy_strided(a, in[0], stride[loops.input_count]);
-    copy_strided(b, in[1], stride[loops.input_count + 1]),
-        copy_strided(packed_delta, delta, stride[2 * loops.input_count]);
+    copy_strided(b, in[1], stride[loops.input_count + 1]), copy_strided(packed_dy, dy, stride[2 * loops.input_count]);
     gradient_block<E> gradient_blocks[max_gradients];
-    loops.compute_block(g, {{loops.has_condition ? static_cast<const void*>(condition) : a}, {b}, {packed_delta}}, 0, 8,
-                        true, gradient_blocks);
+    loops.compute_block(gradients, {{loops.has_condition ? static_cast<const void*>(condition) : a}, {b}, {packed_dy}},
+                        0, 8, true, gradient_blocks);
     type stored[max_gradients][8];
     float summands[max_gradients][8];
     for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j)
-      if (g[j].data) E::store(stored[j], gradient_blocks[j].stored), gradient_blocks[j].summand.store(summands[j]);
+      if (gradients[j].data)
+        E::store(stored[j], gradient_blocks[j].stored), gradient_blocks[j].summand.store(summands[j]);
     for (ptrdiff_t k = 0; k < count; ++k)
       for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j)
-        if (g[j].data) write_single_gradient<E>(g[j], (i + k) * stride[j], stored[j][k], summands[j][k]);
+        if (gradients[j].data)
+          write_single_gradient<E>(gradients[j], (i + k) * stride[j], stored[j][k], summands[j][k]);
   }
 }
 
 template <class E>
 [[gnu::noinline]] void write_gradients_of_run(const gradient_loops<E>& loops, const gradient* gradients,
-                                              const void* const* in, const void* delta, size_t n) {
+                                              const void* const* in, const void* dy, size_t n) {
   if (n <= 1) {
     static constexpr ptrdiff_t zero_strides[7] = {};
-    return write_strided_gradients(loops, gradients, in, delta, n, zero_strides);
+    return write_strided_gradients(loops, gradients, in, dy, n, zero_strides);
   }
-  gradient g[max_gradients];                            // stores can't alias this local copy
-  std::copy_n(gradients, loops.input_count, g);
+  gradient local_gradients[max_gradients];              // stores can't alias this local copy
+  std::copy_n(gradients, loops.input_count, local_gradients);
   boolean condition[8];
   typename E::type copies[3][8];
   const auto make_operand = []<class T>(const void* data, bool is_single_element, T(&repeated)[8]) -> run_operand {
@@ -261,57 +270,59 @@ template <class E>
     std::fill_n(repeated, 8, data ? *static_cast<const T*>(data) : T{});
     return {repeated, 0};
   };
-  const run_operands operands{loops.has_condition ? make_operand(in[0], g[0].is_single_element, condition)
-                                                  : make_operand(in[0], g[0].is_single_element, copies[0]),
-                              make_operand(in[1], g[1].is_single_element, copies[1]),
-                              make_operand(delta, false, copies[2])};
+  const run_operands operands{
+      loops.has_condition ? make_operand(in[0], local_gradients[0].is_single_element, condition)
+                          : make_operand(in[0], local_gradients[0].is_single_element, copies[0]),
+      make_operand(in[1], local_gradients[1].is_single_element, copies[1]), make_operand(dy, false, copies[2])};
 
   bool only_stores = true, has_sums = false;
   for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j) {
-    if (!g[j].data) continue;
-    has_sums = has_sums || g[j].is_single_element;
-    only_stores = only_stores && !g[j].is_single_element && g[j].mode == gradient_mode::store &&
-                  (!g[j].is_fp32 || std::is_same_v<E, f32>);
+    if (!local_gradients[j].data) continue;
+    has_sums = has_sums || local_gradients[j].is_single_element;
+    only_stores = only_stores && !local_gradients[j].is_single_element &&
+                  local_gradients[j].mode == gradient_mode::store &&
+                  (!local_gradients[j].is_fp32 || std::is_same_v<E, f32>);
   }
-  if (only_stores) return loops.store_run(g, operands, n);
+  if (only_stores) return loops.store_gradients(local_gradients, operands, n);
   lanes sums[max_gradients][2] = {};
-  if (!has_sums && n % 16 == 0) return loops.write_blocks(g, operands, n, sums);
+  if (!has_sums && n % 16 == 0) return loops.write_blocks(local_gradients, operands, n, sums);
 
   // The last `elements_per_step` elements are computed first, before anything is written. The loop then processes the
-  // run in steps of `elements_per_step` elements, up to `steps_end`. This includes the first `repeated_count` of the
-  // last elements, so `new_mask` excludes them from the results that were computed first.
+  // run in steps of `elements_per_step` elements, up to `loop_end`. It includes the first `overlap` of the last
+  // elements, so `unwritten_lanes` excludes these from the results that were computed first.
   const size_t elements_per_step = n <= 4    ? 2
                                    : n <= 8  ? 4
                                    : n <= 16 ? 8
                                              : 16,
                elements_per_block = std::min<size_t>(elements_per_step, 8),
-               blocks_per_step = elements_per_step / elements_per_block, tail_begin = n - elements_per_step,
-               steps_end = elements_per_step * std::max<size_t>(1, (n - 1) / elements_per_step);
-  const ptrdiff_t repeated_count = static_cast<ptrdiff_t>(steps_end - tail_begin);
-  const lanes new_mask[2] = {mask_from_lane(repeated_count), mask_from_lane(repeated_count - 8)};
-  gradient_block<E> tail[2][max_gradients], first_block[max_gradients];
+               blocks_per_step = elements_per_step / elements_per_block, last_step_begin = n - elements_per_step,
+               loop_end = elements_per_step * std::max<size_t>(1, (n - 1) / elements_per_step);
+  const ptrdiff_t overlap = static_cast<ptrdiff_t>(loop_end - last_step_begin);
+  const lanes unwritten_lanes[2] = {mask_from_lane(overlap), mask_from_lane(overlap - 8)};
+  gradient_block<E> last_blocks[2][max_gradients], first_block[max_gradients];
   for (size_t k = 0; k < blocks_per_step; ++k)
-    loops.compute_block(g, operands, tail_begin + 8 * k, elements_per_block, false, tail[k]);
+    loops.compute_block(local_gradients, operands, last_step_begin + 8 * k, elements_per_block, false, last_blocks[k]);
 
   for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j)
-    for (size_t k = 0; k < blocks_per_step && g[j].data && g[j].is_single_element; ++k)
-      sums[j][k] = tail[k][j].summand & new_mask[k];
+    for (size_t k = 0; k < blocks_per_step && local_gradients[j].data && local_gradients[j].is_single_element; ++k)
+      sums[j][k] = last_blocks[k][j].summand & unwritten_lanes[k];
   if (elements_per_step == 16) {
-    loops.write_blocks(g, operands, steps_end, sums);
+    loops.write_blocks(local_gradients, operands, loop_end, sums);
   } else {
-    loops.compute_block(g, operands, 0, elements_per_block, false, first_block);
+    loops.compute_block(local_gradients, operands, 0, elements_per_block, false, first_block);
     for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j) {
-      if (!g[j].data) continue;
-      if (g[j].is_single_element) sums[j][0] = sums[j][0] + first_block[j].summand;
-      else write_masked_gradient_block(g[j], 0, elements_per_block, first_block[j], mask_from_lane(0));
+      if (!local_gradients[j].data) continue;
+      if (local_gradients[j].is_single_element) sums[j][0] = sums[j][0] + first_block[j].summand;
+      else write_masked_gradient_block(local_gradients[j], 0, elements_per_block, first_block[j], mask_from_lane(0));
     }
   }
   for (size_t j = loops.first_gradient; j < loops.gradients_end; ++j) {
-    if (!g[j].data) continue;
-    if (g[j].is_single_element) write_summed_gradient<E>(g[j], sums[j], elements_per_step);
+    if (!local_gradients[j].data) continue;
+    if (local_gradients[j].is_single_element) write_summed_gradient<E>(local_gradients[j], sums[j], elements_per_step);
     else
       for (size_t k = 0; k < blocks_per_step; ++k)
-        write_masked_gradient_block(g[j], tail_begin + 8 * k, elements_per_block, tail[k][j], new_mask[k]);
+        write_masked_gradient_block(local_gradients[j], last_step_begin + 8 * k, elements_per_block, last_blocks[k][j],
+                                    unwritten_lanes[k]);
   }
 }
 

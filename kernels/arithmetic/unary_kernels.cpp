@@ -65,8 +65,8 @@ struct recip_op {
   static constexpr uint32_t code = VELTArithmeticRecip;
   static float apply_single(float x) { return 1.0f / x; }
   static lanes apply(lanes x) {
-    const lanes r = lanes(1.0f) / (x + lanes(0.0f));
-    return r | ((r == lanes(0.0f)) & lanes(quiet_nan));
+    const lanes inverse = lanes(1.0f) / (x + lanes(0.0f));
+    return inverse | ((inverse == lanes(0.0f)) & lanes(quiet_nan));
   }
 };
 struct square_op {
@@ -115,15 +115,14 @@ struct exp2_int_op {
   static constexpr uint32_t code = VELTArithmeticExp2;
   static int_lanes apply(int_lanes x) {
     const int_lanes power = truncate_to_int(power_of_two(to_lanes(min(max(x, int_lanes(-1)), int_lanes(31)))));
-    return power ^ (x > int_lanes(30));             // The conversion returns -2^31 for 2^31. Flipping all bits makes it
-                                                    // 2^31 - 1.
+    return power ^ (x > int_lanes(30));             // 2^31 was converted to -2^31. Flipping all bits makes it 2^31 - 1.
   }
 };
 struct abs_int_op {
   static constexpr uint32_t code = VELTArithmeticAbs;
   static int_lanes apply(int_lanes x) {
-    const int_lanes negative = shift_right(x, 31);
-    return (x ^ negative) - negative;
+    const int_lanes sign_mask = shift_right(x, 31);
+    return (x ^ sign_mask) - sign_mask;
   }
 };
 struct sign_int_op {

@@ -106,7 +106,7 @@ template <class E> size_t compute_exponentials(const score_matrix& matrix, float
       for_each_score_block(chunk, query, [&, max_score = factors[query]](float* x, size_t, size_t n) {
         row.add_exponentials(x, contiguous<f32>{x}, max_score, n);
       });
-      sum = row.add_to_sum(sum);
+      sum = row.add_total_to(sum);
     }
     empty_queries += sum == 0;
     factors[query] = sum == 0 ? 1 : 1 / sum;

@@ -7,7 +7,7 @@
 namespace velt {
 namespace {
 
-constexpr size_t chunk_size = 512;       // elements that are converted at a time, if a buffer is needed
+constexpr size_t chunk_size = 512;       // number of elements per chunk, if conversions need an intermediate buffer
 
 const conversion_kernels& get_conversion_kernels() { return for_this_processor(conversion_kernel_table); }
 
@@ -33,15 +33,15 @@ int convert_elements(size_t n, VELTDataType source_type, const void* source,
 int convert_values(size_t n, VELTDataType source_type, const void* source, quantization source_quantization,
                    VELTDataType destination_type, void* destination, quantization destination_quantization) {
   const element_conversion dequantize(source_type, VELTDataTypeFloat32, {.source_quantization = source_quantization});
-  const element_conversion convert_fp32(VELTDataTypeFloat32, destination_type);
-  if (!dequantize || !convert_fp32) return -1;
+  const element_conversion from_fp32(VELTDataTypeFloat32, destination_type);
+  if (!dequantize || !from_fp32) return -1;
   if (destination_type == VELTDataTypeFloat32) return dequantize.convert(n, source, destination), 0;
   const convert_kernel quantize = get_conversion_kernels().quantize[whole_byte_types::index_of(destination_type)];
-  float values[chunk_size];
+  float fp32_values[chunk_size];
   for (size_t i = 0; i < n; i += chunk_size) {
     const size_t count = std::min(chunk_size, n - i);
-    dequantize.convert(count, static_cast<const std::byte*>(source) + i * dequantize.source_size(), values);
-    quantize(static_cast<std::byte*>(destination) + i * convert_fp32.destination_size(), values, count,
+    dequantize.convert(count, static_cast<const std::byte*>(source) + i * dequantize.source_size(), fp32_values);
+    quantize(static_cast<std::byte*>(destination) + i * from_fp32.destination_size(), fp32_values, count,
              destination_quantization);
   }
   return 0;
@@ -55,28 +55,28 @@ element_conversion::element_conversion(VELTDataType source_type, VELTDataType de
   const size_t source_index = whole_byte_types::index_of(source_type),
                destination_index = whole_byte_types::index_of(destination_type);
   if (source_index == whole_byte_types::size || destination_index == whole_byte_types::size) return;
-  convert_ = get_conversion_kernels().convert[source_index][destination_index];
+  convert_kernel_ = get_conversion_kernels().convert[source_index][destination_index];
   if (options.factor == 1 && !options.accumulate && !options.adds_zero) return;
-  scaled_copy_ = get_conversion_kernels().scaled_copy[destination_index];
+  scale_kernel_ = get_conversion_kernels().scale[destination_index];
   factor_ = convert_factor(destination_type, options.factor);
   if (options.adds_zero) factor_.addend = 0;
 }
 
 void element_conversion::convert(size_t n, const void* source, void* destination) const {
-  if (!scaled_copy_) return convert_(destination, source, n, source_quantization_);
-  if (has_same_type_) return scaled_copy_(destination, source, n, factor_, accumulate_, round_product_);
-  alignas(64) std::byte values[chunk_size * sizeof(uint64_t)];
+  if (!scale_kernel_) return convert_kernel_(destination, source, n, source_quantization_);
+  if (has_same_type_) return scale_kernel_(destination, source, n, factor_, accumulate_, round_product_);
+  alignas(64) std::byte converted[chunk_size * sizeof(uint64_t)];
   for (size_t i = 0; i < n; i += chunk_size) {
     const size_t count = std::min(chunk_size, n - i);
-    convert_(values, static_cast<const std::byte*>(source) + i * source_size_, count, source_quantization_);
-    scaled_copy_(static_cast<std::byte*>(destination) + i * destination_size_, values, count, factor_, accumulate_,
-                 round_product_);
+    convert_kernel_(converted, static_cast<const std::byte*>(source) + i * source_size_, count, source_quantization_);
+    scale_kernel_(static_cast<std::byte*>(destination) + i * destination_size_, converted, count, factor_, accumulate_,
+                  round_product_);
   }
 }
 
 // Converts and transposes in blocks, so that whole cache lines of the source are read and long runs are written. Blocks
-// are first transposed to a buffer, and then converted. With at most four source rows, such as the channels of pixels,
-// the source rows are first converted, and then transposed.
+// are first transposed to a buffer, and then converted. With at most four source rows, such as the channels of an
+// image, rows are first converted, and then transposed.
 void element_conversion::convert_transposed(size_t width, size_t height, const void* source, size_t source_stride,
                                             void* destination, size_t destination_stride, bool streaming) const {
   if (is_plain_copy())
@@ -89,28 +89,31 @@ void element_conversion::convert_transposed(size_t width, size_t height, const v
   const auto destination_ptr = [&](size_t x, size_t y) {
     return static_cast<std::byte*>(destination) + (x * destination_stride + y) * destination_size_;
   };
-  const auto block_length = [](size_t rows, size_t element_size) {
+  const auto max_buffer_row_length = [](size_t rows, size_t element_size) {
     return buffer_size / rows / element_size / cache_line * cache_line;
   };
   if (height <= max_short_rows && !accumulate_) {
-    const size_t length = block_length(max_short_rows, destination_size_);
-    for (size_t x = 0; x < width; x += length) {
-      const size_t w = std::min(length, width - x);
-      for (size_t y = 0; y < height; ++y) convert(w, source_ptr(x, y), buffer + y * length * destination_size_);
-      transpose_2d(destination_size_, w, height, buffer, length, destination_ptr(x, 0), destination_stride);
+    const size_t buffer_stride = max_buffer_row_length(max_short_rows, destination_size_);
+    for (size_t x = 0; x < width; x += buffer_stride) {
+      const size_t column_count = std::min(buffer_stride, width - x);
+      for (size_t y = 0; y < height; ++y)
+        convert(column_count, source_ptr(x, y), buffer + y * buffer_stride * destination_size_);
+      transpose_2d(destination_size_, column_count, height, buffer, buffer_stride, destination_ptr(x, 0),
+                   destination_stride);
     }
     return;
   }
   const size_t block_width = std::clamp<size_t>(width, 1, cache_line / source_size_),
-               length = block_length(block_width, source_size_);
-  for (size_t y = 0; y < height; y += length)
+               buffer_stride = max_buffer_row_length(block_width, source_size_);
+  for (size_t y = 0; y < height; y += buffer_stride)
     for (size_t x = 0; x < width; x += block_width) {
-      const size_t w = std::min(block_width, width - x), h = std::min(length, height - y);
-      for (size_t i = 0; i < h && x + w < width; ++i)        // Prefetches the next block of each row, because the
-                                                             // hardware prefetcher doesn't detect large strides.
+      const size_t column_count = std::min(block_width, width - x), row_count = std::min(buffer_stride, height - y);
+      // Prefetches the next block of each row, because the hardware prefetcher doesn't detect large strides.
+      for (size_t i = 0; i < row_count && x + column_count < width; ++i)
         __builtin_prefetch(source_ptr(x, y + i) + cache_line);
-      transpose_2d(source_size_, w, h, source_ptr(x, y), source_stride, buffer, length);
-      for (size_t i = 0; i < w; ++i) convert(h, buffer + i * length * source_size_, destination_ptr(x + i, y));
+      transpose_2d(source_size_, column_count, row_count, source_ptr(x, y), source_stride, buffer, buffer_stride);
+      for (size_t i = 0; i < column_count; ++i)
+        convert(row_count, buffer + i * buffer_stride * source_size_, destination_ptr(x + i, y));
     }
 }
 

@@ -30,20 +30,18 @@ int convert_values(size_t n, VELTDataType source_type, const void* source, quant
 // destination type, and each product and sum is rounded to this type. For booleans, the product is AND and the sum is
 // OR.
 struct copy_options {
-  quantization source_quantization;  // used if the source or the destination is floating-point, and the other one an
-                                     // integer
+  quantization source_quantization;  // used if one of the types is floating-point, and the other one an integer
   float factor = 1;
   bool accumulate = false;
-  bool round_product = false; // for fp16 with `accumulate`: rounds the product to fp16 before the addition, too
+  bool round_product = false; // for fp16 with `accumulate`: also rounds the product to fp16 before the addition
   bool adds_zero = false;     // adds 0 to each product, so that no result is -0
 };
 
-// The factor in the forms that kernels need. Without `accumulate`, kernels add `addend` to each product: -0 changes
-// nothing.
+// The factor of `copy_options` in the forms that kernels need. Without `accumulate`, kernels add `addend` to each
+// product: -0 changes nothing.
 struct copy_factor { float as_float = 1; uint64_t as_integer = 1; float addend = -0.0f; };
 using convert_kernel = void (*)(void* out, const void* in, size_t n, quantization);
-using scaled_copy_kernel = void (*)(void* out, const void* in, size_t n, copy_factor, bool accumulate,
-                                    bool round_product);
+using scale_kernel = void (*)(void* out, const void* in, size_t n, copy_factor, bool accumulate, bool round_product);
 
 // A conversion between two types, whose kernels are selected once and used for many runs. Source and destination must
 // not overlap, except that `convert` works in place if both types are equal.
@@ -54,7 +52,7 @@ class element_conversion {
   // Selects the kernels. If `convert_elements` doesn't support one of the types, the conversion is empty: operator bool
   // returns false, and the conversion must not be used.
   element_conversion(VELTDataType source_type, VELTDataType destination_type, const copy_options& options = {});
-  explicit operator bool() const { return convert_ != nullptr; }
+  explicit operator bool() const { return convert_kernel_ != nullptr; }
 
   // Converts n contiguous elements, with the options of the constructor.
   void convert(size_t n, const void* source, void* destination) const;
@@ -66,12 +64,12 @@ class element_conversion {
 
   size_t source_size() const { return source_size_; }
   size_t destination_size() const { return destination_size_; }
-  bool is_plain_copy() const { return has_same_type_ && !scaled_copy_; }  // whether elements are copied bit by bit
+  bool is_plain_copy() const { return has_same_type_ && !scale_kernel_; }  // whether elements are copied bit by bit
   bool accumulates() const { return accumulate_; }
 
  private:
-  convert_kernel convert_ = nullptr;
-  scaled_copy_kernel scaled_copy_ = nullptr;  // null if there is no factor and nothing to add
+  convert_kernel convert_kernel_ = nullptr;
+  scale_kernel scale_kernel_ = nullptr;       // null if there is no factor and nothing to add
   size_t source_size_ = 0, destination_size_ = 0;
   bool has_same_type_ = true, accumulate_ = false, round_product_ = false;
   quantization source_quantization_;

@@ -26,23 +26,24 @@ template <class T> lanes to_fp32_lanes(const long_lanes& x) {
   return lanes::load(floats);
 }
 
-// Returns lanes from which `integers<D>::store` stores the right result, for all integer types D of the same size.
-template <class S, class D> auto to_integer_lanes(int_lanes x) {
-  if constexpr (is_boolean<S>) x = x & int_lanes(1);
-  if constexpr (sizeof(D) < 8) return x;
-  else if constexpr (std::is_same_v<S, uint32_t>) return zero_extend(x);
+// Returns lanes that `integers<D>::store` truncates to the right result, for all integer types D with the size of
+// `Destination`.
+template <class Source, class Destination> auto to_integer_lanes(int_lanes x) {
+  if constexpr (is_boolean<Source>) x = x & int_lanes(1);
+  if constexpr (sizeof(Destination) < 8) return x;
+  else if constexpr (std::is_same_v<Source, uint32_t>) return zero_extend(x);
   else return sign_extend(x);
 }
 template <class, class> int_lanes to_integer_lanes(const long_lanes& x) { return lower_32_bits(x); }
-template <class, class D> auto to_integer_lanes(lanes x) {
-  if constexpr (sizeof(D) <= 2 || std::is_same_v<D, int32_t>) {
+template <class, class Destination> auto to_integer_lanes(lanes x) {
+  if constexpr (sizeof(Destination) <= 2 || std::is_same_v<Destination, int32_t>) {
     return truncate_to_int(x);
   } else {
     float floats[8];
-    D ints[8];
+    Destination ints[8];
     x.store(floats);
-    for (int i = 0; i < 8; ++i) ints[i] = truncate_to<D>(floats[i]);
-    return integers<D>::load(ints);
+    for (int i = 0; i < 8; ++i) ints[i] = truncate_to<Destination>(floats[i]);
+    return integers<Destination>::load(ints);
   }
 }
 
@@ -52,120 +53,127 @@ int_lanes nonzero_mask(const long_lanes& x) { return is_zero(x) ^ int_lanes(-1);
 
 // --- Conversions -----------------------------------------------------------------------------------------------------
 
-template <class S, class D>
+template <class Source, class Destination>
 void convert(void* destination, const void* source, size_t n, quantization source_quantization) {
-  D* const out = static_cast<D*>(destination);
-  const S* const in = static_cast<const S*>(source);
-  constexpr bool is_scaled = is_floating<D> && std::is_integral_v<S>;
-  if constexpr (is_floating<D> && (is_floating<S> || (std::is_integral_v<S> && sizeof(S) <= 2))) {
-    using element = std::conditional_t<is_floating<S>, policy<S>, integers_as_floats<S>>;
+  Destination* const out = static_cast<Destination*>(destination);
+  const Source* const in = static_cast<const Source*>(source);
+  constexpr bool dequantizes = is_floating<Destination> && std::is_integral_v<Source>;
+  if constexpr (is_floating<Destination> &&
+                (is_floating<Source> || (std::is_integral_v<Source> && sizeof(Source) <= 2))) {
+    using element = std::conditional_t<is_floating<Source>, policy<Source>, integers_as_floats<Source>>;
     const auto apply_scale = [=]<class V>(const V& x) {
-      if constexpr (is_scaled) return x * V(source_quantization.scale) + V(source_quantization.bias);
+      if constexpr (dequantizes) return x * V(source_quantization.scale) + V(source_quantization.bias);
       else return x;
     };
     const size_t full_blocks_length = n / 16 * 16;
-    transform_full_blocks<twice<lanes>, policy<D>>(out, full_blocks_length, apply_scale, contiguous<element>{in});
-    return transform_blocks<policy<D>>(out + full_blocks_length, n - full_blocks_length, apply_scale,
-                                       contiguous<element>{in + full_blocks_length});
+    transform_full_blocks<twice<lanes>, policy<Destination>>(out, full_blocks_length, apply_scale,
+                                                             contiguous<element>{in});
+    return transform_blocks<policy<Destination>>(out + full_blocks_length, n - full_blocks_length, apply_scale,
+                                                 contiguous<element>{in + full_blocks_length});
   }
   const lanes scale(source_quantization.scale), bias(source_quantization.bias);
-  transform_blocks<policy<D>>(out, n, [=](const auto& x) {
-    if constexpr (is_boolean<D>) return nonzero_mask(x);
-    else if constexpr (std::is_integral_v<D> && is_floating<S>) return to_integer_lanes<S, D>(x * scale + bias);
-    else if constexpr (std::is_integral_v<D>) return to_integer_lanes<S, D>(x);
-    else if constexpr (is_scaled) return to_fp32_lanes<S>(x) * scale + bias;
-    else return to_fp32_lanes<S>(x);
-  }, contiguous<policy<S>>{in});
+  transform_blocks<policy<Destination>>(out, n, [=](const auto& x) {
+    if constexpr (is_boolean<Destination>) return nonzero_mask(x);
+    else if constexpr (std::is_integral_v<Destination> && is_floating<Source>)
+      return to_integer_lanes<Source, Destination>(x * scale + bias);
+    else if constexpr (std::is_integral_v<Destination>) return to_integer_lanes<Source, Destination>(x);
+    else if constexpr (dequantizes) return to_fp32_lanes<Source>(x) * scale + bias;
+    else return to_fp32_lanes<Source>(x);
+  }, contiguous<policy<Source>>{in});
 }
 
 template <size_t Size> void copy_bytes(void* destination, const void* source, size_t n, quantization) {
-  // Uses memmove instead of memcpy, because operands can overlap in malformed graphs.
+  // memmove instead of memcpy, because operands can overlap in malformed graphs
   if (destination != source && n != 0) std::memmove(destination, source, n * Size);
 }
 
-// Returns the kernel that converts S to D. Pairs of types whose results have the same bits share a kernel:
+// Returns the kernel that converts `Source` to `Destination`. Pairs of types whose results have the same bits share a
+// kernel:
 // - A signed destination uses the kernel of the unsigned type if the destination has up to 16 bits or the source is an
 //   integer.
 // - A signed source uses the kernel of the unsigned type if the destination is a smaller integer.
-template <class S, class D> constexpr convert_kernel get_convert_kernel() {
-  constexpr bool is_integer_to_integer = !is_floating<S> && std::is_integral_v<D>;
-  if constexpr (std::is_same_v<S, D> || (is_integer_to_integer && sizeof(S) == sizeof(D))) return copy_bytes<sizeof(S)>;
-  else if constexpr (std::is_signed_v<D> && std::is_integral_v<D> && (is_integer_to_integer || sizeof(D) <= 2))
-    return get_convert_kernel<S, std::make_unsigned_t<D>>();
-  else if constexpr (is_integer_to_integer && std::is_signed_v<S> && sizeof(S) > sizeof(D))
-    return get_convert_kernel<std::make_unsigned_t<S>, D>();
-  else return convert<S, D>;
+template <class Source, class Destination> constexpr convert_kernel get_convert_kernel() {
+  constexpr bool is_integer_to_integer = !is_floating<Source> && std::is_integral_v<Destination>;
+  if constexpr (std::is_same_v<Source, Destination> || (is_integer_to_integer && sizeof(Source) == sizeof(Destination)))
+    return copy_bytes<sizeof(Source)>;
+  else if constexpr (std::is_signed_v<Destination> && std::is_integral_v<Destination> &&
+                     (is_integer_to_integer || sizeof(Destination) <= 2))
+    return get_convert_kernel<Source, std::make_unsigned_t<Destination>>();
+  else if constexpr (is_integer_to_integer && std::is_signed_v<Source> && sizeof(Source) > sizeof(Destination))
+    return get_convert_kernel<std::make_unsigned_t<Source>, Destination>();
+  else return convert<Source, Destination>;
 }
 
 // --- Quantization: values are rounded and saturated ------------------------------------------------------------------
 
-template <class D>
+template <class Destination>
 void quantize(void* destination, const void* source, size_t n, quantization destination_quantization) {
   const float* const x = static_cast<const float*>(source);
-  D* const out = static_cast<D*>(destination);
-  if constexpr (!std::is_integral_v<D>) {
-    convert<float, D>(destination, source, n, {});
-  } else if constexpr (sizeof(D) <= 2) {
-    constexpr float lowest = std::numeric_limits<D>::min(), highest = std::numeric_limits<D>::max();
+  Destination* const out = static_cast<Destination*>(destination);
+  if constexpr (!std::is_integral_v<Destination>) {
+    convert<float, Destination>(destination, source, n, {});
+  } else if constexpr (sizeof(Destination) <= 2) {
+    constexpr float lowest = std::numeric_limits<Destination>::min(), highest = std::numeric_limits<Destination>::max();
     const lanes scale(destination_quantization.scale), bias(destination_quantization.bias);
-    transform_blocks<integers<D>>(out, n, [=](lanes v) {
-      const lanes q = (v - bias) / scale;
-      return round_to_int(and_not(is_nan(q), min(max(q, lanes(lowest)), lanes(highest))));
+    transform_blocks<integers<Destination>>(out, n, [=](lanes x) {
+      const lanes quantized = (x - bias) / scale;
+      return round_to_int(and_not(is_nan(quantized), min(max(quantized, lanes(lowest)), lanes(highest))));
     }, contiguous<f32>{x});
   } else {
     for (size_t i = 0; i < n; ++i)
-      out[i] = round_to<D>((x[i] - destination_quantization.bias) / destination_quantization.scale);
+      out[i] = round_to<Destination>((x[i] - destination_quantization.bias) / destination_quantization.scale);
   }
 }
 
 // --- Factor and sum --------------------------------------------------------------------------------------------------
 
-template <class D>
+template <class Destination>
 void copy_scaled(void* destination, const void* source, size_t n, copy_factor factor, bool accumulate,
                  bool round_product) {
-  D* const out = static_cast<D*>(destination);
-  const D* const in = static_cast<const D*>(source);
-  if constexpr (is_floating<D>) {
-    using element = policy<D>;
+  Destination* const out = static_cast<Destination*>(destination);
+  const Destination* const in = static_cast<const Destination*>(source);
+  if constexpr (is_floating<Destination>) {
+    using element = policy<Destination>;
     const lanes factor_lanes(factor.as_float), addend(factor.addend);
     const contiguous<element> values{in}, old{out};
-    if (!accumulate) transform_blocks<element>(out, n, [=](lanes v) { return addend + v * factor_lanes; }, values);
-    else if (std::is_same_v<D, half> && !round_product)
-      transform_blocks<element>(out, n, [=](lanes v, lanes o) { return o + v * factor_lanes; }, values, old);
+    if (!accumulate) transform_blocks<element>(out, n, [=](lanes x) { return addend + x * factor_lanes; }, values);
+    else if (std::is_same_v<Destination, half> && !round_product)
+      transform_blocks<element>(out, n, [=](lanes x, lanes old_x) { return old_x + x * factor_lanes; }, values, old);
     else
       transform_blocks<element>(
-          out, n, [=](lanes v, lanes o) { return o + element::round(v * factor_lanes); }, values, old);
-  } else if constexpr (is_boolean<D>) {
+          out, n, [=](lanes x, lanes old_x) { return old_x + element::round(x * factor_lanes); }, values, old);
+  } else if constexpr (is_boolean<Destination>) {
     const uint8_t factor_mask = factor.as_integer != 0, old_value_mask = accumulate ? 0xff : 0;
 #pragma GCC ivdep
     for (size_t i = 0; i < n; ++i) out[i].value = (out[i].value & old_value_mask) | (in[i].value & factor_mask);
   } else {
-    using unsigned_type = std::common_type_t<D, unsigned>;    // unsigned, since `int` could overflow for the product of
-                                                              // two 16-bit integers
-    const unsigned_type integer_factor = static_cast<D>(factor.as_integer),
+    // Unsigned, since the product of two 16-bit integers could overflow an `int`.
+    using unsigned_type = std::common_type_t<Destination, unsigned>;
+    const unsigned_type integer_factor = static_cast<Destination>(factor.as_integer),
                         old_value_mask = accumulate ? static_cast<unsigned_type>(-1) : 0;
 #pragma GCC ivdep
-    for (size_t i = 0; i < n; ++i) out[i] = static_cast<D>((out[i] & old_value_mask) + in[i] * integer_factor);
+    for (size_t i = 0; i < n; ++i)
+      out[i] = static_cast<Destination>((out[i] & old_value_mask) + in[i] * integer_factor);
   }
 }
 
-template <class D> constexpr scaled_copy_kernel get_scaled_copy_kernel() {
-  if constexpr (std::is_integral_v<D>) return copy_scaled<std::make_unsigned_t<D>>;
-  else return copy_scaled<D>;
+template <class Destination> constexpr scale_kernel get_scale_kernel() {
+  if constexpr (std::is_integral_v<Destination>) return copy_scaled<std::make_unsigned_t<Destination>>;
+  else return copy_scaled<Destination>;
 }
 
-template <class... T> constexpr conversion_kernels make_table(type_list<T...>) {
+template <class... Type> constexpr conversion_kernels make_table(type_list<Type...>) {
   conversion_kernels table{};
   const auto fill_row = [&]<class S>(std::type_identity<S>, size_t source_index) {
     size_t destination_index = 0;
-    ((table.convert[source_index][destination_index++] = get_convert_kernel<S, T>()), ...);
+    ((table.convert[source_index][destination_index++] = get_convert_kernel<S, Type>()), ...);
   };
   size_t i = 0;
-  (fill_row(std::type_identity<T>{}, i++), ...);
+  (fill_row(std::type_identity<Type>{}, i++), ...);
   i = 0;
-  ((table.quantize[i++] = quantize<T>), ...);
+  ((table.quantize[i++] = quantize<Type>), ...);
   i = 0;
-  ((table.scaled_copy[i++] = get_scaled_copy_kernel<T>()), ...);
+  ((table.scale[i++] = get_scale_kernel<Type>()), ...);
   return table;
 }
 

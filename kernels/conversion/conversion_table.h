@@ -13,7 +13,7 @@ struct conversion_kernels {
   convert_kernel convert[whole_byte_types::size][whole_byte_types::size];   // [source type][destination type]
   // from fp32 to each type, rounded and saturated
   convert_kernel quantize[whole_byte_types::size];
-  scaled_copy_kernel scaled_copy[whole_byte_types::size];
+  scale_kernel scale[whole_byte_types::size];
 };
 
 struct transpose_kernels { transpose_kernel by_size[4]; };  // index: log2 of the element size (1, 2, 4 or 8 bytes)

@@ -14,10 +14,10 @@ quantization quantization_of(const VELTNDArrayDescriptor& descriptor) {
   return {descriptor.data_scale == 0 ? 1 : descriptor.data_scale, descriptor.data_bias};
 }
 
-// Whether elements can be converted without applying scale and bias. This is so for floating-point types, and for
-// integers if source and destination have the same scale and bias and the destination isn't smaller.
-bool keeps_stored_value(const VELTNDArrayDescriptor& source_descriptor,
-                        const VELTNDArrayDescriptor& destination_descriptor) {
+// Whether elements can be converted without dequantizing and quantizing them. This is so for floating-point types, and
+// for integers if source and destination have the same scale and bias and the destination isn't smaller.
+bool can_skip_quantization(const VELTNDArrayDescriptor& source_descriptor,
+                           const VELTNDArrayDescriptor& destination_descriptor) {
   const element_info *source_info = find_element_info(source_descriptor.data_type),
                      *destination_info = find_element_info(destination_descriptor.data_type);
   if (!source_info || !destination_info) return source_descriptor.data_type == destination_descriptor.data_type;
@@ -43,7 +43,7 @@ template <class F> void with_float_type(VELTDataType type, F&& f) {
 }
 
 // Converts a matrix between storage layouts, one block of columns at a time. The offsets of the columns are computed
-// once per block, and the block stays in the caches while it is transposed.
+// once per block. A block stays in the caches while it is transposed.
 template <bool transposed> void convert_layout(size_t columns, size_t rows, const void* source, void* destination,
                                                const StorageInfo& source_storage,
                                                const StorageInfo& destination_storage) {
@@ -53,19 +53,19 @@ template <bool transposed> void convert_layout(size_t columns, size_t rows, cons
     with_float_type(destination_storage.data_type, [&]<class D>(std::type_identity<D>) {
       constexpr size_t block_columns = 64;
       uint64_t source_offsets[block_columns], destination_offsets[block_columns];
-      for (size_t first = 0; first < columns; first += block_columns) {
-        const size_t count = std::min(block_columns, columns - first);
-        for (size_t k = 0; k < count; ++k) {
-          source_offsets[k] = transposed ? row_offset(source_storage, sizeof(S), first + k)
-                                         : column_offset(source_storage, sizeof(S), rows, first + k);
-          destination_offsets[k] = column_offset(destination_storage, sizeof(D), rows, first + k);
+      for (size_t first_column = 0; first_column < columns; first_column += block_columns) {
+        const size_t column_count = std::min(block_columns, columns - first_column);
+        for (size_t k = 0; k < column_count; ++k) {
+          source_offsets[k] = transposed ? row_offset(source_storage, sizeof(S), first_column + k)
+                                         : column_offset(source_storage, sizeof(S), rows, first_column + k);
+          destination_offsets[k] = column_offset(destination_storage, sizeof(D), rows, first_column + k);
         }
-        for (size_t r = 0; r < rows; ++r) {
+        for (size_t row = 0; row < rows; ++row) {
           const std::byte* const source_row =
-              source_bytes + (transposed ? column_offset(source_storage, sizeof(S), columns, r)
-                                         : row_offset(source_storage, sizeof(S), r));
-          std::byte* const destination_row = destination_bytes + row_offset(destination_storage, sizeof(D), r);
-          for (size_t k = 0; k < count; ++k) {
+              source_bytes + (transposed ? column_offset(source_storage, sizeof(S), columns, row)
+                                         : row_offset(source_storage, sizeof(S), row));
+          std::byte* const destination_row = destination_bytes + row_offset(destination_storage, sizeof(D), row);
+          for (size_t k = 0; k < column_count; ++k) {
             S element;
             std::memcpy(&element, source_row + source_offsets[k], sizeof element);
             const D converted = from_float<D>(to_float(element));
@@ -104,13 +104,13 @@ void write_bits(uint8_t* data, size_t bit_offset, unsigned width, uint64_t value
 int convert_descriptor_elements(void* destination, const VELTNDArrayDescriptor& destination_descriptor,
                                 const void* source, const VELTNDArrayDescriptor& source_descriptor, size_t count) {
   const VELTDataType source_type = source_descriptor.data_type, destination_type = destination_descriptor.data_type;
-  const bool keeps_value = keeps_stored_value(source_descriptor, destination_descriptor);
-  if (keeps_value && source_type == destination_type) {
+  const bool skips_quantization = can_skip_quantization(source_descriptor, destination_descriptor);
+  if (skips_quantization && source_type == destination_type) {
     if (destination != source && count > 0)
       std::memmove(destination, source, packed_bytes(source_type, count).value_or(0));
     return 0;
   }
-  if (keeps_value && convert_elements(count, source_type, source, destination_type, destination) == 0) return 0;
+  if (skips_quantization && convert_elements(count, source_type, source, destination_type, destination) == 0) return 0;
   const int result = convert_values(count, source_type, source, quantization_of(source_descriptor), destination_type,
                                     destination, quantization_of(destination_descriptor));
   if (result == 0) return 0;

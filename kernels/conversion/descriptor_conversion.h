@@ -20,8 +20,8 @@ inline VELTNDArrayDescriptor type_descriptor(VELTDataType type) {
 // tables are used.
 // - Between floating-point types, and from an integer to a larger one with the same scale and bias, the stored numbers
 //   are converted.
-// - Otherwise, integers become floats through scale and bias, and all other types go through `ndarray_get_float` and
-//   `ndarray_set_float`.
+// - Otherwise, integers are dequantized and quantized with scale and bias, and elements of all other types are
+//   converted by `ndarray_get_float` and `ndarray_set_float`.
 int convert_descriptor_elements(void* destination, const VELTNDArrayDescriptor& destination_descriptor,
                                 const void* source, const VELTNDArrayDescriptor& source_descriptor, size_t count);
 

@@ -1,5 +1,5 @@
-// Folds the elements of each group into an accumulator. This is the first half of a reduction; the second half applies
-// the epilogue, such as a square root, and stores the results.
+// Folds the elements of each group into an accumulator: the first half of a reduction. The second half, in
+// reduction.cpp, applies the epilogue, such as a square root, and stores the results.
 #pragma once
 
 #include "foundation/precise_sums.h"
@@ -19,13 +19,13 @@ struct group_accumulators {
   template <class T> T* values_as() { return reinterpret_cast<T*>(values); }
 };
 
-// Up to `max_groups` groups at a constant distance. `offset` and `stride` are in elements, for the input, the output
-// and the weights. With several batch items, each item has count / batch_count adjacent groups, and the results of all
-// items are adjacent.
+// Up to `max_groups` groups with a constant stride. `offset` and `stride` have an entry for the input, the output and
+// the weights, in elements. With several batch items, each item has count / batch_count adjacent groups, and the
+// results of all items are contiguous.
 struct strided_groups {
   std::array<ptrdiff_t, 3> offset, stride;
   size_t count, batch_count = 1;
-  ptrdiff_t batch_stride = 0;              // distance of batch items in the input, in elements
+  ptrdiff_t batch_stride = 0;              // stride of the batch items in the input, in elements
 };
 
 class group_fold {
@@ -33,77 +33,75 @@ class group_fold {
   group_fold(const reduction& args, const reduction_plan& plan);
 
   const reduction_plan& plan() const { return plan_; }
-  size_t member_count() const { return member_count_; }  // number of elements in each group
+  size_t group_size() const { return group_size_; }      // number of elements in each group
   bool is_weighted() const { return is_weighted_; }    // false for booleans, which have no weights
-  // Returns how many groups can be folded in the time of one group: column kernels fold eight in parallel.
-  size_t groups_per_pass(reduction_step step) const { return can_use_row_kernels(step) ? 1 : 8; }
-  reduction_state get_accumulator_type(reduction_step step) const {
-    return select_accumulator_type(step, static_cast<reduction_element>(element_index_));
+  // Returns how many groups take as long as a single group: column kernels fold eight in parallel.
+  size_t groups_per_pass(reduction_op op) const { return can_use_row_kernels(op) ? 1 : 8; }
+  reduction_state get_accumulator_type(reduction_op op) const {
+    return select_accumulator_type(op, static_cast<reduction_element_type>(element_type_index_));
   }
 
-  // Folds all members of the groups into accumulators, which are first set to the initial value of `step`. `shifts` are
-  // subtracted from elements before the exponential, one for each group. Eight more floats after the shifts must be
-  // readable.
-  void fold_groups(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
-                   const float* shifts = nullptr) const;
+  // Folds all elements of the groups into accumulators, which are first set to the initial value of `op`. `exp_shifts`
+  // has a value for each group that is subtracted from its elements before the exponential. Eight more floats after
+  // these values must be readable.
+  void fold_groups(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
+                   const float* exp_shifts = nullptr) const;
 
   // Whether the groups are adjacent rows of up to `max_short_row_elements` contiguous elements.
   bool has_short_rows(const strided_groups& groups) const;
   // Reduces groups that are short rows (see `has_short_rows`), applies the scale or the square root that `args`
   // describes, and writes fp32 results. Indices are written as fp32, too. Returns false and writes nothing if the
-  // groups aren't short rows, the elements aren't floating-point, or `step` has no kernel for short rows.
-  bool reduce_short_rows(float* results, const strided_groups& groups, reduction_step step, short_row_args args) const;
+  // groups aren't short rows, the elements aren't floating-point, or `op` has no kernel for short rows.
+  bool reduce_short_rows(float* results, const strided_groups& groups, reduction_op op, short_row_args args) const;
 
  private:
-  using tile = float[64 * 8];              // eight groups: element [member * 8 + group] in fp32 or int32
+  using tile = float[64 * 8];              // elements of eight groups, in fp32 or int32: [element][group]
 
-  group_fold(const reduction& args, const reduction_plan& plan, reduction_element element);
+  group_fold(const reduction& args, const reduction_plan& plan, reduction_element_type element_type);
 
-  double initial_value(reduction_step step) const;
-  void initialize_accumulators(group_accumulators& accumulators, reduction_step step, size_t count) const;
-  bool can_use_row_kernels(reduction_step step) const;
+  double initial_value(reduction_op op) const;
+  void initialize_accumulators(group_accumulators& accumulators, reduction_op op, size_t count) const;
+  bool can_use_row_kernels(reduction_op op) const;
   bool are_unweighted_columns(const strided_groups& groups) const;
-  // Whether to sum each row in the order of `row_sum`, as graphs do.
-  bool uses_graph_row_sums(reduction_step step, const strided_groups& groups) const;
-  void fold_single_group_in_parallel(group_accumulators& accumulators, const strided_groups& group, reduction_step step,
-                                     const float* shifts) const;
-  void fold_members(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
-                    const float* shifts, range members) const;
-  void sum_members(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
-                   const float* shifts, range members) const;
+  // Whether to sum each row of contiguous elements in the order of `row_sum` (kernels/simd/row_sum.h).
+  bool uses_graph_row_sums(reduction_op op, const strided_groups& groups) const;
+  void fold_single_group_in_parallel(group_accumulators& accumulators, const strided_groups& group, reduction_op op,
+                                     const float* exp_shifts) const;
+  void fold_element_range(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
+                          const float* exp_shifts, range element_range) const;
+  void sum_in_fp32(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
+                   const float* exp_shifts, range element_range) const;
   template <class F>
-  void replace_with_precise_sums(float* sums, const strided_groups& groups, reduction_step step, const float* shifts,
-                                 range members, const F& needs_precise_sum) const;
-  void call_fold_kernels(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
-                         const float* shifts, range members) const;
+  void replace_with_precise_sums(float* sums, const strided_groups& groups, reduction_op op, const float* exp_shifts,
+                                 range element_range, const F& needs_precise_sum) const;
+  void call_fold_kernels(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
+                         const float* exp_shifts, range element_range) const;
   VELTDataType compute_type() const;
   // Returns the kernel that folds columns of type compute_type().
-  reduction_fold_kernels::fold_columns get_column_kernel(reduction_step step) const;
-  void fold_weighted_columns(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
-                             fold_args args, range members) const;
+  reduction_fold_kernels::fold_columns get_column_kernel(reduction_op op) const;
+  void fold_weighted_columns(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
+                             fold_args args, range element_range) const;
   template <class F> void for_each_short_row_chunk(const strided_groups& groups, size_t max_rows, F&& f) const;
-  void fold_short_rows(group_accumulators& accumulators, const strided_groups& groups, reduction_step step,
+  void fold_short_rows(group_accumulators& accumulators, const strided_groups& groups, reduction_op op,
                        fold_args args) const;
-  void fold_tiles(group_accumulators& accumulators, const strided_groups& groups, reduction_step step, fold_args args,
-                  range members) const;
-  void load_transposed_tile(tile& out, size_t operand, const strided_groups& groups, size_t group, ptrdiff_t member,
-                            size_t count) const;
-  // Computes `count` rows of `width` products. `out` may alias `elements`. Counts the nonzero weights of each column if
-  // the function is a mean over these.
+  void fold_tiles(group_accumulators& accumulators, const strided_groups& groups, reduction_op op, fold_args args,
+                  range element_range) const;
+  void load_transposed_tile(tile& out, size_t operand, const strided_groups& groups, size_t first_group,
+                            ptrdiff_t element_offset, size_t elements_per_group) const;
+  // Computes `rows` * `columns` products. `out` may alias `elements`. If the function is a mean over elements with
+  // nonzero weights, adds the number of nonzero weights in each column to `nonzero_counts`.
   void multiply_by_weights(float* out, const float* elements, const float* weights, uint64_t* nonzero_counts,
-                           size_t width, size_t count) const;
-  ptrdiff_t member_stride(size_t operand) const {
-    return plan_.members.rank ? plan_.members.stride[operand][0] : 0;
-  }
+                           size_t columns, size_t rows) const;
+  ptrdiff_t element_stride(size_t operand) const { return plan_.members.rank ? plan_.members.stride[operand][0] : 0; }
 
   const reduction& args_;
   const VELTDataType type_;
-  const size_t element_index_;             // element type, as an index of the kernel tables
+  const size_t element_type_index_;        // element type, as an index of the kernel tables
   const bool is_weighted_;
   const reduction_fold_kernels& kernels_;
   const reduction_plan& plan_;
-  const size_t member_count_;
-  const bool has_short_rows_;              // each group has few members, and they are contiguous
+  const size_t group_size_;
+  const bool has_short_rows_;              // whether each group has few elements, and they are contiguous
 };
 
 }  // namespace velt

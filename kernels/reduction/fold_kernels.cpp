@@ -1,5 +1,5 @@
 #include "kernels/reduction/kernel_tables.h"
-#include "kernels/reduction/steps.h"
+#include "kernels/reduction/reduction_ops.h"
 #include "kernels/simd/row_sum.h"
 
 #include <bit>
@@ -7,7 +7,7 @@
 namespace velt::VELT_ISA {
 namespace {
 
-using namespace steps;
+using namespace reduction_ops;
 
 // --- Accumulators ----------------------------------------------------------------------------------------------------
 
@@ -32,7 +32,7 @@ template <class V> void transpose_lanes(V (&x)[8]) {
 
 struct boolean_bytes : integers<uint8_t> {};
 template <class E> using loaded_vector = decltype(E::load(nullptr));
-template <class Step, class E> using accumulator_vector = decltype(Step::transform(loaded_vector<E>(), lanes()));
+template <class Op, class E> using accumulator_vector = decltype(Op::transform(loaded_vector<E>(), lanes()));
 
 // Loads the first n elements, and sets the others to 0. Not inlined, because the compiler would duplicate the loops
 // around its branches.
@@ -40,9 +40,10 @@ template <class E> [[gnu::noinline]] loaded_vector<E> load_partial(const typenam
   return E::load(partial_block(x, n).raw);
 }
 
-// Calls fold(column, count, load) for blocks of eight columns and `count` rows, where load(k) loads row k of the block.
-// Blocks have four rows, so that memory is read nearly in order. With up to eight columns, a single block has all rows.
-// Rows are prefetched at least eight rows and 8 KB ahead, since the hardware prefetcher doesn't detect large strides.
+// Splits rows into blocks of eight columns, and calls fold(column, row_count, load) for each block, where load(k)
+// returns row k of the block. Blocks have four rows, so that memory is read nearly in order. With up to eight columns,
+// a single block has all rows. Rows are prefetched at least eight rows and 8 KB ahead, since the hardware prefetcher
+// doesn't detect large strides.
 template <class E, class F>
 void for_each_column_block(const void* in, size_t columns, size_t rows, ptrdiff_t row_stride, F fold) {
   constexpr size_t elements_per_cache_line = 64 / sizeof(typename E::type);
@@ -51,12 +52,12 @@ void for_each_column_block(const void* in, size_t columns, size_t rows, ptrdiff_
   const size_t tail_columns = columns % 8, full_columns = columns - tail_columns;
   const size_t row_bytes = static_cast<size_t>(std::abs(row_stride)) * sizeof(typename E::type),
                prefetch_rows = std::max<size_t>(2 * rows_per_chunk, 0x2000 / std::max<size_t>(row_bytes, 64));
-  // The last columns may be fewer than eight. Loading eight elements is still safe if enough elements of later rows
-  // follow, which is not the case in the last `unpadded_rows` rows.
-  const size_t unpadded_rows = tail_columns == 0 ? 0
-                               : row_stride <= 0 ? rows
-                                                 : (7 - tail_columns + size_t(row_stride)) / size_t(row_stride);
-  for (size_t count; rows != 0; rows -= count, row += static_cast<ptrdiff_t>(count) * row_stride) {
+  // The last block may have fewer than eight columns. Loading eight elements is still safe if enough elements of later
+  // rows follow, which is not the case in the last `partial_load_rows` rows.
+  const size_t partial_load_rows = tail_columns == 0 ? 0
+                                   : row_stride <= 0 ? rows
+                                                     : (7 - tail_columns + size_t(row_stride)) / size_t(row_stride);
+  for (size_t chunk_rows; rows != 0; rows -= chunk_rows, row += static_cast<ptrdiff_t>(chunk_rows) * row_stride) {
     const auto element_address = [=](size_t column, size_t k) {
       return row + column + static_cast<ptrdiff_t>(k) * row_stride;
     };
@@ -64,116 +65,115 @@ void for_each_column_block(const void* in, size_t columns, size_t rows, ptrdiff_
       return [=](size_t k) { return E::load(element_address(column, k)); };
     };
     const bool is_chunked = columns > 8 && rows >= rows_per_chunk;
-    count = is_chunked ? rows_per_chunk : rows;
-    const size_t padded_rows = rows - std::min(rows, unpadded_rows),
-                 readable_columns = count <= padded_rows ? columns : full_columns;
-    for (size_t c = 0; is_chunked && c < readable_columns; c += 8) {
+    chunk_rows = is_chunked ? rows_per_chunk : rows;
+    const size_t full_load_rows = rows - std::min(rows, partial_load_rows),
+                 full_load_columns = chunk_rows <= full_load_rows ? columns : full_columns;
+    for (size_t c = 0; is_chunked && c < full_load_columns; c += 8) {
       for (size_t k = 0; c % elements_per_cache_line == 0 && k < rows_per_chunk; ++k)
         __builtin_prefetch(element_address(c, k + prefetch_rows));
       fold(c, rows_per_chunk, make_loader(c));
     }
-    for (size_t c = 0; !is_chunked && c < readable_columns; c += 8) fold(c, count, make_loader(c));
-    if (readable_columns < columns)
-      fold(full_columns, count, [=](size_t k) {
-        return k < padded_rows ? E::load(element_address(full_columns, k))
-                               : load_partial<E>(element_address(full_columns, k), tail_columns);
+    for (size_t c = 0; !is_chunked && c < full_load_columns; c += 8) fold(c, chunk_rows, make_loader(c));
+    if (full_load_columns < columns)
+      fold(full_columns, chunk_rows, [=](size_t k) {
+        return k < full_load_rows ? E::load(element_address(full_columns, k))
+                                  : load_partial<E>(element_address(full_columns, k), tail_columns);
       });
   }
 }
 
-// Like `for_each_column_block`, but passes the row, too: fold(column, row, count, load). At least seven readable
-// elements must follow the last column, since eight elements are always loaded.
+// Like `for_each_column_block`, but passes the first row of the block, too: fold(column, first_row, row_count, load).
+// Always loads eight elements, so at least seven readable elements must follow the last column.
 template <class E, class F>
 void for_each_padded_column_block(const typename E::type* in, size_t columns, size_t rows, ptrdiff_t row_stride,
                                   F fold) {
   constexpr size_t rows_per_chunk = 4, prefetch_elements = 0x2000 / sizeof(*in),
                    elements_per_cache_line = 64 / sizeof(*in);
   for (size_t row = 0; row < rows; row += rows_per_chunk, in += rows_per_chunk * row_stride) {
-    const size_t count = std::min(rows_per_chunk, rows - row);
+    const size_t chunk_rows = std::min(rows_per_chunk, rows - row);
     for (size_t c = 0; c < columns; c += 8) {
-      for (size_t k = 0; k < count && c % elements_per_cache_line == 0; ++k)
+      for (size_t k = 0; k < chunk_rows && c % elements_per_cache_line == 0; ++k)
         __builtin_prefetch(in + c + static_cast<ptrdiff_t>(k) * row_stride + prefetch_elements);
-      fold(c, row, count, [=](size_t k) { return E::load(in + c + static_cast<ptrdiff_t>(k) * row_stride); });
+      fold(c, row, chunk_rows, [=](size_t k) { return E::load(in + c + static_cast<ptrdiff_t>(k) * row_stride); });
     }
   }
 }
 
-template <class Step, class E>
+template <class Op, class E>
 void fold_columns(void* accumulators, const void* in, size_t columns, size_t rows, ptrdiff_t row_stride,
                   const fold_args& args);
 
-// Folds the columns of several batch items. Accumulators are stored eight at a time. Values stored after the last
-// column of an item are overwritten by the next item.
-template <class Step, class E>
+// Folds the columns of several batch items. Always stores eight accumulators: those after the last column of an item
+// are overwritten by the next item.
+template <class Op, class E>
 [[gnu::noinline]] void fold_column_batch(void* accumulators, const void* in, size_t columns, size_t rows,
                                          ptrdiff_t row_stride, const fold_args& args) {
-  using V = accumulator_vector<Step, E>;
+  using V = accumulator_vector<Op, E>;
   auto* accumulator = static_cast<scalar<V>*>(accumulators);
-  const V initial = V::load(accumulator);
-  const auto* item = static_cast<const typename E::type*>(in);
-  const auto step_parameter = [&](size_t i, size_t column) -> lanes {
-    return args.shifts ? lanes::load(args.shifts + i * columns + column) : args.epsilon;
+  const V initial_accumulators = V::load(accumulator);
+  const auto* item_elements = static_cast<const typename E::type*>(in);
+  const auto op_parameter = [&](size_t i, size_t column) -> lanes {
+    return args.exp_shifts ? lanes::load(args.exp_shifts + i * columns + column) : args.epsilon;
   };
   size_t i = 0;
   const auto fold_interleaved = [&](auto item_count) {
     V partial[item_count];
-    std::fill_n(partial, item_count, initial);
+    std::fill_n(partial, item_count, initial_accumulators);
     for (size_t k = 0; k < rows; ++k)
       for (size_t j = 0; j < item_count; ++j) {
         const ptrdiff_t offset = static_cast<ptrdiff_t>(j) * args.batch_stride + static_cast<ptrdiff_t>(k) * row_stride;
-        partial[j] = Step::combine(partial[j], Step::transform(E::load(item + offset), step_parameter(i + j, 0)));
+        partial[j] = Op::combine(partial[j], Op::transform(E::load(item_elements + offset), op_parameter(i + j, 0)));
       }
     for (size_t j = 0; j < item_count; ++j, accumulator += columns) store(accumulator, partial[j]);
-    i += item_count, item += static_cast<ptrdiff_t>(item_count) * args.batch_stride;
+    i += item_count, item_elements += static_cast<ptrdiff_t>(item_count) * args.batch_stride;
   };
-  const size_t padded_count = args.padded_batch_count();
+  const size_t padded_items = args.padded_item_count();
   // Interleaving four batch items hides the latency of additions. With few rows, the processor overlaps the items
   // anyway.
-  while (columns <= 8 && rows > 32 && padded_count - i >= 4) fold_interleaved(std::integral_constant<size_t, 4>{});
-  while (columns <= 8 && i < padded_count) fold_interleaved(std::integral_constant<size_t, 1>{});
-  for (; i < padded_count; ++i, item += args.batch_stride, accumulator += columns)
-    for_each_padded_column_block<E>(item, columns, rows, row_stride,
+  while (columns <= 8 && rows > 32 && padded_items - i >= 4) fold_interleaved(std::integral_constant<size_t, 4>{});
+  while (columns <= 8 && i < padded_items) fold_interleaved(std::integral_constant<size_t, 1>{});
+  for (; i < padded_items; ++i, item_elements += args.batch_stride, accumulator += columns)
+    for_each_padded_column_block<E>(item_elements, columns, rows, row_stride,
                                     [&](size_t column, size_t first_row, size_t count, auto load) {
-                                      V partial = first_row == 0 ? initial : V::load(accumulator + column);
+                                      V partial = first_row == 0 ? initial_accumulators : V::load(accumulator + column);
                                       for (size_t k = 0; k < count; ++k)
-                                        partial =
-                                            Step::combine(partial, Step::transform(load(k), step_parameter(i, column)));
+                                        partial = Op::combine(partial, Op::transform(load(k), op_parameter(i, column)));
                                       store(accumulator + column, partial);
                                     });
-  for (; i < args.batch_count; ++i, item += args.batch_stride, accumulator += columns) {
-    store(accumulator, initial);
-    fold_args item_args = args.starting_at(i * columns);
+  for (; i < args.batch_count; ++i, item_elements += args.batch_stride, accumulator += columns) {
+    store(accumulator, initial_accumulators);
+    fold_args item_args = args.for_groups_from(i * columns);
     item_args.batch_count = 1;
-    fold_columns<Step, E>(accumulator, item, columns, rows, row_stride, item_args);
+    fold_columns<Op, E>(accumulator, item_elements, columns, rows, row_stride, item_args);
   }
 }
 
-template <class Step, class E>
+template <class Op, class E>
 void fold_columns(void* accumulators, const void* in, size_t columns, size_t rows, ptrdiff_t row_stride,
                   const fold_args& args) {
-  using V = accumulator_vector<Step, E>;
+  using V = accumulator_vector<Op, E>;
   auto* accumulator = static_cast<scalar<V>*>(accumulators);
-  if (args.batch_count > 1) return fold_column_batch<Step, E>(accumulators, in, columns, rows, row_stride, args);
+  if (args.batch_count > 1) return fold_column_batch<Op, E>(accumulators, in, columns, rows, row_stride, args);
   for_each_column_block<E>(in, columns, rows, row_stride, [=, &args](size_t column, auto count, auto load) {
-    const lanes parameter = args.shifts ? lanes::load(args.shifts + column) : lanes(args.epsilon);
+    const lanes parameter = args.exp_shifts ? lanes::load(args.exp_shifts + column) : lanes(args.epsilon);
     V partial = V::load(accumulator + column);
-    for (size_t k = 0; k < count; ++k) partial = Step::combine(partial, Step::transform(load(k), parameter));
+    for (size_t k = 0; k < count; ++k) partial = Op::combine(partial, Op::transform(load(k), parameter));
     store(accumulator + column, partial);
   });
 }
 
 // Folds a row into eight partial results, one for each lane. The length must be a multiple of 8.
-template <class Step, class E, class V = accumulator_vector<Step, E>>
+template <class Op, class E, class V = accumulator_vector<Op, E>>
 V fold_row_into_lanes(const typename E::type* x, size_t length, V initial, lanes parameter) {
-  constexpr size_t vector_count = std::is_same_v<V, lanes> && !std::is_base_of_v<order_independent, Step> ? 1 : 4;
-  const auto load = [=](size_t i) { return Step::transform(E::load(x + i), parameter); };
+  constexpr size_t vector_count = std::is_same_v<V, lanes> && !std::is_base_of_v<order_independent, Op> ? 1 : 4;
+  const auto load = [=](size_t i) { return Op::transform(E::load(x + i), parameter); };
   V partials[vector_count];
   for (V& p : partials) p = initial;
   size_t i = 0;
   for (; length - i >= 8 * vector_count; i += 8 * vector_count)
-    for (size_t k = 0; k < vector_count; ++k) partials[k] = Step::combine(partials[k], load(i + 8 * k));
-  for (size_t k = 1; k < vector_count; ++k) partials[0] = Step::combine(partials[0], partials[k]);
-  for (; i < length; i += 8) partials[0] = Step::combine(partials[0], load(i));
+    for (size_t k = 0; k < vector_count; ++k) partials[k] = Op::combine(partials[k], load(i + 8 * k));
+  for (size_t k = 1; k < vector_count; ++k) partials[0] = Op::combine(partials[0], partials[k]);
+  for (; i < length; i += 8) partials[0] = Op::combine(partials[0], load(i));
   return partials[0];
 }
 
@@ -191,105 +191,105 @@ template <class E> float sequential_product(const typename E::type* x, size_t le
 
 // Folds eight rows at a time. First, each row is folded into eight partial results. The partial results and the last
 // row_length % 8 elements are then transposed, so that each row is a lane, and folded.
-template <class Step, class E>
+template <class Op, class E>
 void fold_rows(void* accumulators, const void* in, size_t row_length, size_t rows, ptrdiff_t row_stride,
                const fold_args& args) {
-  using V = accumulator_vector<Step, E>;
-  const size_t tail = row_length % 8, full_length = row_length - tail;
+  using V = accumulator_vector<Op, E>;
+  const size_t tail_length = row_length % 8, full_length = row_length - tail_length;
   auto* accumulator = static_cast<scalar<V>*>(accumulators);
-  const float* shifts = args.shifts;
+  const float* shifts = args.exp_shifts;
   const auto* elements = static_cast<const typename E::type*>(in);
-  for (size_t n; rows != 0; rows -= n, accumulator += n, elements += static_cast<ptrdiff_t>(n) * row_stride) {
-    n = std::min<size_t>(8, rows);
+  for (size_t row_count; rows != 0;
+       rows -= row_count, accumulator += row_count, elements += static_cast<ptrdiff_t>(row_count) * row_stride) {
+    row_count = std::min<size_t>(8, rows);
     const auto row_ptr = [=](size_t r) { return elements + static_cast<ptrdiff_t>(r) * row_stride; };
     V partials[8], tail_elements[8];
     for (size_t r = 0; r < 8; ++r) {
-      const lanes parameter = shifts && r < n ? shifts[r] : args.epsilon;
-      partials[r] = r < n ? fold_row_into_lanes<Step, E>(row_ptr(r), full_length,
-                                                         Step::initial_partial_result(V(accumulator[r])), parameter)
-                          : partials[0];
-      if (tail)
-        tail_elements[r] = r < n
-                               ? Step::transform(E::load(partial_block(row_ptr(r) + full_length, tail).raw), parameter)
-                               : tail_elements[0];
+      const lanes parameter = shifts && r < row_count ? shifts[r] : args.epsilon;
+      partials[r] = r < row_count ? fold_row_into_lanes<Op, E>(row_ptr(r), full_length,
+                                                               Op::initial_partial_result(V(accumulator[r])), parameter)
+                                  : partials[0];
+      if (tail_length)
+        tail_elements[r] =
+            r < row_count ? Op::transform(E::load(partial_block(row_ptr(r) + full_length, tail_length).raw), parameter)
+                          : tail_elements[0];
     }
-    if (shifts) shifts += n;
+    if (shifts) shifts += row_count;
     transpose_lanes(partials);
     for (size_t half = 4; half != 0; half /= 2)
-      for (size_t k = 0; k < half; ++k) partials[k] = Step::combine(partials[k], partials[k + half]);
+      for (size_t k = 0; k < half; ++k) partials[k] = Op::combine(partials[k], partials[k + half]);
     V result = partials[0];
-    if (tail) transpose_lanes(tail_elements);
-    for (size_t k = 0; k < tail; ++k) result = Step::combine(result, tail_elements[k]);
+    if (tail_length) transpose_lanes(tail_elements);
+    for (size_t k = 0; k < tail_length; ++k) result = Op::combine(result, tail_elements[k]);
     // A NaN may come from multiplying an infinite partial product by a partial product that underflowed to 0. The
     // product of all elements may be finite nevertheless, so it is computed again, one element after another.
-    if constexpr (std::is_same_v<Step, product> && std::is_same_v<V, lanes>) {
+    if constexpr (std::is_same_v<Op, product> && std::is_same_v<V, lanes>) {
       float products[8];
       result.store(products);
-      for (size_t r = 0; r < n; ++r)
+      for (size_t r = 0; r < row_count; ++r)
         if (products[r] != products[r]) products[r] = sequential_product<E>(row_ptr(r), row_length);
       result = V::load(products);
     }
-    store(accumulator, Step::combine(V::load(accumulator), result));
+    store(accumulator, Op::combine(V::load(accumulator), result));
   }
 }
 
 // --- Argmax and argmin -----------------------------------------------------------------------------------------------
 
 // Finds the index of the maximum or minimum of each column, for up to `max_fold_columns` columns.
-template <class Step, class E>
+template <class Op, class E>
 void find_best_in_columns(void* accumulators, const void* in, size_t columns, size_t rows, ptrdiff_t row_stride,
                           const fold_args& args) {
   using V = loaded_vector<E>;
-  auto* const best = static_cast<scalar<V>*>(accumulators);
+  auto* const best_values = static_cast<scalar<V>*>(accumulators);
   uint64_t first_index = args.first_index;
   scalar<V> indices[max_fold_columns + 8];
-  const auto update_best = [](V& value, V& index, size_t row, size_t count, auto load) {
+  const auto update_best = [](V& best_value, V& best_index, size_t row, size_t count, auto load) {
     for (size_t k = 0; k < count; ++k) {
       const V x = load(k);
-      index = select(Step::is_better(x, value), V(static_cast<scalar<V>>(row + k)), index);
-      value = Step::combine(value, x);
+      best_index = select(Op::is_better(x, best_value), V(static_cast<scalar<V>>(row + k)), best_index);
+      best_value = Op::combine(best_value, x);
     }
   };
-  if (args.batch_count > 1) {                // Like `fold_column_batch`, for several batch items, but stores the
-                                             // indices in the accumulators.
-    const auto* item = static_cast<const typename E::type*>(in);
-    const V initial = V::load(best);
-    scalar<V>* accumulator = best;
-    const size_t padded_count = args.padded_batch_count();
+  if (args.batch_count > 1) {                // searches several batch items, and stores the indices in the accumulators
+    const auto* item_elements = static_cast<const typename E::type*>(in);
+    const V initial_values = V::load(best_values);
+    scalar<V>* accumulator = best_values;
+    const size_t padded_items = args.padded_item_count();
     size_t i = 0;
-    for (; i < padded_count; ++i, item += args.batch_stride, accumulator += columns)
-      for_each_padded_column_block<E>(item, columns, rows, row_stride,
+    for (; i < padded_items; ++i, item_elements += args.batch_stride, accumulator += columns)
+      for_each_padded_column_block<E>(item_elements, columns, rows, row_stride,
                                       [&](size_t column, size_t row, size_t count, auto load) {
-                                        V value = row == 0 ? initial : V::load(indices + column),
-                                          index = row == 0 ? V(0) : V::load(accumulator + column);
-                                        update_best(value, index, row, count, load);
-                                        value.store(indices + column);
-                                        index.store(accumulator + column);
+                                        V best_value = row == 0 ? initial_values : V::load(indices + column),
+                                          best_index = row == 0 ? V(0) : V::load(accumulator + column);
+                                        update_best(best_value, best_index, row, count, load);
+                                        best_value.store(indices + column);
+                                        best_index.store(accumulator + column);
                                       });
-    for (; i < args.batch_count; ++i, item += args.batch_stride, accumulator += columns) {
-      initial.store(accumulator);
+    for (; i < args.batch_count; ++i, item_elements += args.batch_stride, accumulator += columns) {
+      initial_values.store(accumulator);
       std::fill_n(args.indices, columns, 0);
-      find_best_in_columns<Step, E>(accumulator, item, columns, rows, row_stride, {0, args.indices, 0});
+      find_best_in_columns<Op, E>(accumulator, item_elements, columns, rows, row_stride, {0, args.indices, 0});
       std::transform(args.indices, args.indices + columns, accumulator,
                      [](uint64_t index) { return static_cast<scalar<V>>(index); });
     }
     return;
   }
-  constexpr size_t max_fp32_index = 1 << 20;  // Row numbers below this limit are exact in fp32, so more rows are
+  constexpr size_t max_fp32_index = 1 << 20;  // Row indices up to this limit are exact in fp32. Longer columns are
                                               // searched in chunks.
   for (; rows != 0;) {
     const size_t chunk_rows = std::min(rows, max_fp32_index);
     std::fill_n(indices, columns + 8, scalar<V>(-1));
     size_t row = 0;
     for_each_column_block<E>(in, columns, chunk_rows, row_stride, [&](size_t column, auto count, auto load) {
-      V value = V::load(best + column), index = V::load(indices + column);
-      update_best(value, index, row, count, load);
-      value.store(best + column);
-      index.store(indices + column);
+      V best_value = V::load(best_values + column), best_index = V::load(indices + column);
+      update_best(best_value, best_index, row, count, load);
+      best_value.store(best_values + column);
+      best_index.store(indices + column);
       if (column + 8 >= columns) row += count;
     });
     uint64_t* const out_indices = args.indices;
-    for (size_t i = 0; i < columns; ++i) {               // has no branches, so that the compiler vectorizes it
+    for (size_t i = 0; i < columns; ++i) {               // without branches, so that the compiler vectorizes the loop
       const auto index = static_cast<int32_t>(indices[i]);
       out_indices[i] = index >= 0 ? first_index + static_cast<uint64_t>(index) : out_indices[i];
     }
@@ -316,22 +316,23 @@ template <class E> size_t find_first_equal(const typename E::type* row, size_t r
     };
     compare(row_length - 8);
     for (size_t i = row_length / 8 * 8; i != 0;) compare(i -= 8);
-    float first[8];
-    indices.store(first);
+    float lane_indices[8];
+    indices.store(lane_indices);
     for (size_t half = 4; half != 0; half /= 2)
-      for (size_t k = 0; k < half; ++k) first[k] = std::min(first[k], first[k + half]);
-    return static_cast<size_t>(first[0]);
+      for (size_t k = 0; k < half; ++k) lane_indices[k] = std::min(lane_indices[k], lane_indices[k + half]);
+    return static_cast<size_t>(lane_indices[0]);
   }
   size_t i = 0;
   while (row_length - i >= 32 &&
          mask_bits((is_equal(i) | is_equal(i + 8)) | (is_equal(i + 16) | is_equal(i + 24))) == 0)
     i += 32;
   for (i = std::min(i, row_length - 8);; i = std::min(i + 8, row_length - 8))
-    if (const int found = mask_bits(is_equal(i))) return i + static_cast<size_t>(std::countr_zero(unsigned(found)));
+    if (const int match_mask = mask_bits(is_equal(i)))
+      return i + static_cast<size_t>(std::countr_zero(unsigned(match_mask)));
 }
 
-// Finds the maximum or minimum of each row first, in any order, and then searches for its index.
-template <class Step, class E>
+// Finds the maximum or minimum of each row, and then the index of the first element that equals it.
+template <class Op, class E>
 void find_best_in_rows(void* accumulators, const void* in, size_t row_length, size_t rows, ptrdiff_t row_stride,
                        const fold_args& args) {
   using V = loaded_vector<E>;
@@ -339,24 +340,25 @@ void find_best_in_rows(void* accumulators, const void* in, size_t row_length, si
   const auto* elements = static_cast<const typename E::type*>(in);
   for (size_t row = 0; row < rows; ++row, ++best, elements += row_stride) {
     if (row_length < 8) {
-      find_best_in_columns<Step, E>(best, elements, 1, row_length, 1, {0, args.indices + row, args.first_index});
+      find_best_in_columns<Op, E>(best, elements, 1, row_length, 1, {0, args.indices + row, args.first_index});
       continue;
     }
     // The last block of eight elements may overlap the previous one.
-    const V partials = fold_row_into_lanes<Step, E>(elements, row_length / 8 * 8, V(*best), 0.0f);
-    scalar<V> values[8];
-    store(values, Step::combine(partials, E::load(elements + row_length - 8)));
+    const V partials = fold_row_into_lanes<Op, E>(elements, row_length / 8 * 8, V(*best), 0.0f);
+    scalar<V> lane_results[8];
+    store(lane_results, Op::combine(partials, E::load(elements + row_length - 8)));
     for (size_t half = 4; half != 0; half /= 2)
       for (size_t k = 0; k < half; ++k)
-        values[k] = Step::is_scalar_better(values[k + half], values[k]) ? values[k + half] : values[k];
-    if (!Step::is_scalar_better(values[0], *best)) continue;
-    *best = values[0];
-    args.indices[row] = args.first_index + find_first_equal<E>(elements, row_length, V(values[0]));
+        lane_results[k] =
+            Op::is_scalar_better(lane_results[k + half], lane_results[k]) ? lane_results[k + half] : lane_results[k];
+    if (!Op::is_scalar_better(lane_results[0], *best)) continue;
+    *best = lane_results[0];
+    args.indices[row] = args.first_index + find_first_equal<E>(elements, row_length, V(lane_results[0]));
   }
 }
 
 template <class E> void transpose_eight_rows(void* transposed, const void* const* rows, size_t row_length) {
-  auto* out = static_cast<float*>(transposed);  // the elements have 32 bits; int32 elements are moved as floats, too
+  auto* out = static_cast<float*>(transposed);  // loaded elements have 32 bits; int32 elements are moved as floats, too
   for (size_t i = 0; i < row_length; i += 8) {
     const size_t count = std::min<size_t>(8, row_length - i);
     lanes block[8];
@@ -378,26 +380,27 @@ template <class E> void sum_rows(float* sums, const void* in, size_t row_length,
 
 // --- Table of kernels ------------------------------------------------------------------------------------------------
 
-// Enters the kernels of a step into the table, for the element types E, which are in the order of `reduction_element`.
-template <class Step, class... E> constexpr void add_fold_kernels(reduction_fold_kernels& table, reduction_step step) {
-  size_t element = 0;
-  ((table.columns[static_cast<size_t>(step)][element] = fold_columns<Step, E>,
-    table.rows[static_cast<size_t>(step)][element++] = fold_rows<Step, E>),
+// Enters the kernels of an operation into the table, for the element types E, which must be in the order of
+// `reduction_element_type`.
+template <class Op, class... E> constexpr void add_fold_kernels(reduction_fold_kernels& table, reduction_op op) {
+  size_t element_type = 0;
+  ((table.columns[static_cast<size_t>(op)][element_type] = fold_columns<Op, E>,
+    table.rows[static_cast<size_t>(op)][element_type++] = fold_rows<Op, E>),
    ...);
 }
-template <class Step> constexpr void add_arithmetic_kernels(reduction_fold_kernels& table, reduction_step step) {
-  add_fold_kernels<Step, f32, f16, b16, integers<int32_t>>(table, step);
+template <class Op> constexpr void add_arithmetic_kernels(reduction_fold_kernels& table, reduction_op op) {
+  add_fold_kernels<Op, f32, f16, b16, integers<int32_t>>(table, op);
 }
-template <class Step> constexpr void add_sum_kernels(reduction_fold_kernels& table, reduction_step step) {
-  constexpr auto element = static_cast<size_t>(reduction_element::precise_fp32);
-  add_arithmetic_kernels<Step>(table, step);
-  table.columns[static_cast<size_t>(step)][element] = fold_columns<precise<Step>, f32>;
-  table.rows[static_cast<size_t>(step)][element] = fold_rows<precise<Step>, f32>;
+template <class Op> constexpr void add_sum_kernels(reduction_fold_kernels& table, reduction_op op) {
+  constexpr auto element_type = static_cast<size_t>(reduction_element_type::precise_fp32);
+  add_arithmetic_kernels<Op>(table, op);
+  table.columns[static_cast<size_t>(op)][element_type] = fold_columns<precise<Op>, f32>;
+  table.rows[static_cast<size_t>(op)][element_type] = fold_rows<precise<Op>, f32>;
 }
-template <class Step, class... E> constexpr void add_index_kernels(reduction_fold_kernels& table, reduction_step step) {
-  size_t element = 0;
-  ((table.columns[static_cast<size_t>(step)][element] = find_best_in_columns<Step, E>,
-    table.rows[static_cast<size_t>(step)][element++] = find_best_in_rows<Step, E>), ...);
+template <class Op, class... E> constexpr void add_index_kernels(reduction_fold_kernels& table, reduction_op op) {
+  size_t element_type = 0;
+  ((table.columns[static_cast<size_t>(op)][element_type] = find_best_in_columns<Op, E>,
+    table.rows[static_cast<size_t>(op)][element_type++] = find_best_in_rows<Op, E>), ...);
 }
 
 constexpr reduction_fold_kernels make_table() {
@@ -408,19 +411,19 @@ constexpr reduction_fold_kernels make_table() {
       .transpose_eight_rows = {transpose_eight_rows<f32>, transpose_eight_rows<f16>, transpose_eight_rows<b16>,
                                transpose_eight_rows<integers<int32_t>>, transpose_eight_rows<boolean_bytes>,
                                transpose_eight_rows<f32>}};
-  add_sum_kernels<sum>(table, reduction_step::sum);
-  add_sum_kernels<squares>(table, reduction_step::squares);
-  add_fold_kernels<squares_in_bf16, f32, f16, b16>(table, reduction_step::squares_in_bf16);
-  add_sum_kernels<logarithms>(table, reduction_step::logarithms);
-  add_sum_kernels<magnitudes>(table, reduction_step::magnitudes);
-  add_sum_kernels<exponentials>(table, reduction_step::exponentials);
-  add_arithmetic_kernels<product>(table, reduction_step::product);
-  add_arithmetic_kernels<maximum>(table, reduction_step::maximum);
-  add_arithmetic_kernels<minimum>(table, reduction_step::minimum);
-  add_fold_kernels<any, f32, f16, b16, integers<int32_t>, boolean_bytes>(table, reduction_step::any);
-  add_fold_kernels<all, f32, f16, b16, integers<int32_t>, boolean_bytes>(table, reduction_step::all);
-  add_index_kernels<maximum, f32, f16, b16, integers<int32_t>>(table, reduction_step::argmax);
-  add_index_kernels<minimum, f32, f16, b16, integers<int32_t>>(table, reduction_step::argmin);
+  add_sum_kernels<sum>(table, reduction_op::sum);
+  add_sum_kernels<squares>(table, reduction_op::squares);
+  add_fold_kernels<squares_in_bf16, f32, f16, b16>(table, reduction_op::squares_in_bf16);
+  add_sum_kernels<logarithms>(table, reduction_op::logarithms);
+  add_sum_kernels<magnitudes>(table, reduction_op::magnitudes);
+  add_sum_kernels<exponentials>(table, reduction_op::exponentials);
+  add_arithmetic_kernels<product>(table, reduction_op::product);
+  add_arithmetic_kernels<maximum>(table, reduction_op::maximum);
+  add_arithmetic_kernels<minimum>(table, reduction_op::minimum);
+  add_fold_kernels<any, f32, f16, b16, integers<int32_t>, boolean_bytes>(table, reduction_op::any);
+  add_fold_kernels<all, f32, f16, b16, integers<int32_t>, boolean_bytes>(table, reduction_op::all);
+  add_index_kernels<maximum, f32, f16, b16, integers<int32_t>>(table, reduction_op::argmax);
+  add_index_kernels<minimum, f32, f16, b16, integers<int32_t>>(table, reduction_op::argmin);
   return table;
 }
 

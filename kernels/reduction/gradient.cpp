@@ -11,48 +11,50 @@ class gradient_runner {
  public:
   explicit gradient_runner(const args& gradient)
       : args_(gradient), function_(*find_reduction_function(gradient.function)),
-        kernel_(for_this_processor(reduction_gradient_table).by_slope[static_cast<size_t>(function_.slope)]) {
+        kernel_(for_this_processor(reduction_gradient_table).by_derivative[static_cast<size_t>(function_.derivative)]) {
     const view& shape = gradient.tensors[args::input].shape;
     for (size_t k = 0; k < shape.rank; ++k) {
-      rows_.add(shape.size[k], dimension_strides(k));
+      row_nest_.add(shape.size[k], dimension_strides(k));
       if (gradient.reduced_axes >> k & 1) group_size_ *= static_cast<float>(shape.size[k]);
     }
     if (!gradient.tensors[args::weights_delta].data) {
-      // Without a gradient of the weights, nothing is summed over the batch. The batch then becomes one more dimension
-      // of the loop nest.
+      // If no gradient of the weights is computed, nothing is summed over the batch. The batch then becomes one more
+      // dimension of the loop nest.
       std::array<ptrdiff_t, args::operand_count> strides;
       for (size_t i = 0; i < args::operand_count; ++i)
         strides[i] = gradient.tensors[i].data ? static_cast<ptrdiff_t>(gradient.tensors[i].batch_stride) : 0;
-      // The strides of the input determine the order of the loops. If the input has no data, use those of its gradient.
+      // The strides of the input determine the order of the loops. If the input has no data, its gradient has the
+      // strides.
       if (!gradient.tensors[args::input].data) strides[args::input] = strides[args::input_delta];
-      rows_.add(std::exchange(sequential_items_, 1), strides);
+      row_nest_.add(std::exchange(sequential_item_count_, 1), strides);
     }
-    remove_unit_dimensions(rows_);
-    sort_by_output_stride(rows_);
-    merge_dimensions(rows_);
-    if (rows_.rank == 0) return;
-    row_length_ = rows_.size[0];
-    for (size_t i = 0; i < args::operand_count; ++i) element_stride_[i] = rows_.stride[i][0];
-    rows_.remove_dimension(0);
+    remove_unit_dimensions(row_nest_);
+    sort_by_output_stride(row_nest_);
+    merge_dimensions(row_nest_);
+    if (row_nest_.rank == 0) return;
+    row_length_ = row_nest_.size[0];
+    for (size_t i = 0; i < args::operand_count; ++i) element_stride_[i] = row_nest_.stride[i][0];
+    row_nest_.remove_dimension(0);
   }
 
   void execute() const {
-    if (rows_.run_count() == 0) return;
-    const work_split split = split_groups(rows_.run_count(), row_length_, sequential_items_, args_.threads == 1);
-    for_each_chunk(split, row_length_, args_.threads, [&](range rows, size_t column, size_t n) {
+    if (row_nest_.run_count() == 0) return;
+    const work_split split =
+        split_groups(row_nest_.run_count(), row_length_, sequential_item_count_, args_.threads == 1);
+    for_each_chunk(split, row_length_, args_.threads, [&](range rows, size_t column, size_t column_count) {
       // The gradients of the weights are summed over the batch, so each thread processes the batch items in order.
-      for (size_t item = 0; item < sequential_items_; ++item)
-        for_each_inner_loop(rows_, rows, [&](offsets offset, size_t row_count) {
+      for (size_t batch_item = 0; batch_item < sequential_item_count_; ++batch_item)
+        for_each_inner_loop(row_nest_, rows, [&](offsets offset, size_t row_count) {
           for (size_t i = 0; i < args::operand_count; ++i)
             offset[i] += static_cast<ptrdiff_t>(column) * element_stride_[i];
-          if (has_contiguous_rows()) return compute_contiguous_rows(item, offset, n, row_count);
+          if (has_contiguous_rows()) return compute_contiguous_rows(batch_item, offset, column_count, row_count);
           for (; row_count != 0; --row_count) {
-            compute_strided_row(item, offset, n);
+            compute_strided_row(batch_item, offset, column_count);
             for (size_t i = 0; i < args::operand_count; ++i) offset[i] += row_stride(i);
           }
         });
     });
-    if (function_.slope == reduction_slope::times_result_over_element) add_gradients_of_single_zeros();
+    if (function_.derivative == reduction_derivative::times_result_over_element) add_gradients_of_single_zeros();
   }
 
  private:
@@ -67,10 +69,10 @@ class gradient_runner {
     return result;
   }
   static bool is_result_operand(size_t i) { return i == args::output || i == args::output_delta; }
-  ptrdiff_t row_stride(size_t i) const { return rows_.rank ? rows_.stride[i][0] : 0; }
-  float* element_ptr(size_t operand, size_t item, ptrdiff_t offset) const {
+  ptrdiff_t row_stride(size_t i) const { return row_nest_.rank ? row_nest_.stride[i][0] : 0; }
+  float* element_ptr(size_t operand, size_t batch_item, ptrdiff_t offset) const {
     const gradient_operand& o = args_.tensors[operand];
-    return o.data ? o.data + static_cast<ptrdiff_t>(item * o.batch_stride) + offset : nullptr;
+    return o.data ? o.data + static_cast<ptrdiff_t>(batch_item * o.batch_stride) + offset : nullptr;
   }
 
   // Whether the kernels can process the rows without a copy: elements must be contiguous, and results contiguous or
@@ -84,27 +86,28 @@ class gradient_runner {
   }
 
   void call_kernel(const std::array<reduction_gradient_args::operand, args::operand_count>& operands,
-                   bool has_result_per_element, size_t n, size_t rows) const {
-    kernel_({operands[args::input], operands[args::weights], operands[args::output], operands[args::output_delta],
-             operands[args::input_delta], operands[args::weights_delta], has_result_per_element,
-             args_.accumulates_input_delta,
-             function_.epilogue == reduction_epilogue::mean ? group_size_ : args_.epsilon, n, rows});
+                   bool has_result_per_element, size_t column_count, size_t rows) const {
+    kernel_({operands[args::input], operands[args::weights], operands[args::output],
+             operands[args::output_delta], operands[args::input_delta],
+             operands[args::weights_delta], has_result_per_element, args_.accumulates_input_delta,
+             function_.epilogue == reduction_epilogue::mean ? group_size_ : args_.epsilon, column_count, rows});
   }
-  void compute_contiguous_rows(size_t item, const offsets& offset, size_t n, size_t rows) const {
+  void compute_contiguous_rows(size_t batch_item, const offsets& offset, size_t column_count, size_t rows) const {
     std::array<reduction_gradient_args::operand, args::operand_count> operands;
-    for (size_t i = 0; i < args::operand_count; ++i) operands[i] = {element_ptr(i, item, offset[i]), row_stride(i)};
-    call_kernel(operands, element_stride_[args::output_delta] != 0, n, rows);
+    for (size_t i = 0; i < args::operand_count; ++i)
+      operands[i] = {element_ptr(i, batch_item, offset[i]), row_stride(i)};
+    call_kernel(operands, element_stride_[args::output_delta] != 0, column_count, rows);
   }
   // Computes the gradients of a row with strided elements, in chunks that are copied to contiguous buffers and back.
-  void compute_strided_row(size_t item, const offsets& offset, size_t n) const {
+  void compute_strided_row(size_t batch_item, const offsets& offset, size_t column_count) const {
     constexpr size_t chunk_size = 256;
     float packed[args::operand_count][chunk_size];
-    for (size_t done = 0, count; done < n; done += count) {
-      count = std::min(chunk_size, n - done);
+    for (size_t done = 0, count; done < column_count; done += count) {
+      count = std::min(chunk_size, column_count - done);
       std::array<reduction_gradient_args::operand, args::operand_count> operands;
       std::array<float*, args::operand_count> data;
       for (size_t i = 0; i < args::operand_count; ++i) {
-        data[i] = element_ptr(i, item, offset[i] + static_cast<ptrdiff_t>(done) * element_stride_[i]);
+        data[i] = element_ptr(i, batch_item, offset[i] + static_cast<ptrdiff_t>(done) * element_stride_[i]);
         if (!data[i]) continue;
         operands[i].data = packed[i];
         for (size_t k = 0; k < count; ++k) packed[i][k] = data[i][static_cast<ptrdiff_t>(k) * element_stride_[i]];
@@ -119,39 +122,43 @@ class gradient_runner {
   // Corrects the gradients of a product. The kernel returns 0 for every factor if the product is 0. If exactly one
   // factor of the group is 0, the gradient of this factor is the product of all other factors.
   void add_gradients_of_single_zeros() const {
-    loop_nest<args::operand_count> groups, members;
+    loop_nest<args::operand_count> group_nest, element_nest;
     const view& shape = args_.tensors[args::input].shape;
     for (size_t k = 0; k < shape.rank; ++k)
-      (args_.reduced_axes >> k & 1 ? members : groups).add(shape.size[k], dimension_strides(k));
-    for (size_t item = 0; item < args_.batch_count; ++item)
-      for_each_run(groups, all_runs(groups), [&](const auto& group, size_t) {
-        if (*element_ptr(args::output, item, group[args::output]) != 0) return;
-        float product = *element_ptr(args::output_delta, item, group[args::output_delta]);
-        size_t zeros = 0;
+      (args_.reduced_axes >> k & 1 ? element_nest : group_nest).add(shape.size[k], dimension_strides(k));
+    for (size_t batch_item = 0; batch_item < args_.batch_count; ++batch_item)
+      for_each_run(group_nest, all_runs(group_nest), [&](const auto& group_offsets, size_t) {
+        if (*element_ptr(args::output, batch_item, group_offsets[args::output]) != 0) return;
+        float product = *element_ptr(args::output_delta, batch_item, group_offsets[args::output_delta]);
+        size_t zero_count = 0;
         std::array<ptrdiff_t, args::operand_count> zero_offset{};
-        for_each_run(members, all_runs(members), [&](const auto& member, size_t) {
-          if (zeros > 1) return;
-          const float* w = element_ptr(args::weights, item, group[args::weights] + member[args::weights]);
-          const float factor = *element_ptr(args::input, item, group[args::input] + member[args::input]) * (w ? *w : 1);
+        for_each_run(element_nest, all_runs(element_nest), [&](const auto& element_offsets, size_t) {
+          if (zero_count > 1) return;
+          const float* w = element_ptr(args::weights, batch_item,
+                                       group_offsets[args::weights] + element_offsets[args::weights]);
+          const float factor =
+              *element_ptr(args::input, batch_item, group_offsets[args::input] + element_offsets[args::input]) *
+              (w ? *w : 1);
           if (factor != 0) product *= factor;
-          else if (++zeros == 1)
-            for (size_t i = 0; i < args::operand_count; ++i) zero_offset[i] = group[i] + member[i];
+          else if (++zero_count == 1)
+            for (size_t i = 0; i < args::operand_count; ++i) zero_offset[i] = group_offsets[i] + element_offsets[i];
         });
-        if (zeros != 1) return;
-        const float* w = element_ptr(args::weights, item, zero_offset[args::weights]);
-        if (float* dx = element_ptr(args::input_delta, item, zero_offset[args::input_delta]))
+        if (zero_count != 1) return;
+        const float* w = element_ptr(args::weights, batch_item, zero_offset[args::weights]);
+        if (float* dx = element_ptr(args::input_delta, batch_item, zero_offset[args::input_delta]))
           *dx += (w ? *w : 1) * product;
-        if (float* dw = element_ptr(args::weights_delta, item, zero_offset[args::weights_delta]))
-          *dw += *element_ptr(args::input, item, zero_offset[args::input]) * product;
+        if (float* dw = element_ptr(args::weights_delta, batch_item, zero_offset[args::weights_delta]))
+          *dw += *element_ptr(args::input, batch_item, zero_offset[args::input]) * product;
       });
   }
 
   const args& args_;
   const reduction_function& function_;
   void (*const kernel_)(const reduction_gradient_args&);
-  size_t sequential_items_ = args_.batch_count;  // number of batch items that each thread processes one after another
-  loop_nest<args::operand_count> rows_;
-  size_t row_length_ = 1;          // elements per row; their distance is `element_stride_`
+  size_t sequential_item_count_ = args_.batch_count;  // number of batch items that each thread processes one after
+                                                      // another
+  loop_nest<args::operand_count> row_nest_;
+  size_t row_length_ = 1;          // number of elements in a row; their strides are `element_stride_`
   offsets element_stride_{};
   float group_size_ = 1;
 };

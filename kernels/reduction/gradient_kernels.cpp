@@ -5,40 +5,40 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// Derivatives of reductions, times g: see `reduction_slope` for the formulas. `extra_operands` is the number of
-// operands that are read besides g: 0, 1 (the element q) or 2 (q and the result y).
+// Gradients of an element, by the formulas of `reduction_derivative`. `extra_operand_count` is the number of operands
+// that the formula reads besides dy: 0, 1 (the weighted element wx), or 2 (wx and the result y).
 struct unscaled {
-  static constexpr int extra_operands = 0;
-  static lanes apply(lanes g, lanes, lanes, lanes) { return g; }
+  static constexpr int extra_operand_count = 0;
+  static lanes apply(lanes dy, lanes, lanes, lanes) { return dy; }
 };
 struct divided_by_count : unscaled {
-  static lanes apply(lanes g, lanes, lanes, lanes n) { return g / n; }
+  static lanes apply(lanes dy, lanes, lanes, lanes n) { return dy / n; }
 };
 struct times_twice_element {
-  static constexpr int extra_operands = 1;
-  static lanes apply(lanes g, lanes q, lanes, lanes) { return g * (q + q); }
+  static constexpr int extra_operand_count = 1;
+  static lanes apply(lanes dy, lanes wx, lanes, lanes) { return dy * (wx + wx); }
 };
 struct divided_by_element : times_twice_element {
-  static lanes apply(lanes g, lanes q, lanes, lanes epsilon) { return g / (q + epsilon); }
+  static lanes apply(lanes dy, lanes wx, lanes, lanes epsilon) { return dy / (wx + epsilon); }
 };
 struct times_sign : times_twice_element {
-  static lanes apply(lanes g, lanes q, lanes, lanes) { return select(q >= lanes(0.0f), g, g ^ lanes(-0.0f)); }
+  static lanes apply(lanes dy, lanes wx, lanes, lanes) { return select(wx >= lanes(0.0f), dy, dy ^ lanes(-0.0f)); }
 };
 struct if_equal {
-  static constexpr int extra_operands = 2;
-  static lanes apply(lanes g, lanes q, lanes y, lanes) { return (q == y) & g; }
+  static constexpr int extra_operand_count = 2;
+  static lanes apply(lanes dy, lanes wx, lanes y, lanes) { return (wx == y) & dy; }
 };
 struct times_element_over_norm : if_equal {
-  static lanes apply(lanes g, lanes q, lanes y, lanes) { return and_not(y == lanes(0.0f), g * q / y); }
+  static lanes apply(lanes dy, lanes wx, lanes y, lanes) { return and_not(y == lanes(0.0f), dy * wx / y); }
 };
 struct times_softmax : if_equal {
-  static lanes apply(lanes g, lanes q, lanes y, lanes) { return g * exp(q - y); }
+  static lanes apply(lanes dy, lanes wx, lanes y, lanes) { return dy * exp(wx - y); }
 };
 struct divided_by_sum : if_equal {
-  static lanes apply(lanes g, lanes, lanes y, lanes) { return g * exp(lanes(0.0f) - y); }
+  static lanes apply(lanes dy, lanes, lanes y, lanes) { return dy * exp(lanes(0.0f) - y); }
 };
 struct times_result_over_element : if_equal {
-  static lanes apply(lanes g, lanes q, lanes y, lanes) { return and_not(y == lanes(0.0f), g * y / q); }
+  static lanes apply(lanes dy, lanes wx, lanes y, lanes) { return and_not(y == lanes(0.0f), dy * y / wx); }
 };
 
 struct unit_weights {              // stands for weights that are all 1
@@ -46,55 +46,63 @@ struct unit_weights {              // stands for weights that are all 1
   lanes load(size_t, size_t) const { return lanes(1.0f); }
 };
 
-template <class Slope, class Result, class W>
-void compute_row_gradients(const reduction_gradient_args& args, const float* x, const Result& y, const Result& g,
+template <class Derivative, class Result, class W>
+void compute_row_gradients(const reduction_gradient_args& args, const float* x, const Result& y, const Result& dy,
                            const W& w, float* dx, float* dw) {
   const lanes parameter(args.parameter);
-  const auto slope = [=](lanes g, lanes y, lanes x, lanes w) { return Slope::apply(g, x * w, y, parameter); };
+  const auto compute_wx_gradient = [=](lanes dy, lanes y, lanes x, lanes w) {
+    return Derivative::apply(dy, x * w, y, parameter);
+  };
   const auto compute_dx = [&](const auto& x, const auto& y) {
-    const auto weighted_slope = [=](lanes g, lanes y, lanes x, lanes w) { return slope(g, y, x, w) * w; };
+    const auto compute_x_gradient = [=](lanes dy, lanes y, lanes x, lanes w) {
+      return compute_wx_gradient(dy, y, x, w) * w;
+    };
     if (dx && args.accumulates_dx)
       transform_blocks<f32>(
-          dx, args.row_length, [=](lanes old, auto... in) { return weighted_slope(in...) + old; }, contiguous<f32>{dx},
-          g, y, x, w);
-    else if (dx)
-      transform_blocks<f32>(dx, args.row_length, weighted_slope, g, y, x, w);
+          dx, args.row_length, [=](lanes old_dx, auto... in) { return compute_x_gradient(in...) + old_dx; },
+          contiguous<f32>{dx}, dy, y, x, w);
+    else if (dx) transform_blocks<f32>(dx, args.row_length, compute_x_gradient, dy, y, x, w);
   };
-  if constexpr (Slope::extra_operands == 0) compute_dx(zeros{}, zeros{});
-  else if constexpr (Slope::extra_operands == 1) compute_dx(contiguous<f32>{x}, zeros{});
+  if constexpr (Derivative::extra_operand_count == 0) compute_dx(zeros{}, zeros{});
+  else if constexpr (Derivative::extra_operand_count == 1) compute_dx(contiguous<f32>{x}, zeros{});
   else compute_dx(contiguous<f32>{x}, y);
   if (!dw) return;
-  const auto accumulate = [=](lanes old, lanes x, lanes g, lanes y, lanes w) { return old + x * slope(g, y, x, w); };
-  if constexpr (Slope::extra_operands == 2)
-    transform_blocks<f32>(dw, args.row_length, accumulate, contiguous<f32>{dw}, contiguous<f32>{x}, g, y, w);
-  else transform_blocks<f32>(dw, args.row_length, accumulate, contiguous<f32>{dw}, contiguous<f32>{x}, g, zeros{}, w);
+  const auto accumulate_dw = [=](lanes old_dw, lanes x, lanes dy, lanes y, lanes w) {
+    return old_dw + x * compute_wx_gradient(dy, y, x, w);
+  };
+  if constexpr (Derivative::extra_operand_count == 2)
+    transform_blocks<f32>(dw, args.row_length, accumulate_dw, contiguous<f32>{dw}, contiguous<f32>{x}, dy, y, w);
+  else
+    transform_blocks<f32>(dw, args.row_length, accumulate_dw, contiguous<f32>{dw}, contiguous<f32>{x}, dy, zeros{}, w);
 }
 
-// Fills a row with the value g. Stores sixteen elements at a time: the last store may overlap the previous one or, if
-// the row is short, write up to `capacity` elements.
-void fill_row(float* dx, float g, size_t n, size_t capacity) {
+// Fills a row with `value`. Stores sixteen elements at a time: the last store may overlap the previous one or, if the
+// row is short, write up to `capacity` elements.
+void fill_row(float* dx, float value, size_t n, size_t capacity) {
   using sixteen_lanes = twice<lanes>;
   constexpr size_t block_size = 16;
-  if (capacity < block_size) return static_cast<void>(std::fill_n(dx, n, g));
-  for (size_t i = 0; i + block_size < n; i += block_size) sixteen_lanes(g).store(dx + i);
-  sixteen_lanes(g).store(dx + (n < block_size ? 0 : n - block_size));
+  if (capacity < block_size) return static_cast<void>(std::fill_n(dx, n, value));
+  for (size_t i = 0; i + block_size < n; i += block_size) sixteen_lanes(value).store(dx + i);
+  sixteen_lanes(value).store(dx + (n < block_size ? 0 : n - block_size));
 }
 
-template <class Slope> void compute_gradients(const reduction_gradient_args& args) {
-  if constexpr (Slope::extra_operands == 0)
+template <class Derivative> void compute_gradients(const reduction_gradient_args& args) {
+  if constexpr (Derivative::extra_operand_count == 0)
     if (!args.has_result_per_element && !args.accumulates_dx && !args.w.data && !args.dw.data) {
-      const reduction_gradient_args copy = args;       // stores through dx can't alias a local copy, so it stays in
-                                                       // registers
-      const float* g = copy.g.data;
-      float* dx = copy.dx.data;
+      // A local copy stays in registers, because stores through dx can't alias it.
+      const reduction_gradient_args local_args = args;
+      const float* dy = local_args.dy.data;
+      float* dx = local_args.dx.data;
       // Elements written after the end of a short row are overwritten by the next rows. This isn't allowed for rows of
-      // a single element, because dx may alias g there.
+      // a single element, because dx may alias dy there.
       const bool are_rows_adjacent =
-          copy.row_length > 1 && copy.dx.row_stride == static_cast<ptrdiff_t>(copy.row_length);
-      for (size_t rows_left = copy.rows; rows_left > 0; --rows_left, g += copy.g.row_stride, dx += copy.dx.row_stride) {
-        float values[8];
-        Slope::apply(*g, 0.0f, 0.0f, copy.parameter).store(values);
-        fill_row(dx, values[0], copy.row_length, are_rows_adjacent ? rows_left * copy.row_length : copy.row_length);
+          local_args.row_length > 1 && local_args.dx.row_stride == static_cast<ptrdiff_t>(local_args.row_length);
+      for (size_t rows_left = local_args.rows; rows_left > 0;
+           --rows_left, dy += local_args.dy.row_stride, dx += local_args.dx.row_stride) {
+        float element_gradients[8];
+        Derivative::apply(*dy, 0.0f, 0.0f, local_args.parameter).store(element_gradients);
+        fill_row(dx, element_gradients[0], local_args.row_length,
+                 are_rows_adjacent ? rows_left * local_args.row_length : local_args.row_length);
       }
       return;
     }
@@ -102,32 +110,35 @@ template <class Slope> void compute_gradients(const reduction_gradient_args& arg
     const auto row_ptr = [=](const reduction_gradient_args::operand& operand) {
       return operand.data ? operand.data + static_cast<ptrdiff_t>(row) * operand.row_stride : nullptr;
     };
-    const auto compute = [&](const auto& y, const auto& g) {
+    const auto compute = [&](const auto& y, const auto& dy) {
       if (args.w.data)
-        compute_row_gradients<Slope>(args, row_ptr(args.x), y, g, contiguous<f32>{row_ptr(args.w)}, row_ptr(args.dx),
-                                     row_ptr(args.dw));
+        compute_row_gradients<Derivative>(args, row_ptr(args.x), y, dy, contiguous<f32>{row_ptr(args.w)},
+                                          row_ptr(args.dx), row_ptr(args.dw));
       else
-        compute_row_gradients<Slope>(args, row_ptr(args.x), y, g, unit_weights{}, row_ptr(args.dx), row_ptr(args.dw));
+        compute_row_gradients<Derivative>(args, row_ptr(args.x), y, dy, unit_weights{}, row_ptr(args.dx),
+                                          row_ptr(args.dw));
     };
-    const float* const y = Slope::extra_operands == 2 ? row_ptr(args.y) : row_ptr(args.g);
-    if (args.has_result_per_element) compute(contiguous<f32>{y}, contiguous<f32>{row_ptr(args.g)});
-    else compute(broadcast<f32>{y}, broadcast<f32>{row_ptr(args.g)});
+    const float* const y = Derivative::extra_operand_count == 2 ? row_ptr(args.y) : row_ptr(args.dy);
+    if (args.has_result_per_element) compute(contiguous<f32>{y}, contiguous<f32>{row_ptr(args.dy)});
+    else compute(broadcast<f32>{y}, broadcast<f32>{row_ptr(args.dy)});
   }
 }
 
 constexpr reduction_gradient_kernels make_table() {
   reduction_gradient_kernels table{};
-  const auto add = [&](reduction_slope slope, auto kernel) { table.by_slope[static_cast<size_t>(slope)] = kernel; };
-  add(reduction_slope::unscaled, compute_gradients<unscaled>);
-  add(reduction_slope::divided_by_count, compute_gradients<divided_by_count>);
-  add(reduction_slope::times_twice_element, compute_gradients<times_twice_element>);
-  add(reduction_slope::divided_by_element, compute_gradients<divided_by_element>);
-  add(reduction_slope::times_sign, compute_gradients<times_sign>);
-  add(reduction_slope::if_equal, compute_gradients<if_equal>);
-  add(reduction_slope::times_element_over_norm, compute_gradients<times_element_over_norm>);
-  add(reduction_slope::times_softmax, compute_gradients<times_softmax>);
-  add(reduction_slope::divided_by_sum, compute_gradients<divided_by_sum>);
-  add(reduction_slope::times_result_over_element, compute_gradients<times_result_over_element>);
+  const auto set_kernel = [&](reduction_derivative derivative, auto kernel) {
+    table.by_derivative[static_cast<size_t>(derivative)] = kernel;
+  };
+  set_kernel(reduction_derivative::unscaled, compute_gradients<unscaled>);
+  set_kernel(reduction_derivative::divided_by_count, compute_gradients<divided_by_count>);
+  set_kernel(reduction_derivative::times_twice_element, compute_gradients<times_twice_element>);
+  set_kernel(reduction_derivative::divided_by_element, compute_gradients<divided_by_element>);
+  set_kernel(reduction_derivative::times_sign, compute_gradients<times_sign>);
+  set_kernel(reduction_derivative::if_equal, compute_gradients<if_equal>);
+  set_kernel(reduction_derivative::times_element_over_norm, compute_gradients<times_element_over_norm>);
+  set_kernel(reduction_derivative::times_softmax, compute_gradients<times_softmax>);
+  set_kernel(reduction_derivative::divided_by_sum, compute_gradients<divided_by_sum>);
+  set_kernel(reduction_derivative::times_result_over_element, compute_gradients<times_result_over_element>);
   return table;
 }
 

@@ -9,29 +9,29 @@
 
 namespace velt {
 
-enum class reduction_step : uint8_t {
+enum class reduction_op : uint8_t {
   sum, squares, squares_in_bf16, logarithms, magnitudes, exponentials, product, maximum, minimum, any, all, argmax,
   argmin
 };
-inline constexpr size_t reduction_step_count = static_cast<size_t>(reduction_step::argmin) + 1;
+inline constexpr size_t reduction_op_count = static_cast<size_t>(reduction_op::argmin) + 1;
 // The following functions rely on the order of the enumerators.
-constexpr bool is_sum(reduction_step step) { return step < reduction_step::product; }
+constexpr bool is_sum(reduction_op op) { return op < reduction_op::product; }
 // Whether the order of the elements affects rounding.
-constexpr bool depends_on_order(reduction_step step) { return step < reduction_step::maximum; }
-constexpr bool finds_index(reduction_step step) { return step >= reduction_step::argmax; }
+constexpr bool rounds_by_order(reduction_op op) { return op < reduction_op::maximum; }
+constexpr bool finds_index(reduction_op op) { return op >= reduction_op::argmax; }
 
 // Element types of the kernels. fp16 and bf16 are accumulated in fp32. int32 is added and multiplied in double
 // precision, and compared as int32. `precise_fp32` is fp32, accumulated in double precision.
-enum class reduction_element : uint8_t { fp32, fp16, bf16, int32, boolean, precise_fp32 };
-inline constexpr size_t reduction_element_count = 6;
+enum class reduction_element_type : uint8_t { fp32, fp16, bf16, int32, boolean, precise_fp32 };
+inline constexpr size_t reduction_element_type_count = 6;
 
 // Type of an accumulator.
 enum class reduction_state : uint8_t { fp32, fp64, int32 };
-constexpr reduction_state select_accumulator_type(reduction_step step, reduction_element element) {
-  if (step == reduction_step::any || step == reduction_step::all) return reduction_state::int32;
-  if (element == reduction_element::precise_fp32) return reduction_state::fp64;
-  if (element != reduction_element::int32) return reduction_state::fp32;
-  return depends_on_order(step) ? reduction_state::fp64 : reduction_state::int32;
+constexpr reduction_state select_accumulator_type(reduction_op op, reduction_element_type element_type) {
+  if (op == reduction_op::any || op == reduction_op::all) return reduction_state::int32;
+  if (element_type == reduction_element_type::precise_fp32) return reduction_state::fp64;
+  if (element_type != reduction_element_type::int32) return reduction_state::fp32;
+  return rounds_by_order(op) ? reduction_state::fp64 : reduction_state::int32;
 }
 
 inline constexpr size_t max_fold_columns = 1024;   // maximum number of columns per kernel call
@@ -42,23 +42,24 @@ struct fold_args {
   float epsilon = 0;               // added to elements before the logarithm
   uint64_t* indices = nullptr;     // for argmax and argmin: the index found for each accumulator
   uint64_t first_index = 0;        // index of the first element in `in`, for argmax and argmin
-  const float* shifts = nullptr;   // subtracted from elements before the exponential, one for each accumulator; null: 0
+  const float* exp_shifts = nullptr;  // subtracted from elements before the exponential, one for each accumulator;
+                                      // null: 0
   // The columns of several batch items can be folded in one call. `batch_stride` is the distance of the items in
   // elements, and must be positive. The accumulators of all items are adjacent, and start with the same value. Argmax
   // and argmin then store their indices in the accumulators, and use `indices` as a scratch buffer for one item.
   size_t batch_count = 1;
   ptrdiff_t batch_stride = 0;
-  // Returns for how many batch items eight elements can be loaded from any column: at least seven elements must follow
-  // the last column.
-  size_t padded_batch_count() const {
+  // Returns the number of batch items whose columns can all be loaded eight elements at a time. This isn't safe in the
+  // last items, because fewer than seven readable elements may follow their last column.
+  size_t padded_item_count() const {
     return batch_count - std::min(batch_count, static_cast<size_t>(6 / batch_stride + 1));
   }
 
-  // Returns the arguments for a call that starts with accumulator `group`.
-  fold_args starting_at(size_t group) const {
+  // Returns the arguments for a call that starts with accumulator `first_group`.
+  fold_args for_groups_from(size_t first_group) const {
     fold_args result = *this;
-    result.indices += group;
-    if (shifts) result.shifts += group;
+    result.indices += first_group;
+    if (exp_shifts) result.exp_shifts += first_group;
     return result;
   }
 };
@@ -70,21 +71,22 @@ struct reduction_fold_kernels {
   using fold_columns = void (*)(void* accumulators, const void* in, size_t columns, size_t rows, ptrdiff_t row_stride,
                                 const fold_args&);
   // Folds each row of contiguous elements into an accumulator. Element i is folded into partial result i % 8. The
-  // partial results are combined as ((0 + 4) + (2 + 6)) + ((1 + 5) + (3 + 7)), and then with the last n % 8 elements,
-  // one by one. More partial results are used in double precision, and for steps whose result doesn't depend on the
-  // order.
+  // partial results are combined as ((0 + 4) + (2 + 6)) + ((1 + 5) + (3 + 7)), and then with the last row_length % 8
+  // elements, one by one. More partial results are used in double precision, and for operations whose result doesn't
+  // depend on the order of the elements.
   using fold_rows = void (*)(void* accumulators, const void* in, size_t row_length, size_t rows, ptrdiff_t row_stride,
                              const fold_args&);
-  // A kernel is null if the step doesn't support the element type.
-  fold_columns columns[reduction_step_count][reduction_element_count];
-  fold_rows rows[reduction_step_count][reduction_element_count];
+  // A kernel is null if the operation doesn't support the element type.
+  fold_columns columns[reduction_op_count][reduction_element_type_count];
+  fold_rows rows[reduction_op_count][reduction_element_type_count];
 
   // Add the sum of each row to `sums`, with the summation order of `row_sum` (kernels/simd/row_sum.h). For fp32, fp16
   // and bf16.
   void (*sum_rows[3])(float* sums, const void* in, size_t row_length, size_t rows, ptrdiff_t row_stride);
 
   // Transpose eight rows to `row_length` rows of eight elements, converted to fp32 or int32.
-  void (*transpose_eight_rows[reduction_element_count])(void* transposed, const void* const* rows, size_t row_length);
+  void (*transpose_eight_rows[reduction_element_type_count])(void* transposed, const void* const* rows,
+                                                             size_t row_length);
 };
 
 // Adjacent rows of up to `max_short_row_elements` elements, and the epilogue of their reduction.
@@ -98,36 +100,37 @@ struct short_row_args {
 struct short_row_kernels {
   // Fold the elements of each row in order, and write one result per row. Argmax and argmin write indices as fp32. Null
   // for steps that have no kernel for short rows.
-  void (*reduce[reduction_step_count])(float* results, const short_row_args&);
+  void (*reduce[reduction_op_count])(float* results, const short_row_args&);
   // Sums each row, with the summation order of `row_sum` (kernels/simd/row_sum.h).
   void (*sum)(float* results, const short_row_args&);
   // Transposes up to `short_rows_per_call` rows. The stride of the transposed rows is `short_rows_per_call`.
   void (*transpose)(float* transposed, const short_row_args&);
 };
 
-// Formula for the gradient of an element q, given the result y of its group, and g, the gradient of y. If there are
-// weights, q is the product of the element and its weight.
-enum class reduction_slope : uint8_t {
+// Formula for the gradient of an element. y is the result of the element's group, and dy the gradient of y. wx is the
+// element times its weight, or the element itself if there are no weights.
+enum class reduction_derivative : uint8_t {
   none,                            // the function has no gradient
-  unscaled,                        // g
-  divided_by_count,                // g / n, where n is the number of elements in the group
-  times_twice_element,             // g * 2 q
-  divided_by_element,              // g / (q + epsilon)
-  times_sign,                      // g, or -g if q is negative
-  if_equal,                        // g if q equals y, otherwise 0
-  times_element_over_norm,         // g * q / y
-  times_softmax,                   // g * exp(q - y)
-  divided_by_sum,                  // g * exp(-y), where y is the logarithm of the sum
-  times_result_over_element        // g * y / q, or 0 if y is 0; the caller corrects groups that have a single 0
+  unscaled,                        // dy
+  divided_by_count,                // dy / n, where n is the number of elements in the group
+  times_twice_element,             // dy * 2 wx
+  divided_by_element,              // dy / (wx + epsilon)
+  times_sign,                      // dy, or -dy if wx is negative
+  if_equal,                        // dy if wx equals y, otherwise 0
+  times_element_over_norm,         // dy * wx / y
+  times_softmax,                   // dy * exp(wx - y)
+  divided_by_sum,                  // dy * exp(-y), where y is the logarithm of the sum
+  times_result_over_element        // dy * y / wx, or 0 if y is 0; the caller corrects groups that have a single 0
 };
-inline constexpr size_t reduction_slope_count = static_cast<size_t>(reduction_slope::times_result_over_element) + 1;
-constexpr bool reads_result(reduction_slope slope) { return slope >= reduction_slope::if_equal; }
+inline constexpr size_t reduction_derivative_count =
+    static_cast<size_t>(reduction_derivative::times_result_over_element) + 1;
+constexpr bool reads_result(reduction_derivative derivative) { return derivative >= reduction_derivative::if_equal; }
 
 // Arguments of the gradient kernels: rows of contiguous elements x with weights w, results y, and gradients. There is
 // one result for each element or for each row (`has_result_per_element`).
 struct reduction_gradient_args {
   struct operand { float* data = nullptr; ptrdiff_t row_stride = 0; };   // in elements
-  operand x, w, y, g, dx, dw;      // w, dx, dw and operands that the formula doesn't read may be null
+  operand x, w, y, dy, dx, dw;     // w, dx, dw and operands that the formula doesn't read may be null
   bool has_result_per_element = false;
   bool accumulates_dx = false;     // adds to dx instead of overwriting it; dw is always added to
   float parameter = 0;             // number of elements in a group, or epsilon, depending on the function
@@ -148,7 +151,8 @@ struct running_sum_kernels {
 };
 
 struct reduction_gradient_kernels {
-  void (*by_slope[reduction_slope_count])(const reduction_gradient_args&);       // null for reduction_slope::none
+  void (*by_derivative[reduction_derivative_count])(
+      const reduction_gradient_args&);  // null for reduction_derivative::none
 };
 
 VELT_BUILDS(short_row_kernels, short_row_table);

@@ -15,36 +15,36 @@ enum class reduction_epilogue : uint8_t { none, mean, square_root, logarithm, in
 struct reduction_function {
   VELTReductionFunction function;
   const char* operator_name;       // operator in models; null if only classic layers have the function
-  reduction_step step;
+  reduction_op op;
   reduction_epilogue epilogue;
-  reduction_slope slope;           // formula of the gradient
+  reduction_derivative derivative;  // formula of the gradient; `none` if the function has no gradient
 };
 
 inline constexpr reduction_function reduction_functions[] = {
-    {VELTReductionMax, "reduce_max", reduction_step::maximum, reduction_epilogue::none, reduction_slope::if_equal},
-    {VELTReductionMin, "reduce_min", reduction_step::minimum, reduction_epilogue::none, reduction_slope::if_equal},
-    {VELTReductionArgMax, "reduce_argmax", reduction_step::argmax, reduction_epilogue::index, reduction_slope::none},
-    {VELTReductionArgMin, "reduce_argmin", reduction_step::argmin, reduction_epilogue::index, reduction_slope::none},
-    {VELTReductionMean, "reduce_mean", reduction_step::sum, reduction_epilogue::mean,
-     reduction_slope::divided_by_count},
-    {VELTReductionMeanNonZero, nullptr, reduction_step::sum, reduction_epilogue::mean, reduction_slope::none},
-    {VELTReductionSum, "reduce_sum", reduction_step::sum, reduction_epilogue::none, reduction_slope::unscaled},
-    {VELTReductionSumSquare, "reduce_sum_square", reduction_step::squares, reduction_epilogue::none,
-     reduction_slope::times_twice_element},
-    {VELTReductionSumLog, nullptr, reduction_step::logarithms, reduction_epilogue::none,
-     reduction_slope::divided_by_element},
-    {VELTReductionL1Norm, "reduce_l1_norm", reduction_step::magnitudes, reduction_epilogue::none,
-     reduction_slope::times_sign},
-    {VELTReductionAny, nullptr, reduction_step::any, reduction_epilogue::none, reduction_slope::none},
-    {VELTReductionAll, nullptr, reduction_step::all, reduction_epilogue::none, reduction_slope::none},
-    {VELTReductionL2Norm, "reduce_l2_norm", reduction_step::squares, reduction_epilogue::square_root,
-     reduction_slope::times_element_over_norm},
-    {VELTReductionLogSumExp, "reduce_log_sum_exp", reduction_step::exponentials, reduction_epilogue::logarithm,
-     reduction_slope::times_softmax},
-    {VELTReductionProd, "reduce_prod", reduction_step::product, reduction_epilogue::none,
-     reduction_slope::times_result_over_element},
-    {VELTReductionLogSum, "reduce_log_sum", reduction_step::sum, reduction_epilogue::logarithm,
-     reduction_slope::divided_by_sum},
+    {VELTReductionMax, "reduce_max", reduction_op::maximum, reduction_epilogue::none, reduction_derivative::if_equal},
+    {VELTReductionMin, "reduce_min", reduction_op::minimum, reduction_epilogue::none, reduction_derivative::if_equal},
+    {VELTReductionArgMax, "reduce_argmax", reduction_op::argmax, reduction_epilogue::index, reduction_derivative::none},
+    {VELTReductionArgMin, "reduce_argmin", reduction_op::argmin, reduction_epilogue::index, reduction_derivative::none},
+    {VELTReductionMean, "reduce_mean", reduction_op::sum, reduction_epilogue::mean,
+     reduction_derivative::divided_by_count},
+    {VELTReductionMeanNonZero, nullptr, reduction_op::sum, reduction_epilogue::mean, reduction_derivative::none},
+    {VELTReductionSum, "reduce_sum", reduction_op::sum, reduction_epilogue::none, reduction_derivative::unscaled},
+    {VELTReductionSumSquare, "reduce_sum_square", reduction_op::squares, reduction_epilogue::none,
+     reduction_derivative::times_twice_element},
+    {VELTReductionSumLog, nullptr, reduction_op::logarithms, reduction_epilogue::none,
+     reduction_derivative::divided_by_element},
+    {VELTReductionL1Norm, "reduce_l1_norm", reduction_op::magnitudes, reduction_epilogue::none,
+     reduction_derivative::times_sign},
+    {VELTReductionAny, nullptr, reduction_op::any, reduction_epilogue::none, reduction_derivative::none},
+    {VELTReductionAll, nullptr, reduction_op::all, reduction_epilogue::none, reduction_derivative::none},
+    {VELTReductionL2Norm, "reduce_l2_norm", reduction_op::squares, reduction_epilogue::square_root,
+     reduction_derivative::times_element_over_norm},
+    {VELTReductionLogSumExp, "reduce_log_sum_exp", reduction_op::exponentials, reduction_epilogue::logarithm,
+     reduction_derivative::times_softmax},
+    {VELTReductionProd, "reduce_prod", reduction_op::product, reduction_epilogue::none,
+     reduction_derivative::times_result_over_element},
+    {VELTReductionLogSum, "reduce_log_sum", reduction_op::sum, reduction_epilogue::logarithm,
+     reduction_derivative::divided_by_sum},
 };
 
 // Returns null if the function is unknown.
@@ -61,7 +61,7 @@ constexpr bool returns_indices(VELTReductionFunction function) {
 bool supports_reduction(VELTReductionFunction function, VELTDataType input_type, VELTDataType output_type);
 
 // Order of the additions, which affects rounding.
-enum class reduction_order : uint8_t {
+enum class summation_order : uint8_t {
   graph,        // contiguous elements are added in the order of `row_sum` (kernels/simd/row_sum.h); if several reduced
                 // axes can't be merged, the outermost becomes the innermost loop
   adjacent_axes,  // for packed tensors whose reduced axes are adjacent; long rows have eight partial sums
@@ -71,7 +71,7 @@ enum class reduction_order : uint8_t {
 
 // Returns the summation order that classic layers use. `is_packed` tells whether both tensors are packed. The output
 // has size 1 along the reduced axes.
-reduction_order classic_layer_order(bool is_packed, const view& input, const view& output);
+summation_order classic_layer_sum_order(bool is_packed, const view& input, const view& output);
 
 // Arguments of a reduction. The input, the output and the weights have the same rank.
 // - `weights` has one weight for each input element, or no data.
@@ -80,7 +80,7 @@ reduction_order classic_layer_order(bool is_packed, const view& input, const vie
 struct reduction {
   VELTReductionFunction function = 0;
   float epsilon = 0;
-  reduction_order order = reduction_order::graph;
+  summation_order sum_order = summation_order::graph;
   innermost_axis innermost = innermost_axis::last;
   uint32_t reduced_axes = 0;
   view input, output, weights;
@@ -95,10 +95,10 @@ void reduce(const reduction& args);
 // Loop nests of a reduction, which depend only on the shapes. Callers that reduce tensors of the same shape repeatedly
 // create the plan once.
 struct reduction_plan : axis_plan<3> {   // operands: input, output, weights
-  bool has_contiguous_members = false;   // the members of each group are contiguous, and there are no weights
+  bool has_contiguous_elements = false;  // whether the elements of each group are contiguous, and there are no weights
   // Number of adjacent groups that are folded together, such as 3 for the coordinates x, y and z of many points.
   // `groups` then only iterates over the points.
-  size_t adjacent_groups = 1;
+  size_t adjacent_group_count = 1;
 };
 reduction_plan plan_reduction(const reduction& args);
 void reduce(const reduction& args, const reduction_plan& plan);

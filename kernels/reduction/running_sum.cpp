@@ -17,8 +17,8 @@ constexpr size_t packed_row_length = 64;             // number of strided elemen
 class running_sum_runner {
  public:
   running_sum_runner(const running_sum_args& args, const view& output, const view& input, size_t type_index)
-      : args_(args), length_(input.size[args.axis]),
-        is_precise_(length_ > max_fp32_terms && input.data_type != VELTDataTypeInt32),
+      : args_(args), axis_length_(input.size[args.axis]),
+        is_precise_(axis_length_ > max_fp32_terms && input.data_type != VELTDataTypeInt32),
         kernels_(for_this_processor(running_sum_tables)[type_index + (is_precise_ ? first_precise_table : 0)]),
         out_(static_cast<std::byte*>(output.data)), in_(static_cast<const std::byte*>(input.data)),
         element_size_(element_bytes(input.data_type)),
@@ -27,25 +27,25 @@ class running_sum_runner {
   void execute() const {
     const loop_nest<2>& groups = plan_.groups;
     const bool has_adjacent_groups = groups.rank != 0 && groups.stride[0][0] == 1 && groups.stride[1][0] == 1;
-    if (length_ == 0) return;
-    const auto length = static_cast<ptrdiff_t>(length_);
-    const bool has_short_rows = length_ <= max_short_row_elements && member_stride(0) == 1 && member_stride(1) == 1 &&
-                                group_stride(0) == length && group_stride(1) == length;
+    if (axis_length_ == 0) return;
+    const auto length = static_cast<ptrdiff_t>(axis_length_);
+    const bool has_short_rows = axis_length_ <= max_short_row_elements && element_stride(0) == 1 &&
+                                element_stride(1) == 1 && group_stride(0) == length && group_stride(1) == length;
     // The kernel computes eight rows in the time of two. With at most eight rows, it is faster to give each thread one
     // row.
     const size_t groups_per_pass = groups.run_count() > 8 ? 8 : 1;
-    for_each_group_range(plan_, length_, args_.threads, [&](range chunk) {
+    for_each_group_range(plan_, axis_length_, args_.threads, [&](range chunk) {
       for_each_inner_loop(groups, chunk, [&](const auto& offset, size_t n) {
         if (has_short_rows)
-          return kernels_.short_rows(out_ + to_bytes(offset[1]), in_ + to_bytes(offset[0]), length_, n, args_.exclusive,
-                                     args_.reverse);
+          return kernels_.short_rows(out_ + to_bytes(offset[1]), in_ + to_bytes(offset[0]), axis_length_, n,
+                                     args_.exclusive, args_.reverse);
         for (size_t begin = 0, group_count; begin < n; begin += group_count) {
           group_count = std::min(n - begin, has_adjacent_groups ? max_fold_columns : 8);
-          const auto first_offset = [&](size_t i) {
+          const auto first_group_offset = [&](size_t i) {
             return offset[i] + static_cast<ptrdiff_t>(begin) * group_stride(i);
           };
-          has_adjacent_groups ? sum_columns(first_offset(1), first_offset(0), group_count)
-                              : sum_rows(first_offset(1), first_offset(0), group_count);
+          has_adjacent_groups ? prefix_sum_columns(first_group_offset(1), first_group_offset(0), group_count)
+                              : prefix_sum_rows(first_group_offset(1), first_group_offset(0), group_count);
         }
       });
     }, groups_per_pass);
@@ -54,51 +54,49 @@ class running_sum_runner {
  private:
   ptrdiff_t to_bytes(ptrdiff_t elements) const { return elements * static_cast<ptrdiff_t>(element_size_); }
   ptrdiff_t group_stride(size_t operand) const { return plan_.groups.rank ? plan_.groups.stride[operand][0] : 0; }
-  ptrdiff_t member_stride(size_t operand) const {
-    return plan_.members.rank ? plan_.members.stride[operand][0] : 1;
-  }
+  ptrdiff_t element_stride(size_t operand) const { return plan_.members.rank ? plan_.members.stride[operand][0] : 1; }
 
-  void sum_columns(ptrdiff_t out_offset, ptrdiff_t in_offset, size_t columns) const {
+  void prefix_sum_columns(ptrdiff_t out_offset, ptrdiff_t in_offset, size_t columns) const {
     alignas(64) std::byte sums[(max_fold_columns + 8) * sizeof(double)];
     // Clears only the sums in use, which are usually few.
     std::fill_n(sums, (columns + 8) * (is_precise_ ? sizeof(double) : sizeof(float)), std::byte{0});
-    const ptrdiff_t first_member = args_.reverse ? static_cast<ptrdiff_t>(length_) - 1 : 0,
-                    sign = args_.reverse ? -1 : 1;
-    kernels_.columns(sums, out_ + to_bytes(out_offset + first_member * member_stride(1)),
-                     in_ + to_bytes(in_offset + first_member * member_stride(0)), columns, length_,
-                     sign * member_stride(1), sign * member_stride(0), args_.exclusive);
+    const ptrdiff_t first_element = args_.reverse ? static_cast<ptrdiff_t>(axis_length_) - 1 : 0,
+                    direction = args_.reverse ? -1 : 1;
+    kernels_.columns(sums, out_ + to_bytes(out_offset + first_element * element_stride(1)),
+                     in_ + to_bytes(in_offset + first_element * element_stride(0)), columns, axis_length_,
+                     direction * element_stride(1), direction * element_stride(0), args_.exclusive);
   }
 
   // Computes the cumulative sums of up to eight rows. The kernel expects eight, so missing rows repeat the first one.
-  void sum_rows(ptrdiff_t out_offset, ptrdiff_t in_offset, size_t row_count) const {
+  void prefix_sum_rows(ptrdiff_t out_offset, ptrdiff_t in_offset, size_t row_count) const {
     alignas(64) std::byte sums[8 * sizeof(double)] = {};
-    const bool is_strided = member_stride(0) != 1 || member_stride(1) != 1;
-    for (size_t done = 0, count; done < length_; done += count) {
-      count = is_strided ? std::min(packed_row_length, length_ - done) : length_;
-      const auto first = static_cast<ptrdiff_t>(args_.reverse ? length_ - done - count : done);
+    const bool is_strided = element_stride(0) != 1 || element_stride(1) != 1;
+    for (size_t done = 0, chunk_length; done < axis_length_; done += chunk_length) {
+      chunk_length = is_strided ? std::min(packed_row_length, axis_length_ - done) : axis_length_;
+      const auto first_element = static_cast<ptrdiff_t>(args_.reverse ? axis_length_ - done - chunk_length : done);
       std::byte packed[8][packed_row_length * sizeof(float)];
       const void* in_rows[8];
       void* out_rows[8];
       for (size_t k = 0; k < 8; ++k) {
         const auto row = static_cast<ptrdiff_t>(k < row_count ? k : 0);
-        const std::byte* in_row = in_ + to_bytes(in_offset + row * group_stride(0) + first * member_stride(0));
-        out_rows[k] = out_ + to_bytes(out_offset + row * group_stride(1) + first * member_stride(1));
+        const std::byte* in_row = in_ + to_bytes(in_offset + row * group_stride(0) + first_element * element_stride(0));
+        out_rows[k] = out_ + to_bytes(out_offset + row * group_stride(1) + first_element * element_stride(1));
         in_rows[k] = in_row;
         if (!is_strided) continue;
-        copy_segments(element_size_, count, in_row, to_bytes(member_stride(0)), packed[k], to_bytes(1));
+        copy_segments(element_size_, chunk_length, in_row, to_bytes(element_stride(0)), packed[k], to_bytes(1));
         in_rows[k] = out_rows[k] = packed[k];
       }
-      kernels_.rows(sums, out_rows, in_rows, count, args_.exclusive, args_.reverse);
+      kernels_.rows(sums, out_rows, in_rows, chunk_length, args_.exclusive, args_.reverse);
       for (size_t k = 0; is_strided && k < row_count; ++k)
-        copy_segments(
-            element_size_, count, packed[k], to_bytes(1),
-            out_ + to_bytes(out_offset + static_cast<ptrdiff_t>(k) * group_stride(1) + first * member_stride(1)),
-            to_bytes(member_stride(1)));
+        copy_segments(element_size_, chunk_length, packed[k], to_bytes(1),
+                      out_ + to_bytes(out_offset + static_cast<ptrdiff_t>(k) * group_stride(1) +
+                                      first_element * element_stride(1)),
+                      to_bytes(element_stride(1)));
     }
   }
 
   const running_sum_args& args_;
-  size_t length_;
+  size_t axis_length_;
   bool is_precise_;
   const running_sum_kernels& kernels_;
   std::byte* out_;

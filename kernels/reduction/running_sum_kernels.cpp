@@ -36,29 +36,29 @@ inline lanes add_to_running_sum(precise_lanes& sum, lanes x, bool exclusive) {
 }
 
 // Computes the cumulative sums of `row_count` rows and `block_count` blocks of 8 columns. A single block may have fewer
-// columns: `width`. Loads all elements before it stores results, because row strides are often multiples of 4 KB: loads
-// would wait for earlier stores whose addresses have the same low 12 bits.
+// columns: `block_width`. Loads all elements before it stores results, because row strides are often multiples of 4 KB:
+// loads would wait for earlier stores whose addresses have the same low 12 bits.
 template <class E, size_t row_count, size_t block_count, class Sum>
-void prefix_sum_blocks(Sum* sums, typename E::type* out, const typename E::type* in, size_t width, ptrdiff_t out_stride,
-                       ptrdiff_t in_stride, bool exclusive) {
+void prefix_sum_blocks(Sum* sums, typename E::type* out, const typename E::type* in, size_t block_width,
+                       ptrdiff_t out_stride, ptrdiff_t in_stride, bool exclusive) {
   using V = decltype(E::load(nullptr));
   V x[row_count][block_count];
   for (size_t k = 0; k < row_count; ++k, in += in_stride)
     for (size_t b = 0; b < block_count; ++b)
-      x[k][b] = width == 8 ? E::load(in + 8 * b) : E::load(partial_block(in, width).raw);
+      x[k][b] = block_width == 8 ? E::load(in + 8 * b) : E::load(partial_block(in, block_width).raw);
   for (size_t b = 0; b < block_count; ++b) {
-    auto running = load_sums(sums + 8 * b);
-    for (size_t k = 0; k < row_count; ++k) x[k][b] = add_to_running_sum(running, x[k][b], exclusive);
-    running.store(sums + 8 * b);
+    auto running_sums = load_sums(sums + 8 * b);
+    for (size_t k = 0; k < row_count; ++k) x[k][b] = add_to_running_sum(running_sums, x[k][b], exclusive);
+    running_sums.store(sums + 8 * b);
   }
   for (size_t k = 0; k < row_count; ++k, out += out_stride)
     for (size_t b = 0; b < block_count; ++b) {
-      if (width == 8) {
+      if (block_width == 8) {
         E::store(out + 8 * b, x[k][b]);
       } else {
-        partial_block<typename E::type> last;
-        E::store(last.raw, x[k][b]);
-        last.copy_to(out, width);
+        partial_block<typename E::type> partial;
+        E::store(partial.raw, x[k][b]);
+        partial.copy_to(out, block_width);
       }
     }
 }
@@ -66,25 +66,25 @@ void prefix_sum_blocks(Sum* sums, typename E::type* out, const typename E::type*
 template <class E, class Sum>
 void prefix_sum_columns(void* sums, void* out, const void* in, size_t columns, size_t rows, ptrdiff_t out_stride,
                         ptrdiff_t in_stride, bool exclusive) {
-  auto* const sum = static_cast<Sum*>(sums);
+  auto* const column_sums = static_cast<Sum*>(sums);
   const auto* in_row = static_cast<const typename E::type*>(in);
   auto* out_row = static_cast<typename E::type*>(out);
-  const auto sum_rows = [&]<size_t rows_per_block>(std::integral_constant<size_t, rows_per_block>) {
+  const auto process_rows = [&]<size_t rows_per_block>(std::integral_constant<size_t, rows_per_block>) {
     constexpr size_t elements_per_cache_line = 64 / sizeof(*out_row);
     size_t c = 0;
     for (; columns - c >= elements_per_cache_line; c += elements_per_cache_line)
-      prefix_sum_blocks<E, rows_per_block, elements_per_cache_line / 8>(sum + c, out_row + c, in_row + c, 8, out_stride,
-                                                                        in_stride, exclusive);
+      prefix_sum_blocks<E, rows_per_block, elements_per_cache_line / 8>(column_sums + c, out_row + c, in_row + c, 8,
+                                                                        out_stride, in_stride, exclusive);
     for (size_t block_width; c < columns; c += block_width) {
       block_width = std::min<size_t>(8, columns - c);
-      prefix_sum_blocks<E, rows_per_block, 1>(sum + c, out_row + c, in_row + c, block_width, out_stride, in_stride,
-                                              exclusive);
+      prefix_sum_blocks<E, rows_per_block, 1>(column_sums + c, out_row + c, in_row + c, block_width, out_stride,
+                                              in_stride, exclusive);
     }
     in_row += static_cast<ptrdiff_t>(rows_per_block) * in_stride;
     out_row += static_cast<ptrdiff_t>(rows_per_block) * out_stride;
   };
-  for (; rows >= 4; rows -= 4) sum_rows(std::integral_constant<size_t, 4>{});
-  for (; rows != 0; --rows) sum_rows(std::integral_constant<size_t, 1>{});
+  for (; rows >= 4; rows -= 4) process_rows(std::integral_constant<size_t, 4>{});
+  for (; rows != 0; --rows) process_rows(std::integral_constant<size_t, 1>{});
 }
 
 inline float add(float a, float b) { return a + b; }
@@ -94,9 +94,9 @@ inline int32_t add(int32_t a, int32_t b) { return static_cast<int32_t>(uint32_t(
 // Computes the cumulative sums of a single row. The latency of the additions limits the speed.
 template <class Sum, class T>
 Sum prefix_sum_row(Sum sum, T* out, const T* in, size_t row_length, bool exclusive, bool reverse) {
-  const ptrdiff_t step = reverse ? -1 : 1;
+  const ptrdiff_t direction = reverse ? -1 : 1;
   ptrdiff_t i = reverse ? static_cast<ptrdiff_t>(row_length) - 1 : 0;
-  for (; row_length != 0; --row_length, i += step) {
+  for (; row_length != 0; --row_length, i += direction) {
     const Sum previous = std::exchange(sum, add(sum, Sum{in[i]}));
     out[i] = static_cast<T>(exclusive ? previous : sum);
   }
@@ -108,12 +108,12 @@ Sum prefix_sum_fp16_row(Sum sum, typename E::type* out, const typename E::type* 
                         bool reverse) {
   const auto identity = [](lanes x) { return x; };
   for (size_t done = 0, count; done < row_length; done += count) {
-    float x[512];
-    count = std::min(std::size(x), row_length - done);
-    const size_t first = reverse ? row_length - done - count : done;
-    transform_blocks<f32>(x, count, identity, contiguous<E>{in + first});
-    sum = prefix_sum_row(sum, x, x, count, exclusive, reverse);
-    transform_blocks<E>(out + first, count, identity, contiguous<f32>{x});
+    float fp32_row[512];
+    count = std::min(std::size(fp32_row), row_length - done);
+    const size_t first_element = reverse ? row_length - done - count : done;
+    transform_blocks<f32>(fp32_row, count, identity, contiguous<E>{in + first_element});
+    sum = prefix_sum_row(sum, fp32_row, fp32_row, count, exclusive, reverse);
+    transform_blocks<E>(out + first_element, count, identity, contiguous<f32>{fp32_row});
   }
   return sum;
 }
@@ -133,28 +133,29 @@ void prefix_sum_eight_rows(void* sums, void* const* out, const void* const* in, 
     else sum = prefix_sum_fp16_row<E>(sum, out_row, in_row, row_length, exclusive, reverse);
     return;
   }
-  auto running = load_sums(static_cast<Sum*>(sums));
+  auto running_sums = load_sums(static_cast<Sum*>(sums));
   for (size_t done = 0; done < row_length; done += 8) {
-    const size_t count = std::min<size_t>(8, row_length - done), first = reverse ? row_length - done - count : done;
+    const size_t count = std::min<size_t>(8, row_length - done),
+                 first_element = reverse ? row_length - done - count : done;
     V block[8];
     for (size_t k = 0; k < 8; ++k) {
-      const T* row = static_cast<const T*>(in[k]) + first;
+      const T* row = static_cast<const T*>(in[k]) + first_element;
       block[k] = count == 8 ? E::load(row) : E::load(partial_block(row, count).raw);
     }
     transpose_block(block);
     for (size_t k = 0; k < count; ++k) {
       V& x = block[reverse ? count - 1 - k : k];
-      x = add_to_running_sum(running, x, exclusive);
+      x = add_to_running_sum(running_sums, x, exclusive);
     }
     transpose_block(block);
     for (size_t k = 0; k < 8; ++k) {
-      T* row = static_cast<T*>(out[k]) + first;
-      partial_block<T> last;
-      E::store(count == 8 ? row : last.raw, block[k]);
-      if (count != 8) last.copy_to(row, count);
+      T* row = static_cast<T*>(out[k]) + first_element;
+      partial_block<T> partial;
+      E::store(count == 8 ? row : partial.raw, block[k]);
+      if (count != 8) partial.copy_to(row, count);
     }
   }
-  running.store(static_cast<Sum*>(sums));
+  running_sums.store(static_cast<Sum*>(sums));
 }
 
 template <class Sum, size_t length>
@@ -188,10 +189,11 @@ void prefix_sum_short_rows(void* out, const void* in, size_t row_length, size_t 
     const auto* in_row = static_cast<const typename E::type*>(in);
     for (size_t count; rows != 0; rows -= count, out_row += count * row_length, in_row += count * row_length) {
       count = std::min(short_rows_per_call, rows);
-      Sum x[short_rows_per_call * max_short_row_elements], sums[short_rows_per_call * max_short_row_elements];
-      transform_blocks<f32>(x, count * row_length, identity, contiguous<E>{in_row});
-      kernels_by_length[row_length](sums, x, count, exclusive, reverse);
-      transform_blocks<E>(out_row, count * row_length, identity, contiguous<f32>{sums});
+      Sum fp32_elements[short_rows_per_call * max_short_row_elements],
+          prefix_sums[short_rows_per_call * max_short_row_elements];
+      transform_blocks<f32>(fp32_elements, count * row_length, identity, contiguous<E>{in_row});
+      kernels_by_length[row_length](prefix_sums, fp32_elements, count, exclusive, reverse);
+      transform_blocks<E>(out_row, count * row_length, identity, contiguous<f32>{prefix_sums});
     }
   }
 }

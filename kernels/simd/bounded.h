@@ -28,7 +28,7 @@ template <class E> struct bounded_row {
   const T* data;
   int64_t first, end;                            // data[first] to data[end - 1] are inside the row
   float outside_value;
-  uint64_t first_valid_mask = valid_mask(0);     // bit i is set if data[i] is inside the row, for i < 64
+  uint64_t first_inside_mask = inside_mask(0);   // bit i is set if data[i] is inside the row, for i < 64
 
   // Returns the elements from `index` on, one for each lane of V.
   template <class V> V load(int64_t index) const {
@@ -36,15 +36,15 @@ template <class E> struct bounded_row {
 #ifdef __AVX512F__
     if constexpr (std::is_same_v<V, lane_pair>) {
       const auto mask =
-          static_cast<__mmask16>(static_cast<uint64_t>(index) <= 48 ? first_valid_mask >> index : valid_mask(index));
+          static_cast<__mmask16>(static_cast<uint64_t>(index) <= 48 ? first_inside_mask >> index : inside_mask(index));
       const __m512 outside_lanes = _mm512_set1_ps(outside_value);
       if constexpr (std::is_same_v<E, f32>) {
         return _mm512_mask_loadu_ps(outside_lanes, mask, data + index);
       } else {
         const __m256i raw = _mm256_maskz_loadu_epi16(mask, data + index);
-        T x[n];
-        _mm256_storeu_epi16(x, raw);
-        return _mm512_mask_mov_ps(outside_lanes, mask, E::load_pair(x).v);
+        T raw_elements[n];
+        _mm256_storeu_epi16(raw_elements, raw);
+        return _mm512_mask_mov_ps(outside_lanes, mask, E::load_pair(raw_elements).v);
       }
     }
 #elif defined(__AVX__)
@@ -57,14 +57,14 @@ template <class E> struct bounded_row {
 #endif
     const int64_t inside_begin = std::clamp<int64_t>(first - index, 0, n),
                   inside_end = std::clamp<int64_t>(end - index, inside_begin, n);
-    T raw[n];
-    std::fill_n(raw, n, from_float<T>(outside_value));
-    std::copy(data + index + inside_begin, data + index + inside_end, raw + inside_begin);
-    return load_blocks<V>(contiguous<E>{raw}, 0);
+    T elements[n];
+    std::fill_n(elements, n, from_float<T>(outside_value));
+    std::copy(data + index + inside_begin, data + index + inside_end, elements + inside_begin);
+    return load_blocks<V>(contiguous<E>{elements}, 0);
   }
 
  private:
-  uint64_t valid_mask(int64_t index) const {
+  uint64_t inside_mask(int64_t index) const {
     const auto bits_below = [](int64_t n) {
       return n <= 0 ? 0 : n >= 64 ? ~uint64_t{0} : (uint64_t{1} << n) - 1;
     };
@@ -76,9 +76,9 @@ template <class E> struct bounded_row {
 template <class Out, class V> void store_first_lanes(typename Out::type* out, const V& x, int64_t n) {
   if (n >= int64_t{lane_count<V>}) return store_blocks<Out>(out, x);
   if constexpr (std::is_same_v<V, lanes>) {
-    partial_block<typename Out::type> last;
-    Out::store(last.raw, x);
-    return last.copy_to(out, static_cast<size_t>(n));
+    partial_block<typename Out::type> partial;
+    Out::store(partial.raw, x);
+    return partial.copy_to(out, static_cast<size_t>(n));
   }
 #ifdef __AVX512F__
   if constexpr (std::is_same_v<V, lane_pair> && std::is_same_v<Out, f32>)
@@ -92,13 +92,13 @@ template <class Out, class V> void store_first_lanes(typename Out::type* out, co
     return store(out, 0, x.lower()), store(out, 8, x.upper());
   }
 #endif
-  typename Out::type raw[lane_count<V>];
-  store_blocks<Out>(raw, x);
+  typename Out::type elements[lane_count<V>];
+  store_blocks<Out>(elements, x);
 #ifdef __AVX512F__
-  if constexpr (std::is_same_v<V, lane_pair> && sizeof(raw) == sizeof(__m256i))
-    return _mm256_mask_storeu_epi16(out, static_cast<__mmask16>((1u << n) - 1), _mm256_loadu_epi16(raw));
+  if constexpr (std::is_same_v<V, lane_pair> && sizeof(elements) == sizeof(__m256i))
+    return _mm256_mask_storeu_epi16(out, static_cast<__mmask16>((1u << n) - 1), _mm256_loadu_epi16(elements));
 #endif
-  std::copy_n(raw, n, out);
+  std::copy_n(elements, n, out);
 }
 
 }  // namespace velt::VELT_ISA

@@ -88,7 +88,7 @@ struct f32 {
   static void store(float* p, lanes x) { x.store(p); }
   static lanes to_fp32(lanes x) { return x; }
   static lanes from_fp32(lanes x) { return x; }
-  static lanes round(lanes x) { return x; }                   // rounds to the element type and back
+  static lanes round(lanes x) { return x; }                   // rounds fp32 values to the element type and back
   static lanes to_raw_mask(lanes m) { return m; }             // converts a mask with 32-bit lanes to lanes of `raw`
   static lanes broadcast_raw(float x) { return lanes(x); }    // returns eight copies of x, converted to the element
                                                               // type
@@ -129,14 +129,14 @@ struct f16 : sixteen_bits<f16, half> {
   // Conversions without F16C instructions. They return the same results as to_float(half) and to_half(float). NaNs are
   // rare, and take a separate path.
   static lanes to_fp32(word_lanes x) {
-    const int_lanes h{_mm_cvtepu16_epi32(x.v), _mm_cvtepu16_epi32(_mm_srli_si128(x.v, 8))};
-    const int_lanes m = h & int_lanes(0x7fff), sign = (h ^ m) << 16;
+    const int_lanes half_bits{_mm_cvtepu16_epi32(x.v), _mm_cvtepu16_epi32(_mm_srli_si128(x.v, 8))};
+    const int_lanes magnitude_bits = half_bits & int_lanes(0x7fff), sign = (half_bits ^ magnitude_bits) << 16;
     // The bits of a half, shifted into the fields of a float, represent the value of the half times 2^-112. This also
     // holds for subnormals.
-    const int_lanes finite = bits_of(from_bits(m << 13) * lanes(0x1p112f));
-    const int_lanes infinite = (m > int_lanes(0x7bff)) & int_lanes(0x7f800000);
-    const int_lanes quiet_bit = (m > int_lanes(0x7c00)) & int_lanes(0x400000);
-    return from_bits(finite | infinite | quiet_bit | sign);
+    const int_lanes finite_bits = bits_of(from_bits(magnitude_bits << 13) * lanes(0x1p112f));
+    const int_lanes infinity_bits = (magnitude_bits > int_lanes(0x7bff)) & int_lanes(0x7f800000);
+    const int_lanes quiet_bit = (magnitude_bits > int_lanes(0x7c00)) & int_lanes(0x400000);
+    return from_bits(finite_bits | infinity_bits | quiet_bit | sign);
   }
   static word_lanes from_fp32(lanes x) {
     if (mask_bits(is_nan(x))) [[unlikely]] return from_fp32_with_nan(x);
@@ -147,16 +147,17 @@ struct f16 : sixteen_bits<f16, half> {
   static int_lanes round_bits(lanes x) {
     // Values from 65520 on round to infinity. Larger values are clamped to 65536, which rounds to infinity, too.
     const lanes magnitude = min(and_not(lanes(-0.0f), x), lanes(65536.0f));
-    const int_lanes m = bits_of(magnitude), sign = shift_right_logical(bits_of(x), 16) & int_lanes(0x8000);
-    const int_lanes subnormal = bits_of(magnitude + lanes(0.5f)) - int_lanes(0x3f000000);
-    const int_lanes odd = shift_right_logical(m, 13) & int_lanes(1);
-    const int_lanes normal = shift_right_logical(m + int_lanes(0xfff - (112 << 23)) + odd, 13);
-    return select(int_lanes(0x38800000) > m, subnormal, normal) | sign;
+    const int_lanes magnitude_bits = bits_of(magnitude), sign = shift_right_logical(bits_of(x), 16) & int_lanes(0x8000);
+    const int_lanes subnormal_bits = bits_of(magnitude + lanes(0.5f)) - int_lanes(0x3f000000);
+    const int_lanes lowest_kept_bit = shift_right_logical(magnitude_bits, 13) & int_lanes(1);
+    const int_lanes normal_bits =
+        shift_right_logical(magnitude_bits + int_lanes(0xfff - (112 << 23)) + lowest_kept_bit, 13);
+    return select(int_lanes(0x38800000) > magnitude_bits, subnormal_bits, normal_bits) | sign;
   }
   [[gnu::noinline, gnu::cold]] static word_lanes from_fp32_with_nan(lanes x) {
     const int_lanes bits = bits_of(x), payload = shift_right_logical(bits, 13) & int_lanes(0x3ff);
-    const int_lanes nan = payload | int_lanes(0x7e00) | (shift_right_logical(bits, 16) & int_lanes(0x8000));
-    return to_words(select(bits_of(is_nan(x)), nan, round_bits(x)));
+    const int_lanes nan_bits = payload | int_lanes(0x7e00) | (shift_right_logical(bits, 16) & int_lanes(0x8000));
+    return to_words(select(bits_of(is_nan(x)), nan_bits, round_bits(x)));
   }
 #endif
 };
@@ -186,13 +187,13 @@ struct b16 : sixteen_bits<b16, bf16> {
 
  private:
   static int_lanes round_bits(lanes x) {
-    const int_lanes bits = bits_of(x), odd = shift_right_logical(bits, 16) & int_lanes(1);
-    return shift_right_logical(bits + int_lanes(0x7fff) + odd, 16);
+    const int_lanes bits = bits_of(x), lowest_kept_bit = shift_right_logical(bits, 16) & int_lanes(1);
+    return shift_right_logical(bits + int_lanes(0x7fff) + lowest_kept_bit, 16);
   }
   [[gnu::noinline, gnu::cold]] static word_lanes from_fp32_with_nan(lanes x) {
-    const int_lanes upper = shift_right_logical(bits_of(x), 16);
-    const int_lanes nan_bit = ((upper & int_lanes(0x7f)) == int_lanes(0)) & int_lanes(1);
-    return to_words(select(bits_of(is_nan(x)), upper | nan_bit, round_bits(x)));
+    const int_lanes upper_half = shift_right_logical(bits_of(x), 16);
+    const int_lanes nan_bit = ((upper_half & int_lanes(0x7f)) == int_lanes(0)) & int_lanes(1);
+    return to_words(select(bits_of(is_nan(x)), upper_half | nan_bit, round_bits(x)));
   }
 #ifdef __AVX512F__
   // Converts the sixteen lanes of a, and then those of b, to bf16.
@@ -202,25 +203,25 @@ struct b16 : sixteen_bits<b16, bf16> {
       for (size_t i = 0; i < upper.size(); ++i) upper[i] = static_cast<uint16_t>(2 * i + 1);
       return upper;
     }();
-    __m512i x = round_pair_bits(a), y = round_pair_bits(b);
+    __m512i rounded_a = round_pair_bits(a), rounded_b = round_pair_bits(b);
     if (_mm512_cmp_ps_mask(a.v, b.v, _CMP_UNORD_Q)) [[unlikely]]
-      x = restore_nan(a, x), y = restore_nan(b, y);
-    return _mm512_permutex2var_epi16(x, _mm512_loadu_si512(upper_indices.data()), y);
+      rounded_a = restore_nan(a, rounded_a), rounded_b = restore_nan(b, rounded_b);
+    return _mm512_permutex2var_epi16(rounded_a, _mm512_loadu_si512(upper_indices.data()), rounded_b);
   }
   // Rounds to nearest even: adds 0x7fff, plus 1 if the upper half is odd. The code subtracts the negative of this
   // addend instead, because a single ternary operation computes it: -0x8000 if the upper half is odd, and -0x7fff if it
   // is even.
   static __m512i round_pair_bits(lane_pair x) {
     constexpr int not_a_where_c_else_b = 0x4e;
-    const __m512i bits = _mm512_castps_si512(x.v), upper = _mm512_srli_epi32(bits, 16);
-    return _mm512_sub_epi32(bits, _mm512_ternarylogic_epi32(upper, _mm512_set1_epi32(-0x8000), _mm512_set1_epi32(1),
-                                                            not_a_where_c_else_b));
+    const __m512i bits = _mm512_castps_si512(x.v), upper_half = _mm512_srli_epi32(bits, 16);
+    return _mm512_sub_epi32(bits, _mm512_ternarylogic_epi32(upper_half, _mm512_set1_epi32(-0x8000),
+                                                            _mm512_set1_epi32(1), not_a_where_c_else_b));
   }
   static __m512i restore_nan(lane_pair x, __m512i rounded) {
     const __m512i bits = _mm512_castps_si512(x.v);
     const __mmask16 is_nan = _mm512_cmp_ps_mask(x.v, x.v, _CMP_UNORD_Q),
-                    is_lost = _mm512_mask_testn_epi32_mask(is_nan, bits, _mm512_set1_epi32(0x7f0000));
-    return _mm512_mask_or_epi32(_mm512_mask_mov_epi32(rounded, is_nan, bits), is_lost, bits,
+                    is_payload_lost = _mm512_mask_testn_epi32_mask(is_nan, bits, _mm512_set1_epi32(0x7f0000));
+    return _mm512_mask_or_epi32(_mm512_mask_mov_epi32(rounded, is_nan, bits), is_payload_lost, bits,
                                 _mm512_set1_epi32(0x10000));
   }
 #endif
@@ -338,8 +339,9 @@ struct bool_mask {
     return integers<uint8_t>::load(&p->value) > int_lanes(0);
   }
   static void store(boolean* p, int_lanes mask) {
-    const __m128i bits = to_word_mask(mask).v;
-    _mm_storel_epi64(reinterpret_cast<__m128i*>(p), _mm_and_si128(_mm_packs_epi16(bits, bits), _mm_set1_epi8(1)));
+    const __m128i word_mask = to_word_mask(mask).v;
+    _mm_storel_epi64(reinterpret_cast<__m128i*>(p),
+                     _mm_and_si128(_mm_packs_epi16(word_mask, word_mask), _mm_set1_epi8(1)));
   }
   static void store(boolean* p, lanes mask) { store(p, bits_of(mask)); }
 };

@@ -50,9 +50,9 @@ void transform_blocks(typename Out::type* out, size_t n, F f, const In&... in) {
   const size_t tail = n % 8, full_size = n - tail;
   for (size_t i = 0; i < full_size; i += 8) Out::store(out + i, f(in.load(i)...));
   if (tail != 0) {
-    partial_block<typename Out::type> last;
-    Out::store(last.raw, f(in.load(full_size, tail)...));
-    last.copy_to(out + full_size, tail);
+    partial_block<typename Out::type> tail_block;
+    Out::store(tail_block.raw, f(in.load(full_size, tail)...));
+    tail_block.copy_to(out + full_size, tail);
   }
 }
 
@@ -66,7 +66,7 @@ template <class V, class In> V load_blocks(const In& in, size_t i) {
   else if constexpr (std::is_same_v<V, twice<lanes>> && requires { in.load_pair(i); }) return in.load_pair(i);
   else return {load_blocks<typename V::part>(in, i), load_blocks<typename V::part>(in, i + lane_count<V> / 2)};
 }
-// Always inlined, since a call would pass the blocks through memory.
+// Always inlined, since a function call would pass the blocks through memory.
 template <class Out, class V> [[gnu::always_inline]] inline void store_blocks(typename Out::type* out, const V& x) {
   if constexpr (std::is_same_v<V, lanes>) {
     Out::store(out, x);
@@ -130,10 +130,10 @@ void transform_unrolled_blocks(typename Out::type* out, size_t n, F f, const In&
   const size_t tail = n % lane_count<unrolled_lanes>, full_size = n - tail;
   if (full_size) transform_full_blocks<unrolled_lanes, Out>(out, full_size, f, in...);
   if (tail == 0) return;
-  typename Out::type last[lane_count<unrolled_lanes>];
-  transform_full_blocks<unrolled_lanes, Out>(last, lane_count<unrolled_lanes>, f,
+  typename Out::type tail_block[lane_count<unrolled_lanes>];
+  transform_full_blocks<unrolled_lanes, Out>(tail_block, lane_count<unrolled_lanes>, f,
                                              padded_tail<In>(in, full_size, tail).reader...);
-  std::memcpy(out + full_size, last, tail * sizeof(last[0]));
+  std::memcpy(out + full_size, tail_block, tail * sizeof(tail_block[0]));
 }
 
 // Processes twice as many blocks at a time as `transform_unrolled_blocks` (see `twice_unrolled_lanes`). For functions

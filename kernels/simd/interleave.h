@@ -9,8 +9,8 @@ namespace velt::VELT_ISA {
 // Collects the even elements of a and b (a0 a2 a4 a6 b0 b2 b4 b6) in `even`, and the odd ones in `odd`.
 #ifdef __AVX__
 inline void deinterleave(lanes a, lanes b, lanes& even, lanes& odd) {
-  const lanes low = lower_halves(a, b), high = upper_halves(a, b);
-  even = _mm256_shuffle_ps(low.v, high.v, 0x88), odd = _mm256_shuffle_ps(low.v, high.v, 0xdd);
+  const lanes lower = lower_halves(a, b), upper = upper_halves(a, b);
+  even = _mm256_shuffle_ps(lower.v, upper.v, 0x88), odd = _mm256_shuffle_ps(lower.v, upper.v, 0xdd);
 }
 #else
 inline void deinterleave(lanes a, lanes b, lanes& even, lanes& odd) {
@@ -42,8 +42,8 @@ inline void interleave(lane_pair a, lane_pair b, lane_pair& first, lane_pair& se
 }
 #elif defined(__AVX__)
 inline void interleave(lanes a, lanes b, lanes& first, lanes& second) {
-  const lanes low = _mm256_unpacklo_ps(a.v, b.v), high = _mm256_unpackhi_ps(a.v, b.v);
-  first = lower_halves(low, high), second = upper_halves(low, high);
+  const lanes lower = _mm256_unpacklo_ps(a.v, b.v), upper = _mm256_unpackhi_ps(a.v, b.v);
+  first = lower_halves(lower, upper), second = upper_halves(lower, upper);
 }
 #else
 inline void interleave(lanes a, lanes b, lanes& first, lanes& second) {

@@ -28,18 +28,18 @@ template <class V> inline V sign_bit(V x) { return x & V(-0.0f); }
 // Whether the sign bit is set, also for -0 and NaN.
 template <class V> inline V has_sign_bit(V x) { return (sign_bit(x) | V(1.0f)) < V(0.0f); }
 
-// Returns the polynomial whose coefficients are `first` and `rest`, with the highest power first. Each product and each
-// sum is rounded.
+// Returns the value at x of the polynomial with the coefficients `first` and `rest`, which begin with the highest
+// power. Each product and each sum is rounded.
 template <class V, class First, class... Rest> inline V horner(V x, First first, Rest... rest) {
-  V p(first);
-  ((p = value_barrier(p * x + V(rest))), ...);
-  return p;
+  V result(first);
+  ((result = value_barrier(result * x + V(rest))), ...);
+  return result;
 }
 
 // Returns 1 / sqrt(x), but NaN for -0 and +infinity.
 template <class V> inline V inverse_sqrt(V x) {
-  const V r = V(1.0f) / sqrt(x);
-  return r | ((r <= V(0.0f)) & V(quiet_nan));
+  const V inverse_root = V(1.0f) / sqrt(x);
+  return inverse_root | ((inverse_root <= V(0.0f)) & V(quiet_nan));
 }
 
 // Returns 2^(n + offset) for an integer n. The exponent bits are computed in floating point.
@@ -62,36 +62,36 @@ template <class V> inline V expm1_polynomial(V r) {
 }
 
 // --- Exponential functions ------------------------------------------------------------------------------------------
-// The functions below compute 2^n before the polynomial, so that n doesn't occupy a register during the polynomial.
+// The functions below compute 2^n before they evaluate the polynomial, so that n doesn't occupy a register meanwhile.
 // This saves up to a tenth of the time.
 
 // Returns e^x. Results may be subnormal. -infinity and NaN return the smallest subnormal.
 template <class V> inline V exp(V x) {
   x = min(max(x, V(-103.27893f)), V(88.72284f));
-  const V n = round_to_nearest(x * V(log2_e)), r = subtract_ln2(x, n);
+  const V n = round_to_nearest(x * V(log2_e)), remainder = subtract_ln2(x, n);
   // 2^n is a product of two factors. Only the multiplication by the second factor can return subnormals or infinity, so
   // the result is rounded once.
   const V is_positive = x > V(0.0f);
   const V power = float_with_bits(n * V(0x1p23f) + (V(160 * 0x1p23f) - (is_positive & V(34 * 0x1p23f))));
-  return (expm1_polynomial(r) + V(1.0f)) * power * select(is_positive, V(2.0f), V(0x1p-33f));
+  return (expm1_polynomial(remainder) + V(1.0f)) * power * select(is_positive, V(2.0f), V(0x1p-33f));
 }
 
 // Returns e^x for x <= 0, in fewer steps than `exp`. Returns 0 for x <= -104, including -infinity, and NaN for NaN. x
 // is clamped to -110.9, where 2^(n + 33) is 0. With a bound of -104, the last product would underflow, which is slow.
 template <class V> inline V exp_nonpositive(V x) {
   x = max(V(-110.9f), x);
-  const V n = round_to_nearest(x * V(log2_e)), r = subtract_ln2(x, n), power = power_of_two(n, 33);
-  return (expm1_polynomial(r) + V(1.0f)) * power * V(0x1p-33f);
+  const V n = round_to_nearest(x * V(log2_e)), remainder = subtract_ln2(x, n), power = power_of_two(n, 33);
+  return (expm1_polynomial(remainder) + V(1.0f)) * power * V(0x1p-33f);
 }
 
-// Returns `exp_floor` for an x that was clamped before.
+// Returns exp_floor(x), for an x that the caller has clamped.
 template <class V> inline V exp_floor_core(V x) {
   // The addend raises negative subnormals to 0, which would otherwise be rounded down to -1. It doesn't change other
   // values.
   const V n = floor(x * V(log2_e) + V(0x1.715474p-126f));
-  const V p = horner(subtract_ln2(x, n), 0.0017884895f, 0.0080785705f, 0.041731454f, 0.16666095f, 0.50000006f, 1.0f,
-                     1.0f);
-  return p * power_of_two(n);
+  const V exp_remainder =
+      horner(subtract_ln2(x, n), 0.0017884895f, 0.0080785705f, 0.041731454f, 0.16666095f, 0.50000006f, 1.0f, 1.0f);
+  return exp_remainder * power_of_two(n);
 }
 
 // Returns e^x. Results that would be subnormal are 0, and so is the result for NaN.
@@ -101,38 +101,40 @@ template <class V> inline V exp_floor(V x) { return exp_floor_core(min(max(x, V(
 template <class V> inline V expm1(V x) {
   x = max(x, V(-103.27893f));
   const V n = round_to_nearest(x * V(log2_e)), minus_one = (n != V(0.0f)) & V(-1.0f);
-  const V q = expm1_polynomial(subtract_ln2(x, n));
-  return (q - minus_one) * power_of_two(n, 33) * V(0x1p-33f) + minus_one;
+  const V expm1_remainder = expm1_polynomial(subtract_ln2(x, n));
+  return (expm1_remainder - minus_one) * power_of_two(n, 33) * V(0x1p-33f) + minus_one;
 }
 
 // Returns e^x - 1 for x >= 0, including infinity. Returns -1 for NaN.
 template <class V> inline V expm1_positive(V x) {
   x = min(max(x, V(-80.0f)), V(88.72284f));
   const V n = round_to_nearest(x * V(log2_e)), minus_one = (n != V(0.0f)) & V(-1.0f);
-  const V q = expm1_polynomial(subtract_ln2(x, n));
-  return (q - minus_one) * power_of_two(n, -1) * V(2.0f) + minus_one;
+  const V expm1_remainder = expm1_polynomial(subtract_ln2(x, n));
+  return (expm1_remainder - minus_one) * power_of_two(n, -1) * V(2.0f) + minus_one;
 }
 
 // Returns 2^x, but 0 for NaN.
 template <class V> inline V exp2(V x) {
   x = min(max(x, V(-150.0f)), V(128.0f));
   const V n = round_to_nearest(x), half_n = floor(n * V(0.5f));
-  const V p = horner(x - n, 0.00015469737f, 0.001339087f, 0.009618031f, 0.05550357f, 0.2402265f, 0.6931472f, 1.0f);
-  return p * power_of_two(half_n) * power_of_two(n - half_n);
+  const V exp2_fraction =
+      horner(x - n, 0.00015469737f, 0.001339087f, 0.009618031f, 0.05550357f, 0.2402265f, 0.6931472f, 1.0f);
+  return exp2_fraction * power_of_two(half_n) * power_of_two(n - half_n);
 }
 
 // Returns 1 / (1 + e^-x), but 0 for NaN.
 template <class V> inline V sigmoid(V x) {
   x = min(max(x, V(-104.0f)), V(18.0f));
-  // Computes e^-x like `exp`, with reversed signs: e^-x = 2^n * (1 + q).
-  const V n = round_to_nearest(x * V(-log2_e)), r = (n * V(ln2_high) + x) + n * V(ln2_low);
+  // Computes e^-x like `exp`, with reversed signs: e^-x = 2^n * (1 + expm1_remainder).
+  const V n = round_to_nearest(x * V(-log2_e)), remainder = (n * V(ln2_high) + x) + n * V(ln2_low);
   // Multiplies numerator and denominator by 2^(25 - n), so that neither overflows, and small results are rounded only
   // once.
   const V numerator = float_with_bits(V(152 * 0x1p23f) - n * V(0x1p23f)), scale(0x1p25f);
-  V p = V(0.0013981999f) - r * V(0.00019875691f);
-  for (const float c : {0.008333452f, 0.041665796f, 0.16666666f, 0.5f}) p = value_barrier(V(c) - p * r);
-  const V q = r * r * p - r;
-  return numerator / ((q * scale + scale) + numerator);
+  V polynomial = V(0.0013981999f) - remainder * V(0.00019875691f);
+  for (const float coefficient : {0.008333452f, 0.041665796f, 0.16666666f, 0.5f})
+    polynomial = value_barrier(V(coefficient) - polynomial * remainder);
+  const V expm1_remainder = remainder * remainder * polynomial - remainder;
+  return numerator / ((expm1_remainder * scale + scale) + numerator);
 }
 
 // --- Logarithms -----------------------------------------------------------------------------------------------------
@@ -140,21 +142,21 @@ template <class V> inline V sigmoid(V x) {
 // Returns ln(x) for positive normal numbers. Callers must handle all other arguments. For example, the result is -88.03
 // for 0, and 88.72 for infinity.
 template <class V> inline V log_core(V x) {
-  const V m = and_not(V(-infinity), x) | V(0.5f), is_small = m < V(0.70710677f);
-  const V e = exponent(x) - (is_small & V(1.0f));
-  const V f = m + (is_small & m) - V(1.0f), f2 = f * f;
-  const V p = horner(f, 0.070376836f, -0.1151461f, 0.116769984f, -0.12420141f, 0.14249323f, -0.16668057f, 0.20000714f,
-                     -0.24999994f, 0.3333333f);
-  const V low = e * V(-0.00021219443f) + f * f2 * p;
-  return (f2 * V(-0.5f) + low + f) + e * V(ln2_high);
+  const V significand = and_not(V(-infinity), x) | V(0.5f), is_small = significand < V(0.70710677f);
+  const V binary_exponent = exponent(x) - (is_small & V(1.0f));
+  const V f = significand + (is_small & significand) - V(1.0f), f2 = f * f;
+  const V polynomial = horner(f, 0.070376836f, -0.1151461f, 0.116769984f, -0.12420141f, 0.14249323f, -0.16668057f,
+                              0.20000714f, -0.24999994f, 0.3333333f);
+  const V small_terms = binary_exponent * V(-0.00021219443f) + f * f2 * polynomial;
+  return (f2 * V(-0.5f) + small_terms + f) + binary_exponent * V(ln2_high);
 }
 
 // Returns ln(x). Subnormals are treated as 0, so the result for them is -infinity. For negative values and NaN, the
 // result is the NaN with the bits 0x7fc00033.
 template <class V> inline V log(V x) {
-  V r = select(x == V(infinity), x, log_core(x));
-  r = select(x >= V(0.0f), r, V(std::bit_cast<float>(0x7fc00033)));
-  return select(abs(x) < V(std::numeric_limits<float>::min()), V(-infinity), r);
+  V result = select(x == V(infinity), x, log_core(x));
+  result = select(x >= V(0.0f), result, V(std::bit_cast<float>(0x7fc00033)));
+  return select(abs(x) < V(std::numeric_limits<float>::min()), V(-infinity), result);
 }
 
 template <class V> inline twice<V> lookup(const float (&table)[8], twice<V> i) {
@@ -175,27 +177,29 @@ template <class V> inline V log2(V x) {
   static constexpr float inverses[8] = {1,           0.8913464f, 0.8015896f, 0.728728f,
                                         0.66727036f, 0.6150394f, 0.573344f,  0.531859f};
   static constexpr float logarithms[8] = {0,            0.1659419f,   0.3190643f,   0.45654768f,
-                                          // From here on, 1 is subtracted, because the exponent is increased by 1.
+                                          // 1 is subtracted from these logarithms, because the exponent is increased by
+                                          // 1
                                           -0.41634333f, -0.29875076f, -0.19747289f, -0.08911568f};
   const V is_subnormal = x < V(std::numeric_limits<float>::min());
   const V normal = select(is_subnormal, x * V(0x1p24f), x);
-  V m = and_not(V(-infinity), normal) | V(1.0f);
-  const V center_index = floor((m - V(1.0f)) * V(8.0f) + V(0.5f)), is_last = center_index == V(8.0f);
-  const V e = exponent(normal) - V(1.0f) + ((center_index >= V(4.0f)) & V(1.0f)) - (is_subnormal & V(24.0f));
-  m = m - (is_last & (m * V(0.5f)));
-  const V z = (m - lookup(centers, center_index)) * lookup(inverses, center_index), z2 = z * z;
+  V significand = and_not(V(-infinity), normal) | V(1.0f);
+  const V center_index = floor((significand - V(1.0f)) * V(8.0f) + V(0.5f)), is_last = center_index == V(8.0f);
+  const V binary_exponent =
+      exponent(normal) - V(1.0f) + ((center_index >= V(4.0f)) & V(1.0f)) - (is_subnormal & V(24.0f));
+  significand = significand - (is_last & (significand * V(0.5f)));
+  const V z = (significand - lookup(centers, center_index)) * lookup(inverses, center_index), z2 = z * z;
   const V a = z * V(-0.7213467f) + V(1.442695f), b = z * V(-0.36167994f) + V(0.480908f);
-  V r = z * V(0.28523746f) * (z2 * z2) + (lookup(logarithms, center_index) + e) + (b * z2 + a) * z;
-  r = select(x == V(infinity), x, r);
-  r = select(x == V(0.0f), V(-infinity), r);
-  return select(x >= V(0.0f), r, V(quiet_nan));
+  V result = z * V(0.28523746f) * (z2 * z2) + (lookup(logarithms, center_index) + binary_exponent) + (b * z2 + a) * z;
+  result = select(x == V(infinity), x, result);
+  result = select(x == V(0.0f), V(-infinity), result);
+  return select(x >= V(0.0f), result, V(quiet_nan));
 }
 
 // --- Trigonometric functions ----------------------------------------------------------------------------------------
 
-// Reduces x to the argument of `sin_pi`: returns x / pi + shift minus the nearest integer. The sign is reversed if this
+// Reduces x to the argument of `sin_pi`: returns x / pi + phase minus the nearest integer. The sign is reversed if this
 // integer is odd.
-inline lanes reduce_angle(lanes x, double shift) {
+inline lanes reduce_angle(lanes x, double phase) {
   double_lanes hi(inverse_pi_table[0].hi), lo(inverse_pi_table[0].lo);
   if (mask_bits(abs(x) >= lanes(0x1p25f))) {
     int32_t bits[8];
@@ -209,7 +213,7 @@ inline lanes reduce_angle(lanes x, double shift) {
     hi = double_lanes::load(hi_values);
     lo = double_lanes::load(lo_values);
   }
-  const double_lanes x64 = to_double(x), periods = hi * x64 + double_lanes(shift);
+  const double_lanes x64 = to_double(x), periods = hi * x64 + double_lanes(phase);
   // The lowest bit of `rounded` is set if the nearest integer is odd.
   const double_lanes rounding_constant(0x1.8p52), rounded = periods + rounding_constant;
   const lanes reduced = to_lanes((periods - (rounded - rounding_constant)) + lo * x64);
@@ -234,32 +238,36 @@ inline lanes asin_polynomial(lanes z, lanes u) {
 inline constexpr float pi = 3.1415927f, half_pi = 1.5707964f, quarter_pi = 0.7853982f;
 
 inline lanes asin(lanes x) {
-  const lanes a = abs(x), half_distance = a * lanes(-0.5f) + lanes(0.5f), is_large = a > lanes(0.5f);
-  const lanes c = (a >= lanes(0.0001f)) & a;
-  const lanes r = asin_polynomial(select(is_large, half_distance, c * c), select(is_large, sqrt(half_distance), a));
-  const lanes inside = select(is_large, lanes(half_pi) - (r + r), r) | sign_bit(x);
-  const lanes edge = select(a == lanes(1.0f), lanes(half_pi) | sign_bit(x), lanes(quiet_nan));
-  return select(a < lanes(1.0f), inside, edge);
+  const lanes abs_x = abs(x), half_distance = abs_x * lanes(-0.5f) + lanes(0.5f), is_large = abs_x > lanes(0.5f);
+  const lanes abs_x_or_zero = (abs_x >= lanes(0.0001f)) & abs_x;
+  const lanes asin_reduced = asin_polynomial(select(is_large, half_distance, abs_x_or_zero * abs_x_or_zero),
+                                             select(is_large, sqrt(half_distance), abs_x));
+  const lanes inner_result =
+      select(is_large, lanes(half_pi) - (asin_reduced + asin_reduced), asin_reduced) | sign_bit(x);
+  const lanes boundary_result = select(abs_x == lanes(1.0f), lanes(half_pi) | sign_bit(x), lanes(quiet_nan));
+  return select(abs_x < lanes(1.0f), inner_result, boundary_result);
 }
 
 inline lanes acos(lanes x) {
   const lanes is_low = x < lanes(-0.5f), is_high = x > lanes(0.5f), is_outer = is_low | is_high;
-  const lanes t = select(is_outer, sqrt(select(is_low, x, -x) * lanes(0.5f) + lanes(0.5f)), x);
-  const lanes factor = select(is_outer, lanes(2.0f) | (is_low & lanes(-0.0f)), lanes(-1.0f));
+  const lanes reduced = select(is_outer, sqrt(select(is_low, x, -x) * lanes(0.5f) + lanes(0.5f)), x);
+  const lanes asin_factor = select(is_outer, lanes(2.0f) | (is_low & lanes(-0.0f)), lanes(-1.0f));
   const lanes offset = select(is_outer, is_low & lanes(pi), lanes(half_pi));
-  const lanes u = abs(t), v = (u >= lanes(0.0001f)) & u;
-  const lanes magnitude = asin_polynomial(v * v, u) | sign_bit(t);
-  return select(u <= lanes(0.5f), magnitude, lanes(quiet_nan)) * factor + offset;
+  const lanes abs_reduced = abs(reduced), abs_reduced_or_zero = (abs_reduced >= lanes(0.0001f)) & abs_reduced;
+  const lanes asin_reduced =
+      asin_polynomial(abs_reduced_or_zero * abs_reduced_or_zero, abs_reduced) | sign_bit(reduced);
+  return select(abs_reduced <= lanes(0.5f), asin_reduced, lanes(quiet_nan)) * asin_factor + offset;
 }
 
 inline lanes atan(lanes x) {
-  const lanes t = abs(x), is_far = t > lanes(2.4142137f), is_middle = and_not(is_far, t > lanes(0.41421357f));
-  const lanes numerator = select(is_far, lanes(-1.0f), t + (is_middle & lanes(-1.0f)));
-  const lanes w = numerator / select(is_far, t, (is_middle & t) + lanes(1.0f));
+  const lanes abs_x = abs(x), is_far = abs_x > lanes(2.4142137f),
+              is_middle = and_not(is_far, abs_x > lanes(0.41421357f));
+  const lanes numerator = select(is_far, lanes(-1.0f), abs_x + (is_middle & lanes(-1.0f)));
+  const lanes reduced = numerator / select(is_far, abs_x, (is_middle & abs_x) + lanes(1.0f));
   const lanes offset = (is_far & lanes(half_pi)) | (is_middle & lanes(quarter_pi));
-  const lanes z = (t >= lanes(0x1p-63f)) & (t <= lanes(0x1p63f)) & (w * w);
-  const lanes p = horner(z, 0.080537446f, -0.13877685f, 0.19977711f, -0.3333295f);
-  return (offset + (p * (w * z) + w)) | sign_bit(x);
+  const lanes reduced_squared = (abs_x >= lanes(0x1p-63f)) & (abs_x <= lanes(0x1p63f)) & (reduced * reduced);
+  const lanes polynomial = horner(reduced_squared, 0.080537446f, -0.13877685f, 0.19977711f, -0.3333295f);
+  return (offset + (polynomial * (reduced * reduced_squared) + reduced)) | sign_bit(x);
 }
 
 // --- Hyperbolic functions -------------------------------------------------------------------------------------------
@@ -270,8 +278,8 @@ inline constexpr float max_exp_argument = 88.72283f;
 
 // Returns the hyperbolic sine of x, but -infinity for NaN.
 template <class V> inline V sinh(V x) {
-  const V a = abs(x), is_large = a > V(max_exp_argument);
-  const V t = expm1_positive(a * select(is_large, V(0.5f), V(1.0f)));
+  const V abs_x = abs(x), is_large = abs_x > V(max_exp_argument);
+  const V t = expm1_positive(abs_x * select(is_large, V(0.5f), V(1.0f)));
   V u = t / (t + V(1.0f));
   u = and_not(is_nan(u), u);
   return (select(is_large, t, V(1.0f)) * ((u + t) * V(0.5f))) | sign_bit(x);
@@ -279,20 +287,22 @@ template <class V> inline V sinh(V x) {
 
 // Returns the hyperbolic cosine of x, but +infinity for NaN.
 template <class V> inline V cosh(V x) {
-  const V a = abs(x), is_large = a > V(max_exp_argument);
-  const V e = exp_floor(a * select(is_large, V(0.5f), V(1.0f)));
+  const V abs_x = abs(x), is_large = abs_x > V(max_exp_argument);
+  const V e = exp_floor(abs_x * select(is_large, V(0.5f), V(1.0f)));
   const V h = e * V(0.5f) + V(0.5f) / min(e, V(0x1p124f));
   return select(is_large, e, V(1.0f)) * h;
 }
 
 // Returns (e^2|x| - 1) / (e^2|x| + 1) with the sign of x. Returns 1 with the sign of x for NaN.
 template <bool to_nearest, class V> inline V tanh_with_rounding(V x) {
-  const V a = abs(x), t = min(a + a, V(max_exp_argument)), exponent_value = t * V(log2_e);
-  const V n = to_nearest ? round_to_nearest(exponent_value) : truncate(exponent_value), r = subtract_ln2(t, n);
+  const V abs_x = abs(x), twice_abs_x = min(abs_x + abs_x, V(max_exp_argument)),
+          exponent_value = twice_abs_x * V(log2_e);
+  const V n = to_nearest ? round_to_nearest(exponent_value) : truncate(exponent_value),
+          remainder = subtract_ln2(twice_abs_x, n);
   const V minus_one = (n != V(0.0f)) & V(-1.0f), power = power_of_two(n, -1);
-  const V h = (expm1_polynomial(r) - minus_one) * power;
-  const V e = (h + h) + minus_one;
-  return (e / (e + V(2.0f))) | sign_bit(x);
+  const V half_expm1 = (expm1_polynomial(remainder) - minus_one) * power;
+  const V expm1_twice_abs_x = (half_expm1 + half_expm1) + minus_one;
+  return (expm1_twice_abs_x / (expm1_twice_abs_x + V(2.0f))) | sign_bit(x);
 }
 // Used by activation functions and forward arithmetic.
 template <class V> inline V tanh(V x) { return tanh_with_rounding<false>(x); }
@@ -302,37 +312,37 @@ template <class V> inline V tanh_nearest(V x) { return tanh_with_rounding<true>(
 // Returns ln(u) for positive u up to infinity, or ln(u) + ln 2 = ln(2 u) in lanes where `adds_ln2` is set. For u of
 // 1500 or more, sqrt(u * u + 1) rounds to u, so asinh and acosh are ln(2 u).
 template <class V> inline V log_with_ln2(V u, V adds_ln2) {
-  const V r = select(u == V(infinity), u, log_core(u));
-  return select(adds_ln2, r + V(0.6931472f), r);
+  const V result = select(u == V(infinity), u, log_core(u));
+  return select(adds_ln2, result + V(0.6931472f), result);
 }
 
 template <class V> inline V asinh(V x) {
-  const V a = abs(x), is_moderate = a < V(1500.0f);
-  const V z = and_not(a < V(0x1p-12f), a), q = z * z;
-  const V s = horner(q, 0.020122003f, -0.04269934f, 0.07484759f, -0.16666289f) * q;
-  const V small = (s + V(1.0f)) * a;
-  const V large =
-      log_with_ln2(select(is_moderate, sqrt(q + V(1.0f)) + a, a), and_not(is_moderate, V(std::bit_cast<float>(~0u))));
-  return select(a >= V(0.5f), large, small) | sign_bit(x);
+  const V abs_x = abs(x), is_moderate = abs_x < V(1500.0f);
+  const V abs_x_or_zero = and_not(abs_x < V(0x1p-12f), abs_x), abs_x_squared = abs_x_or_zero * abs_x_or_zero;
+  const V polynomial = horner(abs_x_squared, 0.020122003f, -0.04269934f, 0.07484759f, -0.16666289f) * abs_x_squared;
+  const V small = (polynomial + V(1.0f)) * abs_x;
+  const V large = log_with_ln2(select(is_moderate, sqrt(abs_x_squared + V(1.0f)) + abs_x, abs_x),
+                               and_not(is_moderate, V(std::bit_cast<float>(~0u))));
+  return select(abs_x >= V(0.5f), large, small) | sign_bit(x);
 }
 
 template <class V> inline V acosh(V x) {
-  V z = x - V(1.0f);
-  z = select(z < V(0.0f), V(quiet_nan), z);
-  const V is_large = z >= V(0.5f), is_huge = x >= V(1500.0f);
-  const V p = horner(z, 0.0017596881f, -0.0075272885f, 0.026454905f, -0.11784742f) * z;
-  const V s = sqrt(select(is_large, x * x - V(1.0f), z));
-  return select(is_large, log_with_ln2(select(is_huge, x, s + x), is_huge), (p + V(1.4142135f)) * s);
+  V x_minus_1 = x - V(1.0f);
+  x_minus_1 = select(x_minus_1 < V(0.0f), V(quiet_nan), x_minus_1);
+  const V is_large = x_minus_1 >= V(0.5f), is_huge = x >= V(1500.0f);
+  const V polynomial = horner(x_minus_1, 0.0017596881f, -0.0075272885f, 0.026454905f, -0.11784742f) * x_minus_1;
+  const V root = sqrt(select(is_large, x * x - V(1.0f), x_minus_1));
+  return select(is_large, log_with_ln2(select(is_huge, x, root + x), is_huge), (polynomial + V(1.4142135f)) * root);
 }
 
 template <class V> inline V atanh(V x) {
-  V a = abs(x);
-  a = a | ((a > V(1.0f)) & V(quiet_nan));
-  const V z = and_not(a < V(0x1p-12f), a), q = z * z;
-  const V small = horner(q, 0.18174008f, 0.08243703f, 0.14669143f, 0.19978216f, 0.3333373f, 1.0f) * a;
-  const V g = (V(1.0f) + a) / (V(1.0f) - a);
-  const V large = select(g == V(infinity), g, log_core(g) * V(0.5f));
-  return select(a >= V(0.5f), large, small) | sign_bit(x);
+  V abs_x = abs(x);
+  abs_x = abs_x | ((abs_x > V(1.0f)) & V(quiet_nan));
+  const V abs_x_or_zero = and_not(abs_x < V(0x1p-12f), abs_x), abs_x_squared = abs_x_or_zero * abs_x_or_zero;
+  const V small = horner(abs_x_squared, 0.18174008f, 0.08243703f, 0.14669143f, 0.19978216f, 0.3333373f, 1.0f) * abs_x;
+  const V ratio = (V(1.0f) + abs_x) / (V(1.0f) - abs_x);
+  const V large = select(ratio == V(infinity), ratio, log_core(ratio) * V(0.5f));
+  return select(abs_x >= V(0.5f), large, small) | sign_bit(x);
 }
 
 // --- Error function -------------------------------------------------------------------------------------------------
@@ -344,8 +354,9 @@ template <class V> inline V erfc_positive(V a, V e) {
 }
 
 template <class V> inline V erfc(V x) {
-  const V q = erfc_positive(abs(x), exp_nonpositive(-(x * x)));
-  return abs(((x < V(0.0f)) & V(2.0f)) - q);            // 2 - q if x is negative, otherwise q
+  const V erfc_abs_x = erfc_positive(abs(x), exp_nonpositive(-(x * x)));
+  // erfc(-|x|) is 2 - erfc(|x|).
+  return abs(((x < V(0.0f)) & V(2.0f)) - erfc_abs_x);
 }
 
 // erf(-0) is +0.
@@ -383,60 +394,63 @@ struct sixteen_bit_pow_polynomials {  // the relative error of 2.5e-7 suffices f
 
 // Returns log2(|x|) for finite x except 0, in double precision.
 template <class Polynomials> inline double_lanes log2_double(lanes x) {
-  const lanes a = abs(x), is_subnormal = a < lanes(std::numeric_limits<float>::min());
-  const lanes normal = select(is_subnormal, a * lanes(0x1p126f), a);
-  lanes m = and_not(lanes(-infinity), normal) | lanes(1.0f);
-  const lanes is_upper = m >= lanes(1.75f);
-  m = m - (is_upper & (m * lanes(0.5f)));
-  const lanes k = exponent(normal) - lanes(1.0f) - (is_subnormal & lanes(126.0f)) + (is_upper & lanes(1.0f));
-  // Multiplies the significand by up to two constants, which bring it close to 1.
-  double_lanes r = to_double(m);
-  const double_lanes takes_first = r >= double_lanes(1.1666666666666667);
-  r = r * select(takes_first, double_lanes(0.744186045601964), double_lanes(1.0));
-  const double_lanes takes_second = r >= double_lanes(1.125);
-  r = r * select(takes_second, double_lanes(0.8648648653179407), double_lanes(1.0)) - double_lanes(1.0);
+  const lanes abs_x = abs(x), is_subnormal = abs_x < lanes(std::numeric_limits<float>::min());
+  const lanes normal = select(is_subnormal, abs_x * lanes(0x1p126f), abs_x);
+  lanes significand = and_not(lanes(-infinity), normal) | lanes(1.0f);
+  const lanes is_upper = significand >= lanes(1.75f);
+  significand = significand - (is_upper & (significand * lanes(0.5f)));
+  const lanes binary_exponent =
+      exponent(normal) - lanes(1.0f) - (is_subnormal & lanes(126.0f)) + (is_upper & lanes(1.0f));
+  // Multiplies the significand by up to two constants, so that the result is close to 1. The logarithms of the
+  // constants are added at the end.
+  double_lanes reduced = to_double(significand);
+  const double_lanes uses_first_factor = reduced >= double_lanes(1.1666666666666667);
+  reduced = reduced * select(uses_first_factor, double_lanes(0.744186045601964), double_lanes(1.0));
+  const double_lanes uses_second_factor = reduced >= double_lanes(1.125);
+  reduced =
+      reduced * select(uses_second_factor, double_lanes(0.8648648653179407), double_lanes(1.0)) - double_lanes(1.0);
   const double_lanes log_of_factors =
-      (takes_second & double_lanes(0.20945336487316665)) + (takes_first & double_lanes(0.4262647564655919));
-  return to_double(k) + (Polynomials::log2(r) * r + log_of_factors);
+      (uses_second_factor & double_lanes(0.20945336487316665)) + (uses_first_factor & double_lanes(0.4262647564655919));
+  return to_double(binary_exponent) + (Polynomials::log2(reduced) * reduced + log_of_factors);
 }
 
 // Returns |x|^y for finite y and finite x except 0.
 template <class Polynomials> inline lanes pow_core(lanes x, lanes y) {
-  const double_lanes power = to_double(y) * log2_double<Polynomials>(x);
-  const double_lanes t = min(max(power, double_lanes(-150.0)), double_lanes(128.0));
-  const double_lanes rounding_constant(0x1.8p52), rounded = t + rounding_constant,
-                                                  f = t - (rounded - rounding_constant);
-  const double_lanes p = Polynomials::exp2(f) * f + double_lanes(1.0);
-  return to_lanes(p * from_upper_bits((lower_bits(rounded) + int_lanes(1023)) << 20));
+  const double_lanes log2_result = to_double(y) * log2_double<Polynomials>(x);
+  const double_lanes clamped = min(max(log2_result, double_lanes(-150.0)), double_lanes(128.0));
+  const double_lanes rounding_constant(0x1.8p52), rounded = clamped + rounding_constant,
+                                                  fraction = clamped - (rounded - rounding_constant);
+  const double_lanes exp2_fraction = Polynomials::exp2(fraction) * fraction + double_lanes(1.0);
+  return to_lanes(exp2_fraction * from_upper_bits((lower_bits(rounded) + int_lanes(1023)) << 20));
 }
 
 template <class Polynomials> inline lanes pow(lanes x, lanes y) {
-  lanes r = pow_core<Polynomials>(x, y);
+  lanes result = pow_core<Polynomials>(x, y);
   const lanes zero(0.0f), one(1.0f), inf(infinity), magnitude = abs(x);
   const lanes is_ordinary = (x > zero) & (x < inf) & (abs(y) < inf);
-  if (mask_bits(is_ordinary) == 0xff) return r;
+  if (mask_bits(is_ordinary) == 0xff) return result;
 
   // Handles special cases. If several cases apply, the last one determines the result.
   const lanes is_integer = floor(y) == y, is_positive = y > zero, is_negative = y < zero;
   const int_lanes odd_sign = truncate_to_int(min(abs(y), lanes(0x1p24f))) << 31;
-  r = and_not((x == zero) & is_positive, r);
-  r = select(x == lanes(-1.0f), one, r);
-  r = select(and_not(is_integer, x < zero), lanes(quiet_nan), r);
-  r = select(((x == zero) & is_negative) | ((magnitude == inf) & is_positive), inf, r);
-  r = and_not((magnitude == inf) & is_negative, r);
-  r = r | (is_integer & from_bits(odd_sign) & x);
-  r = select(is_nan(x), x, r);
-  r = select(is_nan(y), y, r);
-  return select((y == zero) | (x == one), one, r);
+  result = and_not((x == zero) & is_positive, result);
+  result = select(x == lanes(-1.0f), one, result);
+  result = select(and_not(is_integer, x < zero), lanes(quiet_nan), result);
+  result = select(((x == zero) & is_negative) | ((magnitude == inf) & is_positive), inf, result);
+  result = and_not((magnitude == inf) & is_negative, result);
+  result = result | (is_integer & from_bits(odd_sign) & x);
+  result = select(is_nan(x), x, result);
+  result = select(is_nan(y), y, result);
+  return select((y == zero) | (x == one), one, result);
 }
 
 // Returns ln(x) with the special values of the C library. In contrast to `log`, subnormals aren't treated as 0, and
 // results are correctly rounded, except in rare cases near a tie.
 inline lanes log_ieee(lanes x) {
-  lanes r = to_lanes(log2_double<fp32_pow_polynomials>(x) * double_lanes(0.6931471805599453));
-  r = select(x == lanes(infinity), x, r);
-  r = select(x >= lanes(0.0f), r, lanes(quiet_nan));
-  return select(x == lanes(0.0f), lanes(-infinity), r);
+  lanes result = to_lanes(log2_double<fp32_pow_polynomials>(x) * double_lanes(0.6931471805599453));
+  result = select(x == lanes(infinity), x, result);
+  result = select(x >= lanes(0.0f), result, lanes(quiet_nan));
+  return select(x == lanes(0.0f), lanes(-infinity), result);
 }
 
 }  // namespace velt::VELT_ISA

@@ -30,18 +30,18 @@ template <class Rows> [[gnu::always_inline]] inline void prefetch_rows(const flo
   for (size_t offset = 0; offset < sizeof(Rows) / sizeof(float); offset += 16) __builtin_prefetch(rows + offset);
 }
 
-// Adds rows() * column_value(n) to sums[n], for each column n and for `steps` steps in order. `steps` must be at least
-// 1. Products and sums are rounded separately. `Operands` supplies the operands:
-//   Rows rows() const;                       returns the adjacent rows of this step
-//   float column_value(size_t n) const;      returns the value of column n in this step
-//   void next();                             proceeds to the next step
+// For each column n, adds rows() * column_value(n) to sums[n] in `depth` steps. `depth` must be at least 1. Products
+// and sums are rounded separately. `Operands` supplies the operands of a step:
+//   Rows rows() const;                       returns a vector of adjacent rows
+//   float column_value(size_t n) const;      returns the value of column n
+//   void advance();                          proceeds to the next step
 template <class Rows, size_t Columns, class Operands>
-[[gnu::always_inline]] inline void multiply_accumulate(Rows (&sums)[Columns], size_t steps, Operands operands) {
-  if (steps == 0) __builtin_unreachable();           // otherwise, the compiler would also write the sums to memory
+[[gnu::always_inline]] inline void multiply_accumulate(Rows (&sums)[Columns], size_t depth, Operands operands) {
+  if (depth == 0) __builtin_unreachable();           // otherwise, the compiler would also write the sums to memory
   // Unrolled only twice. With more unrolling, the branch at the end of the loop would be mispredicted more often, and
   // sums would be spilled.
 #pragma GCC unroll 2
-  for (size_t p = 0; p < steps; ++p, operands.advance()) {
+  for (size_t k = 0; k < depth; ++k, operands.advance()) {
     const Rows rows = operands.rows();
     // The barrier makes the compiler compute all products of a step before the sums, which keeps multipliers and adders
     // busy.
@@ -49,17 +49,17 @@ template <class Rows, size_t Columns, class Operands>
   }
 }
 
-// Splits columns into tiles, and calls f(count, first) for each tile of `count` adjacent columns from `first` on.
-// `count` is a std::integral_constant. All tiles have `MaxColumns` columns except the last two, which are about equally
-// wide.
+// Splits columns into tiles, and calls f(count, first) for each tile of `tile_size` adjacent columns from `first` on.
+// `tile_size` is a std::integral_constant. All tiles have `MaxColumns` columns except the last two, which are about
+// equally wide.
 template <size_t MaxColumns = tile_columns, class F> inline void for_each_tile(size_t columns, F f) {
-  const auto call = [&]<size_t... N>(size_t count, size_t first, std::index_sequence<N...>) {
-    ((count == N + 1 && (f(std::integral_constant<size_t, N + 1>{}, first), true)) || ...);
+  const auto call_with_static_size = [&]<size_t... N>(size_t tile_size, size_t first, std::index_sequence<N...>) {
+    ((tile_size == N + 1 && (f(std::integral_constant<size_t, N + 1>{}, first), true)) || ...);
   };
-  for (size_t first = 0, count; first < columns; first += count) {
+  for (size_t first = 0, tile_size; first < columns; first += tile_size) {
     const size_t remaining = columns - first;
-    count = remaining >= 2 * MaxColumns ? MaxColumns : remaining > MaxColumns ? (remaining + 1) / 2 : remaining;
-    call(count, first, std::make_index_sequence<MaxColumns>{});
+    tile_size = remaining >= 2 * MaxColumns ? MaxColumns : remaining > MaxColumns ? (remaining + 1) / 2 : remaining;
+    call_with_static_size(tile_size, first, std::make_index_sequence<MaxColumns>{});
   }
 }
 

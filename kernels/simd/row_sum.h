@@ -11,55 +11,55 @@ namespace velt::VELT_ISA {
 // Longer rows are summed in double precision, because a large fp32 sum would lose small terms.
 constexpr size_t max_fp32_row_length = 4096;
 
-// Returns the sum of a row. `partial_sums` contains the elements before i, which is a multiple of 16. The remaining
-// elements are added here.
+// Completes the sum of a row: adds the elements from i on to `partial_sums`, and returns the total. i is a multiple of
+// 16.
 template <class F, class... In>
-float add_remaining_elements(twice<lanes> partial_sums, size_t i, size_t n, F f, const In&... in) {
+float add_remaining_elements(twice<lanes> partial_sums, size_t i, size_t n, F get_terms, const In&... in) {
   const lanes a = partial_sums.lower(), b = partial_sums.upper(), eight_sums = lower_halves(a, b) + upper_halves(a, b);
   // From here on, the lower and the upper half contain the same four sums.
   lanes four_sums = lower_halves(eight_sums, eight_sums) + upper_halves(eight_sums, eight_sums);
   if (n - i >= 8) {
-    const lanes x = f(in.load(i)...);
-    four_sums = (four_sums + lower_halves(x, x)) + upper_halves(x, x);
+    const lanes terms = get_terms(in.load(i)...);
+    four_sums = (four_sums + lower_halves(terms, terms)) + upper_halves(terms, terms);
     i += 8;
   }
-  float last[8];
+  float tail_terms[8];
   const size_t tail = n - i;
-  size_t next = 0;
+  size_t next_tail_term = 0;
   if (tail != 0) {
-    const lanes x = f(in.load(i, tail)...);
-    x.store(last);
+    const lanes terms = get_terms(in.load(i, tail)...);
+    terms.store(tail_terms);
     if (tail >= 4) {
-      four_sums = four_sums + lower_halves(x, x);
-      next = 4;
+      four_sums = four_sums + lower_halves(terms, terms);
+      next_tail_term = 4;
     }
   }
   float sums[8];
   four_sums.store(sums);
   float sum = (sums[0] + sums[2]) + (sums[1] + sums[3]);
-  for (; next < tail; ++next) sum += last[next];
+  for (; next_tail_term < tail; ++next_tail_term) sum += tail_terms[next_tail_term];
   return sum;
 }
 
-// Accumulators of `row_sum`. add(x) adds the next `blocks` vectors of sixteen elements. finish(i, n, f, in...) adds the
-// remaining elements from i on, and returns the sum.
+// Accumulators of `row_sum`. add(x) adds the next `blocks` vectors of sixteen elements. `finish` adds the remaining
+// elements from i on, and returns the sum.
 struct fp32_sum {
   static constexpr size_t blocks = 1;
   void add(const twice<lanes> (&x)[blocks]) { sums = sums + x[0]; }
-  template <class F, class... In> float finish(size_t i, size_t n, F f, const In&... in) const {
-    return add_remaining_elements(sums, i, n, f, in...);
+  template <class F, class... In> float finish(size_t i, size_t n, F get_terms, const In&... in) const {
+    return add_remaining_elements(sums, i, n, get_terms, in...);
   }
   twice<lanes> sums{0.0f};
 };
 
-template <class Sum, class F, class... In> float sum_elements_from(size_t i, size_t n, F f, const In&... in) {
+template <class Sum, class F, class... In> float sum_elements_from(size_t i, size_t n, F get_terms, const In&... in) {
   Sum sum;
   for (; n - i >= 16 * Sum::blocks; i += 16 * Sum::blocks) {
     twice<lanes> x[Sum::blocks];
-    for (size_t k = 0; k < Sum::blocks; ++k) x[k] = f(load_blocks<twice<lanes>>(in, i + 16 * k)...);
+    for (size_t k = 0; k < Sum::blocks; ++k) x[k] = get_terms(load_blocks<twice<lanes>>(in, i + 16 * k)...);
     sum.add(x);
   }
-  return sum.finish(i, n, f, in...);
+  return sum.finish(i, n, get_terms, in...);
 }
 
 // Accumulates the sum of a long row in double precision. Adjacent vectors are first added in pairs in fp32, which is
@@ -70,16 +70,18 @@ struct double_sum {
     const twice<lanes> sum = (x[0] + x[1]) + (x[2] + x[3]);
     sums = sums + to_double(sum.lower() + sum.upper());
   }
-  template <class F, class... In> float finish(size_t i, size_t n, F f, const In&... in) const {
-    double s[8];
-    store(s, sums);
-    return static_cast<float>((((s[0] + s[4]) + (s[2] + s[6])) + ((s[1] + s[5]) + (s[3] + s[7]))) +
-                              static_cast<double>(sum_elements_from<fp32_sum>(i, n, f, in...)));
+  template <class F, class... In> float finish(size_t i, size_t n, F get_terms, const In&... in) const {
+    double lane_sums[8];
+    store(lane_sums, sums);
+    return static_cast<float>((((lane_sums[0] + lane_sums[4]) + (lane_sums[2] + lane_sums[6])) +
+                               ((lane_sums[1] + lane_sums[5]) + (lane_sums[3] + lane_sums[7]))) +
+                              static_cast<double>(sum_elements_from<fp32_sum>(i, n, get_terms, in...)));
   }
   double_lanes sums{0.0};
 };
 
-// Returns the sum of f(in[i]...) for i < n in fp32, or 0 if n is 0. `f` takes and returns `lanes` or `twice<lanes>`.
+// Returns the sum of get_terms(in[i]...) for i < n in fp32, or 0 if n is 0. `get_terms` takes and returns `lanes` or
+// `twice<lanes>`.
 // `in` are readers (see elementwise.h):
 //
 //   const float sum = row_sum(n, [](auto x) { return x; }, contiguous<f16>{row});
@@ -93,9 +95,9 @@ struct double_sum {
 //
 // Rows with more than `max_fp32_row_length` elements are summed by `double_sum`. Only their last n % 64 elements are
 // summed in fp32, in the order above.
-template <class F, class... In> float row_sum(size_t n, F f, const In&... in) {
-  return n <= max_fp32_row_length ? sum_elements_from<fp32_sum>(0, n, f, in...)
-                                  : sum_elements_from<double_sum>(0, n, f, in...);
+template <class F, class... In> float row_sum(size_t n, F get_terms, const In&... in) {
+  return n <= max_fp32_row_length ? sum_elements_from<fp32_sum>(0, n, get_terms, in...)
+                                  : sum_elements_from<double_sum>(0, n, get_terms, in...);
 }
 
 // --- Sums of many rows, in the same order ---------------------------------------------------------------------------
@@ -106,25 +108,25 @@ constexpr size_t max_eight_rows_length = 47;
 // Adds the sums of eight rows to `sums`. Rows must have at least 4 elements. Each register contains four partial sums
 // of two rows.
 template <class F>
-void add_eight_row_sums(float* sums, const float* x, size_t n, ptrdiff_t stride, const float* means, F f) {
-  lanes row_sums[8];
+void add_eight_row_sums(float* sums, const float* x, size_t n, ptrdiff_t stride, const float* means, F get_terms) {
+  lanes partial_sums[8];
   for (ptrdiff_t k = 0; k < 4; ++k) {
-    const float *const a = x + k * stride, *const b = x + (k + 4) * stride;
+    const float *const row = x + k * stride, *const other_row = x + (k + 4) * stride;
     const lanes mean = lower_halves(means[k], means[k + 4]);
-    const auto load = [=](size_t i) { return f(load_halves(a + i, b + i), mean); };
-    lanes partial_sums[4] = {0.0f, 0.0f, 0.0f, 0.0f};
+    const auto load = [=](size_t i) { return get_terms(load_halves(row + i, other_row + i), mean); };
+    lanes interleaved_sums[4] = {0.0f, 0.0f, 0.0f, 0.0f};
     size_t i = 0;
     for (; n - i >= 16; i += 16)
-      for (size_t j = 0; j < 4; ++j) partial_sums[j] = partial_sums[j] + load(i + 4 * j);
-    row_sums[k] = (partial_sums[0] + partial_sums[1]) + (partial_sums[2] + partial_sums[3]);
-    for (; n - i >= 4; i += 4) row_sums[k] = row_sums[k] + load(i);
-    row_sums[k + 4] = n % 4 ? load(n - 4) : row_sums[k];
+      for (size_t j = 0; j < 4; ++j) interleaved_sums[j] = interleaved_sums[j] + load(i + 4 * j);
+    partial_sums[k] = (interleaved_sums[0] + interleaved_sums[1]) + (interleaved_sums[2] + interleaved_sums[3]);
+    for (; n - i >= 4; i += 4) partial_sums[k] = partial_sums[k] + load(i);
+    partial_sums[k + 4] = n % 4 ? load(n - 4) : partial_sums[k];
   }
-  transpose(row_sums);
-  lanes sum = lower_halves((row_sums[0] + row_sums[2]) + (row_sums[1] + row_sums[3]),
-                           (row_sums[4] + row_sums[6]) + (row_sums[5] + row_sums[7]));
+  transpose(partial_sums);
+  lanes sum = lower_halves((partial_sums[0] + partial_sums[2]) + (partial_sums[1] + partial_sums[3]),
+                           (partial_sums[4] + partial_sums[6]) + (partial_sums[5] + partial_sums[7]));
   for (size_t i = 1; i < 4; ++i)
-    if (i + n % 4 >= 4) sum = sum + upper_halves(row_sums[i], row_sums[i + 4]);
+    if (i + n % 4 >= 4) sum = sum + upper_halves(partial_sums[i], partial_sums[i + 4]);
   (lanes::load(sums) + sum).store(sums);
 }
 
@@ -132,30 +134,30 @@ void add_eight_row_sums(float* sums, const float* x, size_t n, ptrdiff_t stride,
 // so that the caller's loop over the remaining rows stays small and `row_sum` is inlined there.
 template <class F>
 [[gnu::noinline]] size_t add_short_row_sums(float* sums, const float* x, size_t n, size_t rows, ptrdiff_t stride,
-                                            const float* means, F f) {
+                                            const float* means, F get_terms) {
   size_t r = 0;
   if (n <= max_short_row_length && stride == static_cast<ptrdiff_t>(n))
     with_static_length(n, [&](auto length) {
       for_each_sixteen_rows<length>(x, r = rows / 16 * 16, [=](size_t first, auto& columns, size_t) {
-        for (sixteen_rows& column : columns) column = f(column, sixteen_rows::load(means + first));
+        for (sixteen_rows& column : columns) column = get_terms(column, sixteen_rows::load(means + first));
         add_elements_per_row(sixteen_rows::load(sums + first), columns).store(sums + first);
       });
     });
   for (; n >= 4 && rows - r >= 8; r += 8)
-    add_eight_row_sums(sums + r, x + static_cast<ptrdiff_t>(r) * stride, n, stride, means + r, f);
+    add_eight_row_sums(sums + r, x + static_cast<ptrdiff_t>(r) * stride, n, stride, means + r, get_terms);
   return r;
 }
 
-// Adds the sum of f(x[i], means[r]) over all elements i < n of row r to sums[r], for each row r. `stride` is the
-// distance between rows in elements. `means` must not be null, even if f ignores it.
+// Adds the sum of get_terms(x[i], means[r]) over all elements i < n of row r to sums[r], for each row r. `stride` is
+// the distance between rows in elements. `means` must not be null, even if f ignores it.
 template <class E, class F>
 void add_row_sums(float* sums, const typename E::type* x, size_t n, size_t rows, ptrdiff_t stride, const float* means,
-                  F f) {
+                  F get_terms) {
   size_t r = 0;
   if constexpr (std::is_same_v<E, f32>)
-    if (n <= max_eight_rows_length && rows >= 8) r = add_short_row_sums(sums, x, n, rows, stride, means, f);
+    if (n <= max_eight_rows_length && rows >= 8) r = add_short_row_sums(sums, x, n, rows, stride, means, get_terms);
   for (; r < rows; ++r)
-    sums[r] += row_sum(n, [=, mean = means[r]]<class V>(V v) { return f(v, V(mean)); },
+    sums[r] += row_sum(n, [=, mean = means[r]]<class V>(V elements) { return get_terms(elements, V(mean)); },
                        contiguous<E>{x + static_cast<ptrdiff_t>(r) * stride});
 }
 

@@ -22,24 +22,25 @@ template <size_t n> struct transposition_indices {
   alignas(64) int32_t index[n][16];
   __mmask16 pair_mask[n][(n + 1) / 2];
   constexpr explicit transposition_indices(bool is_inverse) : index(), pair_mask() {
-    for (size_t r = 0; r < n; ++r)
+    for (size_t output_register = 0; output_register < n; ++output_register)
       for (size_t i = 0; i < 16; ++i) {
-        const size_t element = 16 * r + i, source = is_inverse ? element % n * 16 + element / n : i * n + r;
-        index[r][i] = static_cast<int32_t>(source % 32);
-        pair_mask[r][source / 32] |= static_cast<__mmask16>(1u << i);
+        const size_t element = 16 * output_register + i,
+                     source_element = is_inverse ? element % n * 16 + element / n : i * n + output_register;
+        index[output_register][i] = static_cast<int32_t>(source_element % 32);
+        pair_mask[output_register][source_element / 32] |= static_cast<__mmask16>(1u << i);
       }
   }
 };
 template <size_t n>
 void permute_registers(sixteen_rows (&out)[n], const sixteen_rows (&in)[n], const transposition_indices<n>& indices) {
-  const auto second_of_pair = [&](size_t pair) { return in[std::min(2 * pair + 1, n - 1)].v; };
-  for (size_t r = 0; r < n; ++r) {
-    const __m512i index = _mm512_load_si512(indices.index[r]);
-    __m512 result = _mm512_permutex2var_ps(in[0].v, index, second_of_pair(0));
+  const auto get_second_of_pair = [&](size_t pair) { return in[std::min(2 * pair + 1, n - 1)].v; };
+  for (size_t output_register = 0; output_register < n; ++output_register) {
+    const __m512i index = _mm512_load_si512(indices.index[output_register]);
+    __m512 result = _mm512_permutex2var_ps(in[0].v, index, get_second_of_pair(0));
     for (size_t pair = 1; 2 * pair < n; ++pair)
-      result = _mm512_mask_mov_ps(result, indices.pair_mask[r][pair],
-                                  _mm512_permutex2var_ps(in[2 * pair].v, index, second_of_pair(pair)));
-    out[r] = result;
+      result = _mm512_mask_mov_ps(result, indices.pair_mask[output_register][pair],
+                                  _mm512_permutex2var_ps(in[2 * pair].v, index, get_second_of_pair(pair)));
+    out[output_register] = result;
   }
 }
 
@@ -111,10 +112,10 @@ template <size_t n> sixteen_rows add_elements_per_row(sixteen_rows sums, const s
 // Calls f(length), where `length` is a std::integral_constant. Does nothing unless the length is from 1 to
 // `max_short_row_length`.
 template <class F> void with_static_length(size_t length, F&& f) {
-  const auto call = [&]<size_t... less>(std::index_sequence<less...>) {
+  const auto call_with_static_length = [&]<size_t... less>(std::index_sequence<less...>) {
     ((length == less + 1 ? f(std::integral_constant<size_t, less + 1>{}) : void()), ...);
   };
-  call(std::make_index_sequence<max_short_row_length>{});
+  call_with_static_length(std::make_index_sequence<max_short_row_length>{});
 }
 
 }  // namespace velt::VELT_ISA

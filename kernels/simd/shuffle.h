@@ -28,11 +28,11 @@ inline lanes add_adjacent(lanes a, lanes b) { return _mm256_hadd_ps(a.v, b.v); }
 inline lanes swap_adjacent(lanes a) { return _mm256_permute_ps(a.v, 0xb1); }
 
 // Transposes an 8 x 8 matrix.
-inline void transpose(lanes (&r)[8]) {
+inline void transpose(lanes (&rows)[8]) {
   __m256 pairs[8], quads[8];
   for (int k = 0; k < 8; k += 2) {
-    pairs[k] = _mm256_unpacklo_ps(r[k].v, r[k + 1].v);
-    pairs[k + 1] = _mm256_unpackhi_ps(r[k].v, r[k + 1].v);
+    pairs[k] = _mm256_unpacklo_ps(rows[k].v, rows[k + 1].v);
+    pairs[k + 1] = _mm256_unpackhi_ps(rows[k].v, rows[k + 1].v);
   }
   for (int k = 0; k < 8; k += 4)
     for (int h = 0; h < 2; ++h) {
@@ -40,8 +40,8 @@ inline void transpose(lanes (&r)[8]) {
       quads[k + 2 * h + 1] = _mm256_shuffle_ps(pairs[k + h], pairs[k + h + 2], 0xee);
     }
   for (int k = 0; k < 4; ++k) {
-    r[k] = _mm256_permute2f128_ps(quads[k], quads[k + 4], 0x20);
-    r[k + 4] = _mm256_permute2f128_ps(quads[k], quads[k + 4], 0x31);
+    rows[k] = _mm256_permute2f128_ps(quads[k], quads[k + 4], 0x20);
+    rows[k + 4] = _mm256_permute2f128_ps(quads[k], quads[k + 4], 0x31);
   }
 }
 
@@ -68,15 +68,15 @@ inline lanes swap_adjacent(lanes a) {
 }
 
 // Transposes an 8 x 8 matrix.
-inline void transpose(lanes (&r)[8]) {
-  _MM_TRANSPOSE4_PS(r[0].lo, r[1].lo, r[2].lo, r[3].lo);
-  _MM_TRANSPOSE4_PS(r[0].hi, r[1].hi, r[2].hi, r[3].hi);
-  _MM_TRANSPOSE4_PS(r[4].lo, r[5].lo, r[6].lo, r[7].lo);
-  _MM_TRANSPOSE4_PS(r[4].hi, r[5].hi, r[6].hi, r[7].hi);
+inline void transpose(lanes (&rows)[8]) {
+  _MM_TRANSPOSE4_PS(rows[0].lo, rows[1].lo, rows[2].lo, rows[3].lo);
+  _MM_TRANSPOSE4_PS(rows[0].hi, rows[1].hi, rows[2].hi, rows[3].hi);
+  _MM_TRANSPOSE4_PS(rows[4].lo, rows[5].lo, rows[6].lo, rows[7].lo);
+  _MM_TRANSPOSE4_PS(rows[4].hi, rows[5].hi, rows[6].hi, rows[7].hi);
   for (int k = 0; k < 4; ++k) {
-    const __m128 upper = r[k].hi;
-    r[k].hi = r[k + 4].lo;
-    r[k + 4].lo = upper;
+    const __m128 upper = rows[k].hi;
+    rows[k].hi = rows[k + 4].lo;
+    rows[k + 4].lo = upper;
   }
 }
 

@@ -6,7 +6,7 @@ namespace velt {
 
 template <class T> static void multiply_vector(const T* x, T* y, size_t n, T factor, bool accumulate) {
   constexpr size_t type = whole_byte_types::index_of(data_type_of<T>);
-  for_this_processor(conversion_kernel_table).scaled_copy[type](y, x, n, {to_float(factor)}, accumulate, false);
+  for_this_processor(conversion_kernel_table).scale[type](y, x, n, {to_float(factor)}, accumulate, false);
 }
 
 template <class T> void vector_scale(const T* x, T* y, size_t n, T a) { multiply_vector(x, y, n, a, false); }

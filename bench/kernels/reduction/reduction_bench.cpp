@@ -50,7 +50,7 @@ void measure(benchmark::State& state, VELTReductionFunction function, VELTDataTy
   in.data = input.data();
   out.data = output.data();
   in.data_type = out.data_type = type;
-  const reduction args{function, 0, reduction_order::graph, innermost_axis::last, reduced_axes, in, out, {}, threads};
+  const reduction args{function, 0, summation_order::graph, innermost_axis::last, reduced_axes, in, out, {}, threads};
   double read_time = 1e9, reduce_time = 1e9, dnnl_time = 1e9;
 #ifdef VELT_BENCH_DNNL
 #ifdef VELT_BENCH_OPENMP

@@ -34,7 +34,7 @@ int load_delta(const VELTNDArrayDescriptor& delta, const view& shape, const tens
 // returns its code.
 int check_required_tensors(VELTReductionFunction function, const filter_call& call, bool has_weights_delta) {
   const reduction_function& function_info = *find_reduction_function(function);
-  if (function_info.slope == reduction_slope::none)
+  if (function_info.derivative == reduction_derivative::none)
     return report_failure("Backward usage is not supported for reduction type %u", function);
   if (function == VELTReductionSum)
     return call.in || !has_weights_delta
@@ -44,7 +44,7 @@ int check_required_tensors(VELTReductionFunction function, const filter_call& ca
   constexpr const char* format =
       "VELT Reduction Backward: Reduce function %u requires %s to be supplied for backward computation";
   if (!call.in) return report_failure<-2>(format, function, "input");
-  return call.out || !reads_result(function_info.slope) ? 0 : report_failure<-2>(format, function, "output");
+  return call.out || !reads_result(function_info.derivative) ? 0 : report_failure<-2>(format, function, "output");
 }
 
 float* to_float_ptr(const void* data) { return static_cast<float*>(const_cast<void*>(data)); }

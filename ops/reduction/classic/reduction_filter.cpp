@@ -81,7 +81,7 @@ bool prepare_reduction(const reduction_layer_parameters& layer, size_t threads, 
       input.rank != 0 && input.stride[0] > input.stride[input.rank - 1] ? innermost_axis::last : innermost_axis::first;
   const bool are_packed = is_packed(input, args.innermost) && is_packed(args.output, args.innermost);
   if (!find_reduced_axes(args, are_packed, is_direct)) return false;
-  args.order = classic_layer_order(are_packed, args.input, args.output);
+  args.sum_order = classic_layer_sum_order(are_packed, args.input, args.output);
   return true;
 }
 

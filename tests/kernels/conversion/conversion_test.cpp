@@ -259,8 +259,8 @@ TEST(Conversion, BuildsAgree) {
       EXPECT_EQ(a, b);
       for (const bool accumulate : {false, true}) {
         bytes expected = a;
-        sse::conversion_kernel_table.scaled_copy[out_type](expected.data(), a.data(), n, {1.37f, 3}, accumulate, false);
-        table->scaled_copy[out_type](b.data(), b.data(), n, {1.37f, 3}, accumulate, false);
+        sse::conversion_kernel_table.scale[out_type](expected.data(), a.data(), n, {1.37f, 3}, accumulate, false);
+        table->scale[out_type](b.data(), b.data(), n, {1.37f, 3}, accumulate, false);
         EXPECT_EQ(expected, b);
         b = a;
       }

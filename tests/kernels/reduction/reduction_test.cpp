@@ -132,7 +132,7 @@ TEST(Reduction, EverySubsetOfAxesEqualsAPlainLoop) {
             w.fill(positive ? std::vector<float>(4096, 2) : weights);
             reduction operation{function.function,
                                 9,
-                                gap ? reduction_order::strided : reduction_order::graph,
+                                gap ? summation_order::strided : summation_order::graph,
                                 innermost_axis::last,
                                 reduced_axes,
                                 in.shape,
@@ -194,9 +194,9 @@ TEST(Reduction, RowsAreSummedInTheirOrder) {
     in.data_type = out.data_type = VELTDataTypeFloat32;
     in.data = values.data();
     float sums[3][rows];
-    for (const reduction_order order :
-         {reduction_order::graph, reduction_order::adjacent_axes, reduction_order::strided}) {
-      out.data = sums[order == reduction_order::graph ? 0 : order == reduction_order::adjacent_axes ? 1 : 2];
+    for (const summation_order order :
+         {summation_order::graph, summation_order::adjacent_axes, summation_order::strided}) {
+      out.data = sums[order == summation_order::graph ? 0 : order == summation_order::adjacent_axes ? 1 : 2];
       reduce({VELTReductionSum, 0, order, innermost_axis::last, 2, in, out, {}, 0});
     }
     for (size_t row = 0; row < rows; ++row) {
@@ -215,8 +215,8 @@ TEST(Reduction, BuildsAgree) {
   std::vector<float> x(4096);
   for (float& value : x) value = static_cast<float>(random() % 1000) / 999 + 0.25f;
   const auto tables = test::get_runnable_tables(reduction_fold_table);
-  for (size_t step = 0; step < reduction_step_count; ++step)
-    for (size_t element = 0; element < reduction_element_count; ++element)
+  for (size_t step = 0; step < reduction_op_count; ++step)
+    for (size_t element = 0; element < reduction_element_type_count; ++element)
       for (const size_t n : {3, 8, 77})
         for (const bool rows : {false, true}) {
           std::vector<std::vector<double>> results;
@@ -265,7 +265,7 @@ TEST(Reduction, TermsFarFromZeroKeepTheirLastBits) {
     for (size_t k = 0; k < 3; ++k)
       if (covered >> k & 1) members *= static_cast<double>(std::exchange(out.size[k], 1));
     for (const auto& [function, power] : powers_of_length) {
-      reduce({function, 0, reduction_order::graph, innermost_axis::last, covered, in, out, {}, 0});
+      reduce({function, 0, summation_order::graph, innermost_axis::last, covered, in, out, {}, 0});
       EXPECT_NEAR(result[0] / (coordinate * std::pow(members, power)), 1, 2.5e-7) << function << " of " << size[1];
     }
   }
@@ -284,7 +284,7 @@ TEST(Reduction, OnlyColumnsFarFromZeroHaveOtherSums) {
       const view in{0, 3, {items, members, 3}, {static_cast<ptrdiff_t>(members * 3), 3, 1}, x.data(),
                     VELTDataTypeFloat32},
           out{0, 3, {items, 1, 3}, {3, 3, 1}, sums.data(), VELTDataTypeFloat32};
-      reduce({VELTReductionSum, 0, reduction_order::graph, innermost_axis::last, 2, in, out, {}, 0});
+      reduce({VELTReductionSum, 0, summation_order::graph, innermost_axis::last, 2, in, out, {}, 0});
     };
     compute_sums(ordinary_sums);
     for (size_t i = 1; i < x.size(); i += 3) x[i] = coordinate;
@@ -319,9 +319,9 @@ TEST(Reduction, ColumnsOfManyItemsEqualAPlainLoop) {
         const test::OperandAtPageEnd x_end(x);
         view y{.rank = 3, .size = {items, 1, columns}, .stride = {y_row_stride, y_row_stride, 1}, .data = out.data(),
                .data_type = out_type};
-        reduce({function, 0, reduction_order::graph, innermost_axis::last, 2, x, y, {}, 0});
+        reduce({function, 0, summation_order::graph, innermost_axis::last, 2, x, y, {}, 0});
         y.data = single_threaded_out.data();
-        reduce({function, 0, reduction_order::graph, innermost_axis::last, 2, x, y, {}, 1});
+        reduce({function, 0, summation_order::graph, innermost_axis::last, 2, x, y, {}, 1});
         EXPECT_EQ(out, single_threaded_out);
         for (size_t i = 0; i < results; ++i) {
           std::vector<double> members;
@@ -341,7 +341,7 @@ TEST(Reduction, BuildsAgreeOnShortRows) {
     std::vector<float> sums(rows);           // multiples of 1/8, so that the order of additions has no effect
     for (size_t i = 0; i < rows * length; ++i) sums[i / length] += x[i];
     for (const short_row_kernels* table : test::get_runnable_tables(short_row_table)) {
-      const auto find_argmax = table->reduce[static_cast<size_t>(reduction_step::argmax)];
+      const auto find_argmax = table->reduce[static_cast<size_t>(reduction_op::argmax)];
       const short_row_args input_rows{x.data(), length, rows, 1, 0.5f};
       std::vector<float> split_columns(max_short_row_elements * short_rows_per_call), results(rows), roots(rows);
       table->transpose(split_columns.data(), input_rows);
@@ -352,7 +352,7 @@ TEST(Reduction, BuildsAgreeOnShortRows) {
         const float* const row = x.data() + i * length;
         EXPECT_EQ(results[i], static_cast<float>(std::max_element(row, row + length) - row)) << length;
       }
-      for (const auto add : {table->sum, table->reduce[static_cast<size_t>(reduction_step::sum)]}) {
+      for (const auto add : {table->sum, table->reduce[static_cast<size_t>(reduction_op::sum)]}) {
         add(results.data(), input_rows);
         add(roots.data(), {x.data(), length, rows, 0, 1, true});
         for (size_t i = 0; i < rows; ++i) {

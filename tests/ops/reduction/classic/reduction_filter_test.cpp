@@ -136,7 +136,7 @@ TEST(ReductionFilter, GradientsEqualFiniteDifferences) {
   for (const reduction_function& row : reduction_functions)
     for (const sizes& shape : {sizes{1, 3, 1}, sizes{4, 1, 2}, sizes{4, 3, 1}})
       for (const bool weighted : {false, true}) {
-        if (row.slope == reduction_slope::none) continue;
+        if (row.derivative == reduction_derivative::none) continue;
         const VELTReductionFunction function = row.function;
         trained_layer layer{std::vector<float>(batch * n), std::vector<float>(n), shape, function, weighted};
         // No two elements are equal.
