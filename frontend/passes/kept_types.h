@@ -20,7 +20,7 @@ class kept_types {
   kept_types(Function& function, const type_change& change) : function_(function), change_(change) {}
 
   // Finds all tensors that keep their type. Called functions must be converted before this call, and this function
-  // after it. `Function::unconverted_results` tells callers which results keep their type.
+  // after it. `Function::unconverted_outputs` tells callers which results keep their type.
   void apply_rules();
   void add(Tensor* tensor) { tensors_.insert(tensor); }
 
