@@ -8,7 +8,7 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Calls the visitor with the scalar, converted from fp16 or bf16 to float.
+// Returns visitor(x), where x is the scalar in its own type. Scalars of type fp16 and bf16 are converted to float.
 template <class F> auto visit_scalar(const QEF::IRValue& value, F&& visitor) -> decltype(visitor(0.0f)) {
   if (const auto* x = value.TryGetScalar<float>()) return visitor(*x);
   if (const auto* x = value.TryGetScalar<QEF::Fp16>()) return visitor(x->GetFloat());
@@ -29,8 +29,8 @@ template <class... T> const void* get_element_data(const QEF::IRTensorValue& val
 
 }  // namespace
 
-uint64_t qef_op_id(const QEF::IROperation& operation) {
-  const QEF::IRValue* id = operation.TryGetAttribute("qefId");
+uint64_t qef_op_id(const QEF::IROperation& qef_op) {
+  const QEF::IRValue* id = qef_op.TryGetAttribute("qefId");
   const uint64_t* value = id ? id->TryGetScalar<uint64_t>() : nullptr;
   return value ? *value : ~uint64_t{0};
 }
@@ -42,25 +42,25 @@ std::set<std::string> read_string_set_attribute(const QEF::IRObject& object) {
   return strings;
 }
 
-void read_operation_common(Operation& op, const QEF::IROperation& source, const ParseContext& names) {
-  op.type = source.GetOperatorName();
-  op.kind = names.canonical_operator_name(source);
-  op.location = source.GetLocation().ToString();
-  op.attributes = read_string_set_attribute(source);
-  if (const QEF::IRValue* attribute = source.TryGetAttribute("minimum_compute_type")) {
+void read_operation_common(Operation& op, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+  op.type = qef_op.GetOperatorName();
+  op.kind = opsets.canonical_operator_name(qef_op);
+  op.location = qef_op.GetLocation().ToString();
+  op.attributes = read_string_set_attribute(qef_op);
+  if (const QEF::IRValue* attribute = qef_op.TryGetAttribute("minimum_compute_type")) {
     const std::string& name = attribute->GetScalar<std::string>();
     const QEF::IRDataTypeInfo* type_info = QEF::FindDataType(name);
-    // Types of less than 8 bits are only for storage. No kernel computes in them.
+    // Operations can't compute in types of less than 8 bits, which are only for storage.
     op.compute_type =
         type_info && (type_info->bits >= 8 || type_info->type == QEF::IRDataType::String) ? type_info->velt : 0;
     if (!op.compute_type)
       platform::log(text<256>("VELT Graph Compile: Unsupported data type '%s'\n", name.c_str()).c_str());
   }
-  op.qef_op_id = qef_op_id(source);
+  op.qef_op_id = qef_op_id(qef_op);
 }
 
-std::string anonymous_argument_name(const QEF::IROperation& operation, std::string_view parameter) {
-  const auto outputs = operation.GetOutputs();
+std::string anonymous_argument_name(const QEF::IROperation& qef_op, std::string_view parameter) {
+  const auto outputs = qef_op.GetOutputs();
   std::string name = "anon(for_op:";
   if (!outputs.empty()) name += outputs[0].GetName();
   return name.append(", arg:").append(parameter).append(")");
@@ -72,15 +72,16 @@ void set_constant_from_qef_value(TensorConstant& constant, const QEF::IRTensorVa
                        uint32_t, uint64_t, QEF::Int4, QEF::UInt1, QEF::UInt2, QEF::UInt3, QEF::UInt4, QEF::UInt6>(
           value);
   if (!data && value.GetCount() != 0) throw ReadFailure{MessageLevel::error, "Unsupported QEF data type"};
-  std::optional<WeightFilePosition> file;
-  if (const QEF::IRExternal* external = value.GetExternal()) file = {std::string(external->path), external->offset};
+  std::optional<WeightFilePosition> file_position;
+  if (const QEF::IRExternal* external = value.GetExternal())
+    file_position = {std::string(external->path), external->offset};
   constant.source = ConstantSource::from_memory({value.Share(), static_cast<const std::byte*>(data)},
-                                                ConstantDescriptor::from_tensor(constant), std::move(file));
+                                                ConstantDescriptor::from_tensor(constant), std::move(file_position));
 }
 
 namespace {
-Tensor* read_literal_tensor(ParserSubgraphContext& context, const std::string& name, const QEF::IRValue& value,
-                            const QEF::IRLocation& location) {
+Tensor* add_literal_constant(ParserSubgraphContext& context, const std::string& name, const QEF::IRValue& value,
+                             const QEF::IRLocation& location) {
   const std::unique_ptr<Tensor> prototype = read_value_type(name, value.GetType(), location, context.get_options());
   if (!prototype || !value.TryAsTensor()) return nullptr;
   if (prototype->has_dynamic_shape()) {
@@ -94,29 +95,29 @@ Tensor* read_literal_tensor(ParserSubgraphContext& context, const std::string& n
 }
 }  // namespace
 
-Tensor* read_tensor_attribute(ParserSubgraphContext& context, const QEF::IROperation& operation,
+Tensor* read_tensor_attribute(ParserSubgraphContext& context, const QEF::IROperation& qef_op,
                               std::string_view name) {
-  const QEF::IRValue* value = operation.TryGetAttribute(std::string(name));
-  return value ? read_literal_tensor(context, anonymous_argument_name(operation, name), *value, operation.GetLocation())
+  const QEF::IRValue* value = qef_op.TryGetAttribute(std::string(name));
+  return value ? add_literal_constant(context, anonymous_argument_name(qef_op, name), *value, qef_op.GetLocation())
                : nullptr;
 }
 
-Tensor* read_tensor_argument(ParserSubgraphContext& context, const QEF::IROperation& operation,
+Tensor* read_tensor_argument(ParserSubgraphContext& context, const QEF::IROperation& qef_op,
                              std::string_view parameter, size_t index) {
-  if (index >= operation.GetArgumentCount(parameter)) return nullptr;
-  if (const std::string_view name = operation.GetArgumentName(parameter, index); !name.empty())
+  if (index >= qef_op.GetArgumentCount(parameter)) return nullptr;
+  if (const std::string_view name = qef_op.GetArgumentName(parameter, index); !name.empty())
     return context.find_tensor(name);
-  std::string name = anonymous_argument_name(operation, parameter);
+  std::string name = anonymous_argument_name(qef_op, parameter);
   name.insert(name.size() - 1, "[" + std::to_string(index) + "]");
-  return read_literal_tensor(context, name, operation.GetParameterValue(parameter, index), operation.GetLocation());
+  return add_literal_constant(context, name, qef_op.GetParameterValue(parameter, index), qef_op.GetLocation());
 }
 
-Tensor* read_optional_tensor_argument(ParserSubgraphContext& context, const QEF::IROperation& operation,
+Tensor* read_optional_tensor_argument(ParserSubgraphContext& context, const QEF::IROperation& qef_op,
                                       std::string_view parameter) {
-  if (!operation.IsParameterSet(parameter)) return nullptr;
-  if (!operation.GetArgumentName(parameter).empty()) return read_tensor_argument(context, operation, parameter);
-  return read_literal_tensor(context, anonymous_argument_name(operation, parameter),
-                             operation.GetParameterValue(parameter), operation.GetLocation());
+  if (!qef_op.IsParameterSet(parameter)) return nullptr;
+  if (!qef_op.GetArgumentName(parameter).empty()) return read_tensor_argument(context, qef_op, parameter);
+  return add_literal_constant(context, anonymous_argument_name(qef_op, parameter),
+                              qef_op.GetParameterValue(parameter), qef_op.GetLocation());
 }
 
 float scalar_to_float(const QEF::IRValue& value) {

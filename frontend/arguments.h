@@ -13,20 +13,20 @@ struct ReadFailure { uint32_t level; std::string text; };
 [[noreturn]] inline void fail_reading(const std::string& text) { throw ReadFailure{MessageLevel::error, text}; }
 
 // Returns the attribute "qefId", or ~0 if the attribute is missing or invalid.
-uint64_t qef_op_id(const QEF::IROperation& operation);
-void read_operation_common(Operation& op, const QEF::IROperation& source, const ParseContext& names);
+uint64_t qef_op_id(const QEF::IROperation& qef_op);
+void read_operation_common(Operation& op, const QEF::IROperation& qef_op, const ParseContext& opsets);
 // Returns the strings in the attribute "m2a_attr".
 std::set<std::string> read_string_set_attribute(const QEF::IRObject& object);
 
 // Return the tensor of an argument, or null if the argument is missing. A literal value becomes a constant of the
 // block, with a generated name that no other operation can refer to.
-Tensor* read_tensor_argument(ParserSubgraphContext& context, const QEF::IROperation& operation,
+Tensor* read_tensor_argument(ParserSubgraphContext& context, const QEF::IROperation& qef_op,
                              std::string_view parameter, size_t index = 0);
-Tensor* read_optional_tensor_argument(ParserSubgraphContext& context, const QEF::IROperation& operation,
+Tensor* read_optional_tensor_argument(ParserSubgraphContext& context, const QEF::IROperation& qef_op,
                                       std::string_view parameter);
 // Returns a constant with the value of an attribute, or null if the attribute is missing.
-Tensor* read_tensor_attribute(ParserSubgraphContext& context, const QEF::IROperation& operation, std::string_view name);
-std::string anonymous_argument_name(const QEF::IROperation& operation, std::string_view parameter);
+Tensor* read_tensor_attribute(ParserSubgraphContext& context, const QEF::IROperation& qef_op, std::string_view name);
+std::string anonymous_argument_name(const QEF::IROperation& qef_op, std::string_view parameter);
 
 // Points the constant to the data of a model value. The data isn't copied.
 void set_constant_from_qef_value(TensorConstant& constant, const QEF::IRTensorValue& value);

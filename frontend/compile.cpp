@@ -29,11 +29,11 @@ constexpr velt_graph_t null_graph{nullptr, 0};
 
 // Disables thread cancellation during a compilation. Cancellation would unwind the stack through destructors that close
 // files. Closing is itself a cancellation point, which would terminate the process.
-class NoCancellation {
+class CancellationDisabler {
  public:
-  NoCancellation() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &previous_state_); }
-  ~NoCancellation() { pthread_setcancelstate(previous_state_, nullptr); }
-  NoCancellation(const NoCancellation&) = delete;
+  CancellationDisabler() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &previous_state_); }
+  ~CancellationDisabler() { pthread_setcancelstate(previous_state_, nullptr); }
+  CancellationDisabler(const CancellationDisabler&) = delete;
 
  private:
   int previous_state_;
@@ -47,14 +47,14 @@ class CompileScope {
   const GraphOptionsInternal& operator*() const { return custom_options_ ? *custom_options_ : default_options_; }
 
  private:
-  const NoCancellation no_cancellation_;
+  const CancellationDisabler no_cancellation_;
   const default_fp_environment fp_environment_;
   const GraphOptionsInternal* custom_options_;
   const GraphOptionsInternal default_options_;
   // If the program has closed its standard error, an output file may have got descriptor 2. The log is silenced then,
   // because it would write into that file.
-  const platform::silence silence_{(**this).output_descriptor == STDERR_FILENO ||
-                                   (**this).weights_descriptor == STDERR_FILENO};
+  const platform::silence log_silencer_{(**this).output_descriptor == STDERR_FILENO ||
+                                        (**this).weights_descriptor == STDERR_FILENO};
 };
 
 // Returns an exception handler that reports the exception in a message beginning with `prefix`.
@@ -66,12 +66,13 @@ auto make_exception_reporter(const GraphOptionsInternal& options, const char* pr
 }
 
 // Traces a step of loading a program, until the returned object is destroyed.
-platform::marked_interval trace_step(const GraphOptionsInternal& options, const std::string& path, const char* name) {
+platform::marked_interval begin_trace_interval(const GraphOptionsInternal& options, const std::string& path,
+                                               const char* name) {
   return {options.compile_signposts ? platform::mark_id(path.c_str()) : 0, name};
 }
 
-// Logs the start and the result of a compilation to a file. `source` is the path of the model, or empty if the caller
-// passed a program in memory.
+// Logs the start and the result of a compilation that writes the graph to a file. `source` is the path of the model, or
+// empty if the caller passed a program in memory.
 class ProgressLog {
  public:
   ProgressLog(const GraphOptionsInternal& options, const char* source) : options_(options), source_(source) {
@@ -85,11 +86,11 @@ class ProgressLog {
  private:
   void log_state(const char* state) const {
     if (!options_.has_output_file()) return;
-    text<4096> line("Compiling %s%sto ", source_, *source_ ? " " : "");
-    if (options_.output_descriptor != -1) line.append("fd=%d", options_.output_descriptor);
-    else line.append("%s", options_.output_path.c_str());
+    text<4096> message("Compiling %s%sto ", source_, *source_ ? " " : "");
+    if (options_.output_descriptor != -1) message.append("fd=%d", options_.output_descriptor);
+    else message.append("%s", options_.output_path.c_str());
     static constexpr platform::log_handle compile_log{"compile"};
-    platform::log(compile_log, platform::log_level::info, line.append(" %s", state).c_str());
+    platform::log(compile_log, platform::log_level::info, message.append(" %s", state).c_str());
   }
   const GraphOptionsInternal& options_;
   const char* source_;
@@ -125,49 +126,49 @@ struct LoadedProgram {
 LoadedProgram load_qef_program(const std::string& path, const GraphOptionsInternal& options) {
   const std::string file = find_program_file(path, options);
   if (file.empty()) return {};
-  const platform::output_target model{file, -1};
-  if (platform::is_same_file({options.output_path, options.output_descriptor}, model) ||
-      platform::is_same_file({options.weights_path, options.weights_descriptor}, model)) {
+  const platform::output_target model_file{file, -1};
+  if (platform::is_same_file({options.output_path, options.output_descriptor}, model_file) ||
+      platform::is_same_file({options.weights_path, options.weights_descriptor}, model_file)) {
     options.report(error, "an output can't replace the model");
     return {};
   }
   std::shared_ptr<QEF::QEFContext> context;
   {
-    const auto mark = trace_step(options, path, "CreateQEFContext");
+    const auto trace_interval = begin_trace_interval(options, path, "CreateQEFContext");
     context = QEF::QEFContext::Make();
     RegisterOpsets(*context);
   }
   const auto parser = QEF::ParserOptions::Make();
   parser->SetPath(file);
   parser->SetValidate(options.validate_qef_file);
-  const auto mark = trace_step(options, path, "ParseProgramFromFile");
+  const auto trace_interval = begin_trace_interval(options, path, "ParseProgramFromFile");
   auto program = QEF::Text::ParseProgramFromFile(context, *parser);
   if (!program) options.report(error, "QEF ParseProgramFromFile failed", parser->GetError().c_str());
   return {context, std::move(program)};
 }
 
 void release_qef_context(LoadedProgram& loaded, const std::string& path, const GraphOptionsInternal& options) {
-  const auto mark = trace_step(options, path, "DestroyQEFContext");
+  const auto trace_interval = begin_trace_interval(options, path, "DestroyQEFContext");
   loaded.context = nullptr;
 }
 
 // Sets `function_name` to the function for which the graph was compiled, or to null if the graph contains all functions
 // of the program. The compiled function comes first in the graph, before the functions that it calls. Returns false
 // after reporting an error.
-bool find_compiled_function_name(velt_graph_t graph, const QEF::IRProgram& program, const GraphOptionsInternal& options,
-                                 const char* caller, const char*& function_name) {
+bool find_compiled_function_name(velt_graph_t graph, const QEF::IRProgram& qef_program,
+                                 const GraphOptionsInternal& options, const char* caller, const char*& function_name) {
   function_name = nullptr;
-  const auto& program_functions = program.GetFunctions();
+  const auto& program_functions = qef_program.GetFunctions();
   const int64_t count = VELTGraphGetFunctionCount(graph);
-  // This graph can't have been compiled from this program.
+  // This graph can't have been compiled from this program, which `repack_weights_compile` will report.
   if (count <= 0 || static_cast<size_t>(count) > program_functions.size()) return true;
-  std::vector<const char*> graph_functions(static_cast<size_t>(count));
-  if (VELTGraphGetFunctionNames(graph, graph_functions.size(), graph_functions.data()) != 0) {
+  std::vector<const char*> graph_function_names(static_cast<size_t>(count));
+  if (VELTGraphGetFunctionNames(graph, graph_function_names.size(), graph_function_names.data()) != 0) {
     options.report(error, (std::string(caller) + ": could not obtain function list").c_str());
     return false;
   }
   const auto has_name = [](const char* text, const auto& function) { return function.first == text; };
-  if (!std::ranges::equal(graph_functions, program_functions, has_name)) function_name = graph_functions[0];
+  if (!std::ranges::equal(graph_function_names, program_functions, has_name)) function_name = graph_function_names[0];
   return true;
 }
 
@@ -185,9 +186,10 @@ velt_graph_t repack_program(program_holder program, velt_graph_t graph, velt_gra
   const CompileScope options(options_handle);
   const auto repack_weights = [&] {
     const char* function = nullptr;
-    const QEF::IRProgram* source =
+    const QEF::IRProgram* qef_program =
         std::visit([](const auto& pointer) -> const QEF::IRProgram* { return std::to_address(pointer); }, program);
-    if (source && !find_compiled_function_name(graph, *source, *options, "VELT cannot obtain weight data", function))
+    if (qef_program &&
+        !find_compiled_function_name(graph, *qef_program, *options, "VELT cannot obtain weight data", function))
       return null_graph;
     return graph_compiler::repack_weights_compile(std::move(program), function, *options, graph);
   };

@@ -35,7 +35,7 @@ void TensorNames::grow() {
   old_slots.swap(slots_);
   for (const Slot& slot : old_slots) {
     if (slot.hash == 0 || !tensors_[slot.tensor_index]) continue;
-    // Names in the table are unique, so there is no need to compare them: find a free slot.
+    // Copy the entry to a free slot. Names in the table are unique, so they needn't be compared.
     size_t i = slot.hash;
     while (slots_[i & (slots_.size() - 1)].hash != 0) ++i;
     slots_[i & (slots_.size() - 1)] = slot;
@@ -78,9 +78,9 @@ ParserSubgraphContext& ParserSubgraphContext::make_child_context() {
   return child;
 }
 
-const std::string& ParseContext::canonical_operator_name(const QEF::IROperation& operation) const {
-  const auto& names = opset_of(operation).GetReversedOperatorNamesMap();
-  const auto found = names.find(operation.GetOperatorName());
+const std::string& ParseContext::canonical_operator_name(const QEF::IROperation& qef_op) const {
+  const auto& names = opset_of(qef_op).GetReversedOperatorNamesMap();
+  const auto found = names.find(qef_op.GetOperatorName());
   if (found != names.end()) return found->second;
   return platform::lazy_static<[] { return std::string("not found in reverse map"); }>();
 }

@@ -1,5 +1,5 @@
-// What the operator readers need besides the operation: the block to which they add operations, and the tensor names
-// that are visible in the block.
+// The state that operator readers need besides the operation: the block to which they add operations, and the tensor
+// names that are visible in this block.
 #pragma once
 
 #include "graph/compiler/subgraph.h"
@@ -73,11 +73,11 @@ class ParseContext {
  public:
   explicit ParseContext(const QEF::IROpset& opset) : opset_(&opset) {}
 
-  const QEF::IROpset& opset_of(const QEF::IROperation& operation) const {
-    return operation.GetOpset() ? *operation.GetOpset() : *opset_;
+  const QEF::IROpset& opset_of(const QEF::IROperation& qef_op) const {
+    return qef_op.GetOpset() ? *qef_op.GetOpset() : *opset_;
   }
   // Returns "not found in reverse map" if the opset doesn't contain the operator.
-  const std::string& canonical_operator_name(const QEF::IROperation& operation) const;
+  const std::string& canonical_operator_name(const QEF::IROperation& qef_op) const;
 
  private:
   const QEF::IROpset* opset_;
@@ -92,6 +92,6 @@ const OpReader* find_op_reader(const std::string& canonical_name);
 
 // Reads the operations of a model block into the context's subgraph, and marks the results of the block as outputs of
 // the subgraph.
-int parse_block(ParserSubgraphContext& context, const QEF::IRBlock& block, const ParseContext& names);
+int parse_block(ParserSubgraphContext& context, const QEF::IRBlock& block, const ParseContext& opsets);
 
 }  // namespace velt::graph_compiler

@@ -25,7 +25,7 @@ uint64_t make_trace_id(const GraphOptionsInternal& options, const void* program)
 }
 
 // Transfers ownership of the image's memory to the caller. A memory mapping becomes read-only.
-velt_graph_t release_to_caller(IR::OutputImage& image, bool is_mapping) {
+velt_graph_t release_image_to_caller(IR::OutputImage& image, bool is_mapping) {
   const std::span bytes = image.release();
   if (is_mapping && !bytes.empty()) mprotect(bytes.data(), bytes.size(), PROT_READ);
   return {bytes.data(), bytes.size()};
@@ -35,9 +35,9 @@ velt_graph_t release_to_caller(IR::OutputImage& image, bool is_mapping) {
 
 std::unique_ptr<Program> compile_graph_program(program_holder holder, const char* function_name,
                                                const GraphOptionsInternal& options) {
-  const QEF::IRProgram* source =
+  const QEF::IRProgram* qef_program =
       std::visit([](const auto& pointer) -> const QEF::IRProgram* { return std::to_address(pointer); }, holder);
-  if (!source) {
+  if (!qef_program) {
     options.report(error, "VELT Graph Compile: Invalid QEF program provided.");
     return nullptr;
   }
@@ -48,12 +48,12 @@ std::unique_ptr<Program> compile_graph_program(program_holder holder, const char
     options.report(error, "an output can't replace a file from which constants are read");
     return nullptr;
   }
-  const uint64_t trace_id = make_trace_id(options, source);
+  const uint64_t trace_id = make_trace_id(options, qef_program);
   std::unique_ptr<Program> program;
   {
     const platform::marked_interval interval(trace_id, "parse");
-    program = parse_program(*source, options, function_name ? function_name : "");
-    // Free the program if it is owned. Its constants share ownership of their data, so the data stays.
+    program = parse_program(*qef_program, options, function_name ? function_name : "");
+    // Free the parsed model if the compiler owns it. Constants share ownership of their data, so the data isn't freed.
     holder = static_cast<const QEF::IRProgram*>(nullptr);
   }
   if (!program) options.report(error, "VELT Graph Compile: parse failed.");
@@ -68,7 +68,7 @@ velt_graph_t compile_graph_buffer(program_holder holder, const char* function_na
                                   const GraphOptionsInternal& options) {
   const std::unique_ptr<Program> program = compile_graph_program(std::move(holder), function_name, options);
   if (!program || !IR::commit_outputs(*program->graph_image, program->weights_image.get())) return null_graph;
-  return release_to_caller(*program->graph_image, program->graph_image->is_file());
+  return release_image_to_caller(*program->graph_image, program->graph_image->is_file());
 }
 
 velt_graph_t repack_weights_compile(program_holder holder, const char* function_name,
@@ -81,13 +81,13 @@ velt_graph_t repack_weights_compile(program_holder holder, const char* function_
   }
   // Check the existing graph before the slow compilation. No compiled graph can match an invalid one.
   IR::SerializedHeader header{};
-  const bool is_graph = get_format_version(existing_graph, "VELTRepackWeights") != 0;
-  if (is_graph) std::memcpy(&header, existing_graph.data, sizeof header);
+  const bool is_valid_graph = get_format_version(existing_graph, "VELTRepackWeights") != 0;
+  if (is_valid_graph) std::memcpy(&header, existing_graph.data, sizeof header);
   const auto reject_graph = [&] {
     options.report(error, "VELT Repack weights: newly repacked weights incompatible with original IR");
     return null_graph;
   };
-  if (!is_graph || header.total_file_size > existing_graph.size) return reject_graph();
+  if (!is_valid_graph || header.total_file_size > existing_graph.size) return reject_graph();
 
   const std::unique_ptr<Program> program = compile_graph_program(std::move(holder), function_name, options);
   if (!program) return null_graph;
@@ -96,7 +96,7 @@ velt_graph_t repack_weights_compile(program_holder holder, const char* function_
   if (!std::ranges::equal(program->graph_image->bytes(), std::span{existing_data, header.total_file_size}))
     return reject_graph();
   if (!IR::commit_outputs(*program->graph_image, program->weights_image.get())) return null_graph;
-  return program->weights_image->is_file() ? null_graph : release_to_caller(*program->weights_image, true);
+  return program->weights_image->is_file() ? null_graph : release_image_to_caller(*program->weights_image, true);
 }
 
 }  // namespace velt::graph_compiler

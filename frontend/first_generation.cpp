@@ -42,19 +42,19 @@ velt_graph_context_t context_handle(void* context) { return {context, sizeof(Gra
 
 // Returns the number of inputs and outputs of the context's only function. Returns -1 after logging an error if the
 // context is null or has several functions.
-int64_t argument_count(void* context, const char* entry_point) {
+int64_t count_arguments(void* context, const char* entry_point) {
   const GraphView* view = get_valid_context(context_handle(context), entry_point);
-  const int64_t outputs = view ? num_outputs(*view, nullptr) : -1;
-  return outputs < 0 ? -1 : outputs + num_inputs(*view, nullptr);
+  const int64_t output_count = view ? num_outputs(*view, nullptr) : -1;
+  return output_count < 0 ? -1 : output_count + num_inputs(*view, nullptr);
 }
 
-// Creates a list of `count` entries, each returned by make_entry(i), and calls call(list). Returns -1 if the allocation
-// fails.
+// Creates a list of `count` entries, each returned by make_entry(i), and calls call(entries). Returns -1 if the
+// allocation fails.
 template <class MakeEntry, class Work> int call_with_argument_list(int64_t count, MakeEntry&& make_entry, Work&& call) {
   const auto make_list_and_call = [&] {
-    std::vector<decltype(make_entry(size_t{}))> list;
-    for (size_t i = 0; i < static_cast<size_t>(count); ++i) list.push_back(make_entry(i));
-    return call(std::span(list));
+    std::vector<decltype(make_entry(size_t{}))> entries;
+    for (size_t i = 0; i < static_cast<size_t>(count); ++i) entries.push_back(make_entry(i));
+    return call(std::span(entries));
   };
   return catch_exceptions(make_list_and_call);
 }
@@ -137,7 +137,8 @@ int64_t VELTGraphContextGetContextSize(const void* graph) {
   if (size < 0) return -1;
   const uint64_t size_of_context = context_size(graph, static_cast<size_t>(size));
   if (size_of_context == IR::none) return -1;
-  GraphView view;                                    // `context_size` has verified the graph
+  GraphView view;                                    // the graph needn't be verified again, because `context_size` has
+                                                     // verified it
   init_graph_sections(view, graph, static_cast<size_t>(size));
   // Persistent memory is aligned to 256 bytes within the caller's buffer, which may not be aligned itself.
   const bool has_persistent_memory =
@@ -160,7 +161,7 @@ int VELTGraphContextSetDynamicShapes(void* context, const char* function, size_t
   return VELTGraphContextSetDynamicShapes_v2(context_handle(context), function, count, shapes);
 }
 int VELTGraphContextSetDynamicSizes(void* context, uint64_t* const* sizes) {
-  const int64_t count = argument_count(context, __func__);
+  const int64_t count = count_arguments(context, __func__);
   if (count < 0) return -1;
   const GraphView& view = *static_cast<const GraphInternal*>(context);
   const uint64_t first_tensor = find_function(view, nullptr)->first_tensor;
@@ -183,7 +184,7 @@ int VELTGraphContextSetArgType(void* context, VELTGraphArgumentType type) {
 }
 
 int VELTGraphContextExecute(void* context, void* const* pointers, void* workspace) {
-  const int64_t count = argument_count(context, __func__);
+  const int64_t count = count_arguments(context, __func__);
   if (count < 0) return -1;
   const bool is_raw = static_cast<const GraphInternal*>(context)->settings.argument_type == 0;
   const auto make_argument = [&](size_t i) { return velt_graph_argument_t{pointers[i], is_raw ? SIZE_MAX : 0}; };

@@ -5,12 +5,12 @@
 namespace velt::graph_compiler {
 namespace {
 
-template <class F> int report_read_failure(Function& function, const QEF::IRFunction& source, F&& read) {
+template <class F> int read_and_report_failure(Function& function, const QEF::IRFunction& qef_function, F&& read) {
   try {
     read();
     return 0;
   } catch (const ReadFailure& failure) {
-    function.report_message(failure.level, source.GetLocation().ToString(), failure.text, ~0ull);
+    function.report_message(failure.level, qef_function.GetLocation().ToString(), failure.text, ~0ull);
     return -1;
   }
 }
@@ -64,13 +64,13 @@ void apply_option(GraphOptionsInternal& options, const std::string& key, const s
 }
 
 // Returns the function input with the name in `key`. Returns null after reporting a warning if there is no such input.
-Tensor* find_named_input(Function& function, const QEF::IRFunction& source, const QEF::IRValue& key,
+Tensor* find_named_input(Function& function, const QEF::IRFunction& qef_function, const QEF::IRValue& key,
                          const std::string& type) {
   const std::string* name = try_get_string(key);
   if (!name) fail_flexible_shapes("expected dictionary key to be of type string");
   for (Tensor* input : function.inputs)
     if (input->unversioned_name() == *name) return input;
-  function.report_message(MessageLevel::warning, source.GetLocation().ToString(),
+  function.report_message(MessageLevel::warning, qef_function.GetLocation().ToString(),
                           "FlexibleShapeInformation provides " + type + " for '" + *name +
                               "' but failed to find an input with that name", ~0ull);
   return nullptr;
@@ -106,7 +106,8 @@ void read_dimension_ranges(Function& function, Tensor& input, const std::string&
   }
 }
 
-void read_shape_information(Function& function, const QEF::IRFunction& source, const QEF::IRValue& type_and_entries) {
+void read_shape_information(Function& function, const QEF::IRFunction& qef_function,
+                            const QEF::IRValue& type_and_entries) {
   const QEF::IRListValue* type_and_entries_list = type_and_entries.TryAsTuple();
   if (!type_and_entries_list) fail_flexible_shapes("expected tuple<tuple>");
   if (type_and_entries_list->GetValues().size() != 2)
@@ -116,23 +117,23 @@ void read_shape_information(Function& function, const QEF::IRFunction& source, c
   const QEF::IRDictionaryValue* entries = type_and_entries_list->GetValues()[1]->TryAsDictionary();
   if (!entries) fail_flexible_shapes("expected second element of type info tuple to be a dictionary");
   if (*type == "EnumeratedShapes")
-    return function.report_message(MessageLevel::information, source.GetLocation().ToString(),
+    return function.report_message(MessageLevel::information, qef_function.GetLocation().ToString(),
                                    "FlexibleShapeInformation of type EnumeratedShapes is currently ignored", ~0ull);
   const bool is_default = *type == "DefaultShapes";
   if (!is_default && *type != "RangeDims")
     throw ReadFailure{MessageLevel::warning, "Failed to parse FlexibleShapeInformation, unexpected information type"};
   for (const auto& [key, value] : entries->GetValues())
-    if (Tensor* input = find_named_input(function, source, *key, *type))
+    if (Tensor* input = find_named_input(function, qef_function, *key, *type))
       (is_default ? read_default_shape : read_dimension_ranges)(function, *input, *try_get_string(*key), *value);
 }
 
 }  // namespace
 
-int read_function_options(Function& function, const QEF::IRFunction& source) {
-  const QEF::IRValue* attribute = source.TryGetAttribute("VELTOptions");
+int read_function_options(Function& function, const QEF::IRFunction& qef_function) {
+  const QEF::IRValue* attribute = qef_function.TryGetAttribute("VELTOptions");
   if (!attribute) return 0;
   function.options_override = std::make_unique<GraphOptionsInternal>(*function.program()->options());
-  return report_read_failure(function, source, [&] {
+  return read_and_report_failure(function, qef_function, [&] {
     const QEF::IRDictionaryValue* entries = attribute->TryAsDictionary();
     const auto fail = [] { fail_reading("VELT: Failed to parse VELTOptions, expected dict<string, string>\n"); };
     if (!entries) fail();
@@ -143,13 +144,14 @@ int read_function_options(Function& function, const QEF::IRFunction& source) {
   });
 }
 
-int read_flexible_shape_information(Function& function, const QEF::IRFunction& source) {
-  const QEF::IRValue* attribute = source.TryGetAttribute("FlexibleShapeInformation");
+int read_flexible_shape_information(Function& function, const QEF::IRFunction& qef_function) {
+  const QEF::IRValue* attribute = qef_function.TryGetAttribute("FlexibleShapeInformation");
   if (!attribute) return 0;
-  return report_read_failure(function, source, [&] {
+  return read_and_report_failure(function, qef_function, [&] {
     const QEF::IRListValue* types = attribute->TryAsTuple();
     if (!types) fail_flexible_shapes("expected tuple");
-    for (const QEF::IRValue* info : types->GetValues()) read_shape_information(function, source, *info);
+    for (const QEF::IRValue* type_and_entries : types->GetValues())
+      read_shape_information(function, qef_function, *type_and_entries);
   });
 }
 

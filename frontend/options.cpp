@@ -20,7 +20,7 @@ constexpr size_t handle_size = 224;
 
 // Returns the options object of a handle. Returns null after logging an error with the entry point's name if the handle
 // is invalid.
-GraphOptionsInternal* check_compile_options(Handle handle, const char* entry_point) {
+GraphOptionsInternal* get_valid_options(Handle handle, const char* entry_point) {
   const char* fault = !handle.data ? "received NULL graph compile options"
                       : handle.size < handle_size ? "graph compile options size too small" : nullptr;
   if (!fault) return static_cast<GraphOptionsInternal*>(handle.data);
@@ -30,12 +30,12 @@ GraphOptionsInternal* check_compile_options(Handle handle, const char* entry_poi
 template <class Field>
 void set_option(Handle handle, const char* entry_point, Field GraphOptionsInternal::*field,
                 std::type_identity_t<Field> value) {
-  if (GraphOptionsInternal* options = check_compile_options(handle, entry_point)) options->*field = value;
+  if (GraphOptionsInternal* options = get_valid_options(handle, entry_point)) options->*field = value;
 }
 template <class Field>
 Field get_option(Handle handle, const char* entry_point, Field GraphOptionsInternal::*field,
                  std::type_identity_t<Field> error_value) {
-  const GraphOptionsInternal* options = check_compile_options(handle, entry_point);
+  const GraphOptionsInternal* options = get_valid_options(handle, entry_point);
   return options ? options->*field : error_value;
 }
 
@@ -43,28 +43,29 @@ Field get_option(Handle handle, const char* entry_point, Field GraphOptionsInter
 template <class Value>
 void set_option(Handle handle, const char* entry_point, void (GraphOptions::*setter)(Value),
                 std::type_identity_t<Value> value) {
-  if (GraphOptionsInternal* options = check_compile_options(handle, entry_point)) (options->*setter)(value);
+  if (GraphOptionsInternal* options = get_valid_options(handle, entry_point)) (options->*setter)(value);
 }
 template <class Value>
 Value get_option(Handle handle, const char* entry_point, Value (GraphOptions::*getter)() const,
                  std::type_identity_t<Value> error_value) {
-  const GraphOptionsInternal* options = check_compile_options(handle, entry_point);
+  const GraphOptionsInternal* options = get_valid_options(handle, entry_point);
   return options ? (options->*getter)() : error_value;
 }
 
 // Stores a path in an option. Returns false after logging an error if the handle is invalid or the allocation fails.
-bool set_path(Handle handle, const char* entry_point, std::string GraphOptionsInternal::*field, const char* path) {
-  GraphOptionsInternal* options = check_compile_options(handle, entry_point);
+bool set_path_option(Handle handle, const char* entry_point, std::string GraphOptionsInternal::*field,
+                     const char* path) {
+  GraphOptionsInternal* options = get_valid_options(handle, entry_point);
   return options && catch_exceptions([&] { return (options->*field).assign(path ? path : ""), true; });
 }
 
 void set_output_path(Handle handle, const char* entry_point, const char* path, int32_t mode) {
-  if (!set_path(handle, entry_point, &GraphOptionsInternal::output_path, path)) return;
+  if (!set_path_option(handle, entry_point, &GraphOptionsInternal::output_path, path)) return;
   static_cast<GraphOptionsInternal*>(handle.data)->output_mode = path ? mode : 0600;
 }
 
-const char* get_path(Handle handle, const char* entry_point, const std::string GraphOptionsInternal::*field) {
-  const GraphOptionsInternal* options = check_compile_options(handle, entry_point);
+const char* get_path_option(Handle handle, const char* entry_point, const std::string GraphOptionsInternal::*field) {
+  const GraphOptionsInternal* options = get_valid_options(handle, entry_point);
   return options && !(options->*field).empty() ? (options->*field).c_str() : nullptr;
 }
 
@@ -206,26 +207,26 @@ void VELTGraphCompileOptionsSetOutputPathWithPermissionsAndProtectionClass(Handl
   set_output_path(options, __func__, path, mode);
 }
 const char* VELTGraphCompileOptionsGetOutputPath(Handle options) {
-  return get_path(options, __func__, &Options::output_path);
+  return get_path_option(options, __func__, &Options::output_path);
 }
 
 void VELTGraphCompileOptionsSetWeightsPathWithPermissions(Handle handle, const char* path, int32_t mode) {
-  if (set_path(handle, __func__, &Options::weights_path, path))
+  if (set_path_option(handle, __func__, &Options::weights_path, path))
     static_cast<GraphOptionsInternal*>(handle.data)->weights_mode = mode;
 }
 const char* VELTGraphCompileOptionsGetWeightsPath(Handle options) {
-  return get_path(options, __func__, &Options::weights_path);
+  return get_path_option(options, __func__, &Options::weights_path);
 }
 
 void VELTGraphCompileOptionsSetMessageLogCallback(Handle handle, VELTGraphMessageCallback callback, void* user_data) {
-  GraphOptionsInternal* options = check_compile_options(handle, __func__);
+  GraphOptionsInternal* options = get_valid_options(handle, __func__);
   if (!options) return;
   options->message_callback = callback;
   if (user_data) options->message_user_data = user_data;
 }
 
 void VELTGraphCompileOptionsSetUserData(Handle handle, const char* key, const void* data, size_t size) {
-  GraphOptionsInternal* options = check_compile_options(handle, __func__);
+  GraphOptionsInternal* options = get_valid_options(handle, __func__);
   if (!options) return;
   if (key && std::strncmp(key, "__", 2) == 0 && key[2]) return log_with_errno("Attempted to store a reserved key.\n");
   if (!data && size) return platform::log("VELTGraphCompileOptionsSetUserData: received NULL data.");
@@ -234,7 +235,7 @@ void VELTGraphCompileOptionsSetUserData(Handle handle, const char* key, const vo
 }
 
 velt_data_t VELTGraphCompileOptionsGetUserData(Handle handle, const char* key) {
-  const GraphOptionsInternal* options = check_compile_options(handle, __func__);
+  const GraphOptionsInternal* options = get_valid_options(handle, __func__);
   if (!options) return {};
   if (!key) key = "__default";
   for (const auto& [name, value] : options->user_data)
@@ -244,7 +245,7 @@ velt_data_t VELTGraphCompileOptionsGetUserData(Handle handle, const char* key) {
 }
 
 void VELTGraphCompileOptionShareIOPointer(Handle handle, const char* function, const char* output, const char* input) {
-  GraphOptionsInternal* options = check_compile_options(handle, __func__);
+  GraphOptionsInternal* options = get_valid_options(handle, __func__);
   if (!options || !function || !output || !input) return;
   if (catch_exceptions([&] { return options->shared_io[function][output] = input, true; }))
     options->shape_bounding = true;

@@ -12,88 +12,88 @@
 namespace velt::graph_compiler {
 namespace {
 
-bool has_valid_id(const QEF::IROperation& operation) { return qef_op_id(operation) != ~uint64_t{0}; }
+bool has_valid_id(const QEF::IROperation& qef_op) { return qef_op_id(qef_op) != ~uint64_t{0}; }
 
-void log_missing_id(const QEF::IROperation& operation) {
-  const std::string name(operation.GetOperatorName());
+void log_missing_id(const QEF::IROperation& qef_op) {
+  const std::string name(qef_op.GetOperatorName());
   log_with_errno(("VELTGraphY3Validate: Validate mode encountered no/invalid id for op " + name + ".").c_str());
 }
 
-int read_operation(ParserSubgraphContext& context, const QEF::IROperation& operation, const ParseContext& names) {
-  const std::string& canonical_name = names.canonical_operator_name(operation);
-  if (const OpReader* reader = find_op_reader(canonical_name)) return (*reader)(context, operation, names);
-  const std::string operator_name(operation.GetOperatorName());
-  const bool is_known = operation.GetOperator();
-  context.report_message(MessageLevel::unsupported, operation.GetLocation().ToString(),
+int read_operation(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+  const std::string& canonical_name = opsets.canonical_operator_name(qef_op);
+  if (const OpReader* reader = find_op_reader(canonical_name)) return (*reader)(context, qef_op, opsets);
+  const std::string operator_name(qef_op.GetOperatorName());
+  const bool is_known = qef_op.GetOperator();
+  context.report_message(MessageLevel::unsupported, qef_op.GetLocation().ToString(),
                          "VELT Graph Compile: Attempted to parse unsupported op '" + operator_name +
                              "' (reversed name '" + canonical_name + "')\n" +
-                             (is_known ? "" : names.opset_of(operation).DescribeUnknownOperator(operator_name)),
+                             (is_known ? "" : opsets.opset_of(qef_op).DescribeUnknownOperator(operator_name)),
                          ~0ull);
   return -1;
 }
 
 // --- Validation mode: all operations are checked; placeholders replace those that can't be read ---
 
-// Adds an operation that does nothing, with the same inputs and outputs, so that the operations after it can still be
-// read.
-int add_validation_placeholder(ParserSubgraphContext& context, const QEF::IROperation& operation) {
+// Adds an operation that does nothing, but has the inputs and outputs of the model operation, so that later operations
+// can still be read.
+int add_validation_placeholder(ParserSubgraphContext& context, const QEF::IROperation& qef_op) {
   auto placeholder = std::make_unique<op::nop>();
-  size_t inputs = 0;
-  for (const QEF::IRParameterArguments& parameter : operation.GetParameters())
+  size_t input_count = 0;
+  for (const QEF::IRParameterArguments& parameter : qef_op.GetParameters())
     for (size_t i = 0; i < parameter.arguments.size(); ++i)
-      if (Tensor* tensor = context.find_tensor(operation.GetArgumentName(parameter.name, i)))
-        placeholder->set_input("input_" + std::to_string(inputs++), tensor);
-  for (size_t i = 0; i < operation.GetOutputs().size(); ++i) {
-    const QEF::IRNamedValueType& output = operation.GetOutputs()[i];
-    auto tensor = read_value_type(output.GetName(), output.GetType(), operation.GetLocation(), context.get_options());
+      if (Tensor* tensor = context.find_tensor(qef_op.GetArgumentName(parameter.name, i)))
+        placeholder->set_input("input_" + std::to_string(input_count++), tensor);
+  for (size_t i = 0; i < qef_op.GetOutputs().size(); ++i) {
+    const QEF::IRNamedValueType& output = qef_op.GetOutputs()[i];
+    auto tensor = read_value_type(output.GetName(), output.GetType(), qef_op.GetLocation(), context.get_options());
     if (!tensor) return -1;
     placeholder->set_output("output_" + std::to_string(i), context.add_tensor(std::move(tensor)));
   }
-  placeholder->qef_op_id = qef_op_id(operation);
+  placeholder->qef_op_id = qef_op_id(qef_op);
   context.subgraph().add_operation(std::move(placeholder));
   return 0;
 }
 
-int validate_operation(ParserSubgraphContext& context, const QEF::IROperation& operation, const ParseContext& names) {
-  if (!has_valid_id(operation)) {
-    if (operation.GetOperatorName() == "const") return read_operation(context, operation, names);
-    log_missing_id(operation);
+int validate_operation(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+  if (!has_valid_id(qef_op)) {
+    if (qef_op.GetOperatorName() == "const") return read_operation(context, qef_op, opsets);
+    log_missing_id(qef_op);
     return -1;
   }
-  std::string& error_messages = context.subgraph().function()->op_messages[qef_op_id(operation)];
+  std::string& error_messages = context.subgraph().function()->op_messages[qef_op_id(qef_op)];
   uint64_t& validated_id = context.subgraph().program()->validated_op_id;
-  const uint64_t enclosing_id = std::exchange(validated_id, qef_op_id(operation));
+  const uint64_t previous_validated_id = std::exchange(validated_id, qef_op_id(qef_op));
   int result = -1;
   try {
-    if (const OpReader* reader = find_op_reader(names.canonical_operator_name(operation)))
-      result = (*reader)(context, operation, names);
+    if (const OpReader* reader = find_op_reader(opsets.canonical_operator_name(qef_op)))
+      result = (*reader)(context, qef_op, opsets);
     else
       error_messages +=
-          "VELT Graph Validate: Attempted to parse unsupported op named: " + std::string(operation.GetOperatorName());
+          "VELT Graph Validate: Attempted to parse unsupported op named: " + std::string(qef_op.GetOperatorName());
   } catch (const std::exception& exception) {
     error_messages += exception.what();
   }
-  validated_id = enclosing_id;
-  return result == 0 ? 0 : add_validation_placeholder(context, operation);
+  validated_id = previous_validated_id;
+  return result == 0 ? 0 : add_validation_placeholder(context, qef_op);
 }
 
-int parse_operations(ParserSubgraphContext& context, const QEF::IRBlock& block, const ParseContext& names) {
+int parse_operations(ParserSubgraphContext& context, const QEF::IRBlock& block, const ParseContext& opsets) {
   const bool is_validating = context.subgraph().program()->validation_mode;
   int result = 0;
-  for (const QEF::IROperation* operation : block.GetOperations()) {
-    result = (is_validating ? validate_operation : read_operation)(context, *operation, names);
+  for (const QEF::IROperation* qef_op : block.GetOperations()) {
+    result = (is_validating ? validate_operation : read_operation)(context, *qef_op, opsets);
     // Validation stores errors by operation id. So it continues after a failed operation only if the operation has an
     // id.
-    if (result != 0 && (!is_validating || !has_valid_id(*operation))) return result;
+    if (result != 0 && (!is_validating || !has_valid_id(*qef_op))) return result;
   }
   return result;
 }
 
 // --- Functions ---
 
-Tensor* read_function_input(ParserSubgraphContext& context, Function& function, const QEF::IRFunction& source,
+Tensor* read_function_input(ParserSubgraphContext& context, Function& function, const QEF::IRFunction& qef_function,
                             const QEF::IRNamedValueType& input) {
-  auto tensor = read_value_type(input.GetName(), input.GetType(), source.GetLocation(), *function.options());
+  auto tensor = read_value_type(input.GetName(), input.GetType(), qef_function.GetLocation(), *function.options());
   if (!tensor) return nullptr;
   function.add_input(tensor.get());
   context.add_function_input(tensor.get());
@@ -102,9 +102,10 @@ Tensor* read_function_input(ParserSubgraphContext& context, Function& function, 
   return function.inputs.back();
 }
 
-int read_function_outputs(const ParserSubgraphContext& context, Function& function, const QEF::IRFunction& source) {
-  const std::string location = source.GetLocation().ToString();
-  for (const QEF::IRNamedValueType& output : source.GetBlock().GetOutputs()) {
+int read_function_outputs(const ParserSubgraphContext& context, Function& function,
+                          const QEF::IRFunction& qef_function) {
+  const std::string location = qef_function.GetLocation().ToString();
+  for (const QEF::IRNamedValueType& output : qef_function.GetBlock().GetOutputs()) {
     const std::string name(output.GetName());
     Tensor* tensor = context.find_tensor(name);
     if (!tensor) {
@@ -127,23 +128,23 @@ int read_function_outputs(const ParserSubgraphContext& context, Function& functi
 // --- Programs ---
 
 // Appends the names of the functions that a block and its nested blocks call, in the order of the calls.
-void collect_callees(const QEF::IRBlock& block, const ParseContext& names, std::vector<std::string>& callees) {
-  for (const QEF::IROperation* operation : block.GetOperations()) {
-    if (names.canonical_operator_name(*operation) == "call")
-      callees.push_back(operation->GetAttribute("function").GetScalar<std::string>());
-    for (const QEF::IRBlock* nested : operation->GetBlocks()) collect_callees(*nested, names, callees);
+void collect_callees(const QEF::IRBlock& block, const ParseContext& opsets, std::vector<std::string>& callees) {
+  for (const QEF::IROperation* qef_op : block.GetOperations()) {
+    if (opsets.canonical_operator_name(*qef_op) == "call")
+      callees.push_back(qef_op->GetAttribute("function").GetScalar<std::string>());
+    for (const QEF::IRBlock* nested : qef_op->GetBlocks()) collect_callees(*nested, opsets, callees);
   }
 }
 
 class ProgramReader {
  public:
-  ProgramReader(const QEF::IRProgram& source, Program& program) : source_(source), program_(program) {}
+  ProgramReader(const QEF::IRProgram& qef_program, Program& program) : source_(qef_program), program_(program) {}
 
   int read_function(const std::string& name) {
-    const QEF::IRFunction* function = source_.FindFunction(name);
-    if (!function) return report_error("QEF program does not have function: " + name);
+    const QEF::IRFunction* qef_function = source_.FindFunction(name);
+    if (!qef_function) return report_error("QEF program does not have function: " + name);
     visited_.insert(name);
-    program_.parse_status = parse_function(program_, *source_.GetContext(), *function);
+    program_.parse_status = parse_function(program_, *source_.GetContext(), *qef_function);
     if (program_.parse_status != 0) return -1;
     program_.function_names.push_back(name);
     return 0;
@@ -158,10 +159,10 @@ class ProgramReader {
       if (visited_.contains(name))
         return report_error("QEF program calls function " + name + " multiple times. This is not yet supported");
       if (read_function(name) != 0) return -1;
-      const QEF::IRFunction& function = *source_.FindFunction(name);
+      const QEF::IRFunction& qef_function = *source_.FindFunction(name);
       std::vector<std::string> callees;
-      collect_callees(function.GetBlock(), ParseContext(*source_.GetContext()->GetOpset(function.GetOpsetName())),
-                      callees);
+      collect_callees(qef_function.GetBlock(),
+                      ParseContext(*source_.GetContext()->GetOpset(qef_function.GetOpsetName())), callees);
       pending.insert(pending.end(), callees.rbegin(), callees.rend());
     }
     return 0;
@@ -180,8 +181,8 @@ class ProgramReader {
 
 }  // namespace
 
-int parse_block(ParserSubgraphContext& context, const QEF::IRBlock& block, const ParseContext& names) {
-  if (const int result = parse_operations(context, block, names)) return result;
+int parse_block(ParserSubgraphContext& context, const QEF::IRBlock& block, const ParseContext& opsets) {
+  if (const int result = parse_operations(context, block, opsets)) return result;
   for (const QEF::IRNamedValueType& output : block.GetOutputs()) {
     Tensor* tensor = context.find_tensor(output.GetName());
     if (!tensor) throw ReadFailure{MessageLevel::error, "the block has no tensor " + std::string(output.GetName())};
@@ -190,41 +191,42 @@ int parse_block(ParserSubgraphContext& context, const QEF::IRBlock& block, const
   return 0;
 }
 
-int parse_function(Program& program, const QEF::QEFContext& context, const QEF::IRFunction& source) {
-  auto function = std::make_unique<Function>(&program, std::string(source.GetName()));
-  ParserSubgraphContext block(*function);
-  if (read_function_options(*function, source) != 0) return -1;
-  for (const QEF::IRNamedValueType& input : source.GetInputs())
-    if (!read_function_input(block, *function, source, input)) return -1;
-  if (read_flexible_shape_information(*function, source) != 0) return -1;
+int parse_function(Program& program, const QEF::QEFContext& context, const QEF::IRFunction& qef_function) {
+  auto function = std::make_unique<Function>(&program, std::string(qef_function.GetName()));
+  ParserSubgraphContext function_context(*function);
+  if (read_function_options(*function, qef_function) != 0) return -1;
+  for (const QEF::IRNamedValueType& input : qef_function.GetInputs())
+    if (!read_function_input(function_context, *function, qef_function, input)) return -1;
+  if (read_flexible_shape_information(*function, qef_function) != 0) return -1;
 
-  const QEF::IROpset* opset = context.GetOpset(source.GetOpsetName());
+  const QEF::IROpset* opset = context.GetOpset(qef_function.GetOpsetName());
   if (!opset) {
     function->report_message(
-        MessageLevel::error, source.GetLocation().ToString(),
-        "Function " + function->name + " uses the unknown opset " + std::string(source.GetOpsetName()), ~0ull);
+        MessageLevel::error, qef_function.GetLocation().ToString(),
+        "Function " + function->name + " uses the unknown opset " + std::string(qef_function.GetOpsetName()), ~0ull);
     return -1;
   }
   const bool is_pose_function_read =
       function->options()->get_predefined_optimizations() == PredefinedOptimization::vio_pose &&
-      read_vio_pose_function(block, source);
+      read_vio_pose_function(function_context, qef_function);
   if (!is_pose_function_read)
-    if (const int result = parse_operations(block, source.GetBlock(), ParseContext(*opset))) return result;
-  if (const int result = read_function_outputs(block, *function, source)) return result;
+    if (const int result = parse_operations(function_context, qef_function.GetBlock(), ParseContext(*opset)))
+      return result;
+  if (const int result = read_function_outputs(function_context, *function, qef_function)) return result;
   program.functions.push_back(std::move(function));
   return 0;
 }
 
-std::unique_ptr<Program> parse_program(const QEF::IRProgram& source, const GraphOptionsInternal& options,
+std::unique_ptr<Program> parse_program(const QEF::IRProgram& qef_program, const GraphOptionsInternal& options,
                                        const std::string& function_name) {
   auto program = std::make_unique<Program>(&options);
-  ProgramReader reader(source, *program);
+  ProgramReader reader(qef_program, *program);
   if (!function_name.empty()) {
     if (reader.read_function_with_callees(function_name) == 0) return program;
     reader.report_error("Failed to parse function: " + function_name);
     return nullptr;
   }
-  for (const auto& [name, function] : source.GetFunctions())
+  for (const auto& [name, function] : qef_program.GetFunctions())
     if (reader.read_function(std::string(name)) != 0) return nullptr;
   return program;
 }

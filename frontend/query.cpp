@@ -29,17 +29,17 @@ IR::SerializedHeader read_header(velt_graph_t graph) {
   return header;
 }
 
-// Calls f(i, tensor, name) for up to `capacity` arguments of a function, starting with argument `first_argument`, for
-// which i is 0. Returns -1 if the function doesn't exist.
+// Calls visit_argument(i, tensor, name) for up to `capacity` arguments of a function, starting with argument
+// `first_argument`, for which i is 0. Returns -1 if the function doesn't exist.
 template <class F>
 int for_each_argument(const GraphView& graph, const char* function_name, uint64_t first_argument, uint64_t capacity,
-                      F&& f) {
+                      F&& visit_argument) {
   const IR::SerializedFunction* function = find_function(graph, function_name);
   if (!function) return -1;
   uint64_t position = 0;
   for (const NameEntry& entry : argument_names(graph, *function)) {
     if (position >= first_argument && position - first_argument < capacity)
-      f(position - first_argument, graph.tensors[function->first_tensor + position], entry.name.data());
+      visit_argument(position - first_argument, graph.tensors[function->first_tensor + position], entry.name.data());
     ++position;
   }
   return 0;
@@ -50,22 +50,24 @@ bool check_result_pointer(const void* pointer, const char* entry_point) {
   return pointer || report_failure<false>("%s: received NULL instead of a place for the answer.", entry_point);
 }
 
-// Calls fill(context, size_source), which reads either the declared sizes of the arguments or, with `resolve`, their
-// current sizes. Current sizes are deduced first if they are unknown. They are also deduced again if other contexts
-// execute functions of this graph, and any context has changed since the last query.
+// Calls fill(context, size_source), which reads either the declared sizes of the arguments or, with
+// `use_current_sizes`, their current sizes. Current sizes are deduced first if they are unknown. They are also deduced
+// again if other contexts execute functions of this graph, and any context has changed since the last query.
 template <class Fill>
-int fill_from_context_sizes(velt_graph_context_t context, const char* entry_point, const char* function, bool resolve,
-                            Fill&& fill) {
-  if (!resolve)
+int fill_with_context_sizes(velt_graph_context_t context, const char* entry_point, const char* function,
+                            bool use_current_sizes, Fill&& fill) {
+  if (!use_current_sizes)
     return with_locked_context(context, entry_point,
                                [&](auto& locked_context) { return fill(locked_context, SizeSource::declared); });
   const auto fill_current_sizes = [&](GraphInternal& locked_context) {
-    const auto is_other_context = [&](const GraphInternal* runner) { return runner != &locked_context; };
-    const IR::SerializedFunction* record = find_function(locked_context, function);
-    const std::pair query{record, context_change_count.load()};
-    if (record && (locked_context.function_workspace_sizes[record->index] == IR::none ||
-                   (std::ranges::any_of(locked_context.function_contexts, is_other_context) &&
-                    std::exchange(locked_context.state->last_size_query, query) != query)))
+    const auto is_other_context = [&](const GraphInternal* executing_context) {
+      return executing_context != &locked_context;
+    };
+    const IR::SerializedFunction* function_record = find_function(locked_context, function);
+    const std::pair size_query{function_record, context_change_count.load()};
+    if (function_record && (locked_context.function_workspace_sizes[function_record->index] == IR::none ||
+                            (std::ranges::any_of(locked_context.function_contexts, is_other_context) &&
+                             std::exchange(locked_context.state->last_size_query, size_query) != size_query)))
       get_function_workspace_size(locked_context, function);
     return fill(locked_context, SizeSource::current);
   };
@@ -131,17 +133,17 @@ int VELTGraphGetArgumentNames(velt_graph_t graph, const char* function, uint64_t
 
 int VELTGraphGetOutputNames_v2(velt_graph_t graph, const char* function, uint64_t capacity, const char** names) {
   return with_argument_view(graph, {"VELTGraphGetOutputNames"}, -1, [&](const GraphView& view) {
-    const IR::SerializedFunction* record = find_function(view, function);
+    const IR::SerializedFunction* function_record = find_function(view, function);
     return copy_argument_names(view, "VELTGraphGetOutputNames", function, 0,
-                               record ? std::min(capacity, record->output_count) : 0, names);
+                               function_record ? std::min(capacity, function_record->output_count) : 0, names);
   });
 }
 
 int VELTGraphGetInputNames_v2(velt_graph_t graph, const char* function, uint64_t capacity, const char** names) {
   return with_argument_view(graph, {"VELTGraphGetInputNames"}, -1, [&](const GraphView& view) {
-    const IR::SerializedFunction* record = find_function(view, function);
-    return copy_argument_names(view, "VELTGraphGetInputNames", function, record ? record->output_count : 0, capacity,
-                               names);
+    const IR::SerializedFunction* function_record = find_function(view, function);
+    return copy_argument_names(view, "VELTGraphGetInputNames", function,
+                               function_record ? function_record->output_count : 0, capacity, names);
   });
 }
 
@@ -233,7 +235,7 @@ int VELTGraphContextGetTensorDescriptor_v2(velt_graph_context_t context, const c
                                            bool resolve, VELTNDArrayDescriptor* descriptor) {
   constexpr char entry_point[] = "VELTGraphContextGetTensorDescriptor";
   if (!check_result_pointer(descriptor, entry_point)) return -1;
-  return fill_from_context_sizes(context, entry_point, function, resolve, [&](const GraphView& view, SizeSource sizes) {
+  return fill_with_context_sizes(context, entry_point, function, resolve, [&](const GraphView& view, SizeSource sizes) {
     return fill_argument_descriptor(view, function, argument, sizes, entry_point, *descriptor);
   });
 }
@@ -242,7 +244,7 @@ int VELTGraphContextGetTensor(velt_graph_context_t context, const char* function
                               VELTTensor* tensor) {
   constexpr char entry_point[] = "VELTGraphContextGetTensor";
   if (!check_result_pointer(tensor, entry_point)) return -1;
-  return fill_from_context_sizes(context, entry_point, function, resolve, [&](const GraphView& view, SizeSource sizes) {
+  return fill_with_context_sizes(context, entry_point, function, resolve, [&](const GraphView& view, SizeSource sizes) {
     return fill_argument_tensor(view, function, argument, sizes, entry_point, *tensor);
   });
 }
@@ -252,8 +254,9 @@ int64_t VELTGraphGetWorkspaceSize_v2(velt_graph_t graph, const char* function) {
       .name = "VELTGraphGetWorkspaceSize", .subject = "VELT GraphGetWorkspaceSize", .uses_decimal_version = true};
   return with_graph_view(graph, caller, int64_t{-1}, [&](const GraphView& view) -> int64_t {
     TemporaryContext context(view);
-    const IR::SerializedFunction* record = find_function(view, function);
-    if (!record || !record->has_dynamic_sizes()) return get_function_workspace_size(context, function);
+    const IR::SerializedFunction* function_record = find_function(view, function);
+    if (!function_record || !function_record->has_dynamic_sizes())
+      return get_function_workspace_size(context, function);
     return report_error(context,
                         "VELT IR describes a graph with dynamic sizes, VELTGraphContextGetWorkspaceSize() must be used "
                         "instead of VELTGraphGetWorkspaceSize().");
@@ -271,16 +274,16 @@ velt_data_t VELTGraphGetUserData(velt_graph_t graph, const char* key) {
   const IR::SerializedHeader header = read_header(graph);
   if (header.user_data_offset > graph.size) return {};
   const auto* user_data_section = static_cast<const char*>(graph.data) + header.user_data_offset;
-  const uint64_t size = graph.size - header.user_data_offset;
+  const uint64_t section_size = graph.size - header.user_data_offset;
   const auto get_text = [&](uint64_t offset, uint64_t length) {
-    const bool is_inside = offset <= size && length <= size - offset;
+    const bool is_inside = offset <= section_size && length <= section_size - offset;
     return is_inside ? std::string_view(user_data_section + offset, length) : std::string_view();
   };
-  for (uint64_t i = 0; i < std::min(header.user_data_count, size / sizeof(IR::SerializedUserData)); ++i) {
-    IR::SerializedUserData record;
-    std::memcpy(&record, user_data_section + i * sizeof record, sizeof record);
-    if (get_text(record.key_offset, record.key_size) != requested_key) continue;
-    const std::string_view value = get_text(record.value_offset, record.value_size);
+  for (uint64_t i = 0; i < std::min(header.user_data_count, section_size / sizeof(IR::SerializedUserData)); ++i) {
+    IR::SerializedUserData user_data_record;
+    std::memcpy(&user_data_record, user_data_section + i * sizeof user_data_record, sizeof user_data_record);
+    if (get_text(user_data_record.key_offset, user_data_record.key_size) != requested_key) continue;
+    const std::string_view value = get_text(user_data_record.value_offset, user_data_record.value_size);
     return {value.data(), value.size()};
   }
   if (get_global_config().parameter_dumps)
@@ -335,7 +338,7 @@ void VELTGraphIRtoDot_v2(velt_graph_t graph, FILE* out) {
 void VELTGraphAnalyzeIRSize(velt_graph_t graph, FILE* out) {
   const default_fp_environment arithmetic;
   if (!check_result_pointer(out, "VELTGraphAnalyzeIRSize") || !check_version(graph, {"VELTGraphAnalyzeIRSize"})) return;
-  // A context sets dynamic dimensions to their default sizes.
+  // Analyze the graph in a context, because a context sets dynamic dimensions to their default sizes.
   const velt_graph_context_t context =
       VELTGraphContextMakeWithLogging(graph, default_context_message_callback, nullptr);
   if (!context.data) return;

@@ -2,24 +2,25 @@
 
 namespace velt::graph_compiler {
 
-OperationParserBase::OperationParserBase(ParserSubgraphContext& context, const QEF::IROperation& source,
-                                         const ParseContext& names, std::unique_ptr<Operation> operation)
-    : context(context), source(source), names(names), operation_(std::move(operation)) {
-  read_operation_common(*operation_, source, names);
+OperationParserBase::OperationParserBase(ParserSubgraphContext& context, const QEF::IROperation& qef_op,
+                                         const ParseContext& opsets, std::unique_ptr<Operation> operation)
+    : context(context), qef_op(qef_op), opsets(opsets), operation_(std::move(operation)) {
+  read_operation_common(*operation_, qef_op, opsets);
 }
 
 Tensor& OperationParserBase::read_input(std::string_view name, std::string_view parameter, size_t index,
                                         const std::string& message) {
-  Tensor* tensor = read_tensor_argument(context, source, parameter, index);
+  Tensor* tensor = read_tensor_argument(context, qef_op, parameter, index);
   if (!tensor) fail(message.empty() ? "Failed to parse " + std::string(parameter) + " argument" : message);
   operation_->set_input(name, tensor);
   return *tensor;
 }
 
 Tensor& OperationParserBase::create_output(std::string_view name, size_t index) {
-  if (index >= source.GetOutputs().size()) fail("the operation has too few results");
-  const QEF::IRNamedValueType& result = source.GetOutputs()[index];
-  auto tensor = read_value_type(result.GetName(), result.GetType(), source.GetLocation(), context.get_options());
+  if (index >= qef_op.GetOutputs().size()) fail("the operation has too few results");
+  const QEF::IRNamedValueType& qef_result = qef_op.GetOutputs()[index];
+  auto tensor =
+      read_value_type(qef_result.GetName(), qef_result.GetType(), qef_op.GetLocation(), context.get_options());
   if (!tensor) throw ReadFailure{0, {}};
   operation_->set_output(name, tensor.get());
   outputs_.push_back(std::move(tensor));
@@ -61,7 +62,7 @@ float OperationParserBase::read_weight_scalar(std::string_view parameter, float 
 
 void OperationParserBase::bind_weight_scalar(std::string_view parameter, float value) {
   if (context.weights_inline()) return;
-  auto tensor = TensorConstant::make_fp32(anonymous_argument_name(source, parameter), std::span(&value, 1));
+  auto tensor = TensorConstant::make_fp32(anonymous_argument_name(qef_op, parameter), std::span(&value, 1));
   operation_->set_input(parameter, context.add_tensor(std::move(tensor)));
 }
 
@@ -71,13 +72,13 @@ int OperationParserBase::add_operation_to_block() {
   return 0;
 }
 
-int catch_read_failure(ParserSubgraphContext& context, const QEF::IROperation& source,
+int catch_read_failure(ParserSubgraphContext& context, const QEF::IROperation& qef_op,
                        const std::function<int()>& read) {
   try {
     return read();
   } catch (const ReadFailure& failure) {
     if (failure.level)
-      context.report_message(failure.level, source.GetLocation().ToString(), failure.text, qef_op_id(source));
+      context.report_message(failure.level, qef_op.GetLocation().ToString(), failure.text, qef_op_id(qef_op));
     return -1;
   }
 }

@@ -23,8 +23,8 @@ namespace velt::graph_compiler {
 class OperationParserBase {
  public:
   ParserSubgraphContext& context;
-  const QEF::IROperation& source;
-  const ParseContext& names;
+  const QEF::IROperation& qef_op;
+  const ParseContext& opsets;
 
   [[noreturn]] void fail(const std::string& text, uint32_t level = MessageLevel::error) const {
     throw ReadFailure{level, text};
@@ -41,7 +41,7 @@ class OperationParserBase {
 
   // --- Constants ---
   const QEF::IRValue* find_constant_value(std::string_view parameter, size_t index = 0) const {
-    return source.TryGetParameterValue(parameter, index);
+    return qef_op.TryGetParameterValue(parameter, index);
   }
   // Returns a constant argument, converted to T: float, half, int32_t, bool or std::string.
   template <class T> T read_constant(std::string_view parameter, T default_value) const {
@@ -67,7 +67,7 @@ class OperationParserBase {
   int add_operation_to_block();
 
  protected:
-  OperationParserBase(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names,
+  OperationParserBase(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets,
                       std::unique_ptr<Operation> operation);
 
   std::unique_ptr<Operation> operation_;
@@ -80,30 +80,30 @@ template <std::derived_from<Operation> Op> class OperationParser : public Operat
  public:
   Op* const op;
 
-  OperationParser(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names)
-      : OperationParserBase(context, source, names, make_operation(source, names)),
+  OperationParser(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets)
+      : OperationParserBase(context, qef_op, opsets, make_operation(qef_op, opsets)),
         op(static_cast<Op*>(operation_.get())) {}
 
   Op* operator->() const { return op; }
 
  private:
   // Operation classes that implement several operators are constructed with the canonical operator name.
-  static std::unique_ptr<Op> make_operation(const QEF::IROperation& source, const ParseContext& names) {
+  static std::unique_ptr<Op> make_operation(const QEF::IROperation& qef_op, const ParseContext& opsets) {
     if constexpr (std::constructible_from<Op, std::string>)
-      return std::make_unique<Op>(names.canonical_operator_name(source));
+      return std::make_unique<Op>(opsets.canonical_operator_name(qef_op));
     else return std::make_unique<Op>();
   }
 };
 
 // Calls `read` and returns its result. If `read` throws a ReadFailure, reports the error with the location of the
 // operation and returns -1.
-int catch_read_failure(ParserSubgraphContext& context, const QEF::IROperation& source,
+int catch_read_failure(ParserSubgraphContext& context, const QEF::IROperation& qef_op,
                        const std::function<int()>& read);
 
 template <class Op, class... Steps> OpReader make_reader(Steps... steps) {
-  return [=](ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
-    return catch_read_failure(context, source, [&] {
-      OperationParser<Op> parser(context, source, names);
+  return [=](ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+    return catch_read_failure(context, qef_op, [&] {
+      OperationParser<Op> parser(context, qef_op, opsets);
       (steps(parser), ...);
       return parser.add_operation_to_block();
     });

@@ -30,23 +30,23 @@ template <class Key> void add_dictionary_entry(VELTValue* dictionary, Key key, V
   VELTValueRelease(value);
 }
 
-// Keeps an existing error: only the first one is stored.
+// Stores an error message in the result, unless the result already contains one.
 void add_validation_error(VELTValue* result, const std::string& text) {
   VELTValue* entry = VELTValueMakeDictionary();
   add_dictionary_entry(entry, "errorMsg", VELTValueMakeString(text.c_str()));
   add_dictionary_entry(result, -1, entry);
 }
 
-int validate_function_for_target(VELTTargetSystem target, int64_t version, const QEF::IRProgram& source,
+int validate_function_for_target(VELTTargetSystem target, int64_t version, const QEF::IRProgram& qef_program,
                                  const std::string& name, VELTValue* result) {
   GraphOptionsInternal options;
   options.target = target;
   graph_compiler::Program program(&options);
   program.validation_mode = true;
   add_dictionary_entry(result, "resultsVersion", VELTValueMakeNumber(version));
-  const QEF::IRFunction* function = source.FindFunction(name);
-  if (!function) return add_validation_error(result, "QEF program does not have function: " + name), -1;
-  program.parse_status = graph_compiler::parse_function(program, *source.GetContext(), *function);
+  const QEF::IRFunction* qef_function = qef_program.FindFunction(name);
+  if (!qef_function) return add_validation_error(result, "QEF program does not have function: " + name), -1;
+  program.parse_status = graph_compiler::parse_function(program, *qef_program.GetContext(), *qef_function);
   graph_compiler::Function* parsed_function = program.find_function(name);
   if (!parsed_function) return add_validation_error(result, "Encountered invalid function: " + name), -1;
   graph_compiler::validate(*parsed_function, false);
@@ -78,11 +78,11 @@ void validate_request(int64_t version, const VELTValue* request, VELTValue* resu
   if (!architecture || !*architecture) return add_validation_error(result, "[VELT] The target key cannot be parsed.");
   size_t size;
   const void* address = VELTValueGetData(VELTDictionaryGet(request, "QEF"), &size);
-  const QEF::IRProgram* program = nullptr;
-  if (size == sizeof program) std::memcpy(&program, address, size);
-  if (!program) return add_validation_error(result, "[VELT] The QEF program cannot be obtained.");
+  const QEF::IRProgram* qef_program = nullptr;
+  if (size == sizeof qef_program) std::memcpy(&qef_program, address, size);
+  if (!qef_program) return add_validation_error(result, "[VELT] The QEF program cannot be obtained.");
 
-  if (validate_function_for_target(VELTConvertTargetSoC(architecture), version, *program, function, result) != 0)
+  if (validate_function_for_target(VELTConvertTargetSoC(architecture), version, *qef_program, function, result) != 0)
     add_validation_error(result,
                          "VELTGraphY3Validate: Failure to validate program from the validation dictionary provided.");
 }

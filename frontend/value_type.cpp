@@ -41,9 +41,10 @@ std::unique_ptr<Tensor> make_list_tensor(std::string_view name, const QEF::IRLis
 }
 
 // Returns the strides of a buffer whose dimensions are split into groups of interleaved elements. Rows are padded to a
-// multiple of `row_multiple` elements, which must be a power of two.
+// multiple of `row_alignment_elements` elements, which must be a power of two.
 std::vector<int64_t> compute_buffer_strides(std::span<const int64_t> sizes,
-                                            std::span<const uint64_t> interleave_factors, uint64_t row_multiple) {
+                                            std::span<const uint64_t> interleave_factors,
+                                            uint64_t row_alignment_elements) {
   std::vector<int64_t> strides(sizes.size(), IR::dynamic_size);
   uint64_t stride = 1;
   for (const uint64_t factor : interleave_factors) stride *= factor;
@@ -52,9 +53,9 @@ std::vector<int64_t> compute_buffer_strides(std::span<const int64_t> sizes,
     if (sizes[i] < 0) break;
     const uint64_t group_count = (static_cast<uint64_t>(sizes[i]) + interleave_factors[i] - 1) / interleave_factors[i];
     const auto unaligned_stride = checked_mul(stride, group_count);
-    if (!unaligned_stride || *unaligned_stride > uint64_t(INT64_MAX) - row_multiple)
+    if (!unaligned_stride || *unaligned_stride > uint64_t(INT64_MAX) - row_alignment_elements)
       fail_reading("the buffer is too large");
-    stride = align_up(*unaligned_stride, row_multiple);
+    stride = align_up(*unaligned_stride, row_alignment_elements);
   }
   return strides;
 }
@@ -74,23 +75,24 @@ std::unique_ptr<Tensor> make_buffer_tensor(std::string_view name, const QEF::IRT
       fail_reading(quoted(name) + ": non-const interleave factors are not supported by VELTGraph");
     layout.interleave_factors.push_back(static_cast<uint64_t>(*factor.TryAsConstant()));
   }
-  std::vector<uint64_t> factors = layout.interleave_factors;
-  factors.resize(sizes.size(), 1);
-  if (!layout.interleave_factors.empty()) layout.interleave_factors = factors;
+  std::vector<uint64_t> interleave_factors = layout.interleave_factors;
+  interleave_factors.resize(sizes.size(), 1);
+  if (!layout.interleave_factors.empty()) layout.interleave_factors = interleave_factors;
 
   tensor->data_type = to_velt_data_type(type.GetTensorType().GetDataType());
-  uint64_t row_multiple = 1;
+  uint64_t row_alignment_elements = 1;
   if (type.GetRowAlignment()) {
-    const int64_t alignment = type.GetRowAlignment()->TryAsConstant().value_or(0);
-    if (alignment <= 0 || (alignment & (alignment - 1)) != 0)
+    const int64_t alignment_bytes = type.GetRowAlignment()->TryAsConstant().value_or(0);
+    if (alignment_bytes <= 0 || (alignment_bytes & (alignment_bytes - 1)) != 0)
       fail_reading(quoted(name) + ": non power of two row_alignment_in_bytes values are not supported by VELTGraph");
-    const size_t bytes = element_bytes(tensor->data_type);
-    if (bytes == 0 || static_cast<uint64_t>(alignment) < bytes)
+    const size_t element_size = element_bytes(tensor->data_type);
+    if (element_size == 0 || static_cast<uint64_t>(alignment_bytes) < element_size)
       fail_reading(quoted(name) + ": row_alignment_in_bytes is smaller than an element");
-    layout.row_alignment = static_cast<uint64_t>(alignment);
-    row_multiple = layout.row_alignment / bytes;
+    layout.row_alignment = static_cast<uint64_t>(alignment_bytes);
+    row_alignment_elements = layout.row_alignment / element_size;
   }
-  if (strides.empty() || type.GetRowAlignment()) strides = compute_buffer_strides(sizes, factors, row_multiple);
+  if (strides.empty() || type.GetRowAlignment())
+    strides = compute_buffer_strides(sizes, interleave_factors, row_alignment_elements);
   tensor->set_shape(std::move(sizes));
   tensor->strides = std::move(strides);
   return tensor;

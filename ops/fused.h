@@ -19,7 +19,7 @@ FusedMemory plan_fused_attention(const GraphInternal& context, following_operati
 size_t run_fused_convolution(const OpCall& call, following_operations next_operations);
 size_t run_fused_copies(const OpCall& call, following_operations following_ops);
 size_t run_fused_dilation(const OpCall& call, following_operations next_operations);
-size_t run_fused_dequantization(const OpCall& call, following_operations behind);
+size_t run_fused_dequantization(const OpCall& call, following_operations next_operations);
 size_t run_fused_permutation(const OpCall& call, following_operations next_operations);
 
 }  // namespace velt

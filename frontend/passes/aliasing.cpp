@@ -1,4 +1,4 @@
-// Removes copies that aren't needed, by letting tensors share memory. There are three kinds:
+// Lets tensors share memory, so that fewer elements must be copied. Three kinds of copies are removed:
 // - copies of states: see state_access.cpp
 // - copies of loop variables: see loop_updates.cpp
 // - operations that only move data, such as reshapes and concatenations: either their input is computed directly in the
@@ -21,8 +21,8 @@ bool is_function_argument(const Tensor* tensor) {
   const Tensor* root = storage_root(tensor);
   return root->is_function_input || root->is_function_output;
 }
-// Returns the number of elements. Tensors with dynamic sizes count as the largest.
-uint64_t element_count(const Tensor* tensor) { return uint64_t(tensor->num_elements()); }
+// Returns the number of elements. Shapes with dynamic sizes count as larger than all static shapes.
+uint64_t max_element_count(const Tensor* tensor) { return uint64_t(tensor->num_elements()); }
 
 class storage_sharing {
  public:
@@ -31,23 +31,23 @@ class storage_sharing {
   bool share_memory() {
     block_.visit_operations([&](Operation* op) {
       record_computed_sizes(*op);
-      if (const int kind = op->alias_kind(); kind != no_sharing) propose_sharing(op, kind);
-      record_step(*op);
+      if (const int alias_kind = op->alias_kind(); alias_kind != no_sharing) propose_sharing(op, alias_kind);
+      assign_partition(*op);
       return 0;
     });
     std::vector<std::pair<int64_t, Tensor*>> tensors;                  // sorted by id, for a reproducible result
     for (const auto& [tensor, proposal] : proposals_) tensors.emplace_back(tensor->id, tensor);
     std::ranges::sort(tensors);
-    for (const auto& [id, tensor] : tensors) sources_[proposals_.at(tensor).target].push_back(tensor);
+    for (const auto& [id, tensor] : tensors) tensors_by_target_[proposals_.at(tensor).target].push_back(tensor);
 
     bool changed = false;
     arena_set<const Tensor*> visited;
     for (const auto& [id, tensor] : tensors) {
       Tensor* root = tensor;
-      for (auto proposal_for_root = proposals_.find(root); proposal_for_root != proposals_.end();
-           proposal_for_root = proposals_.find(root)) {
+      for (auto root_proposal = proposals_.find(root); root_proposal != proposals_.end();
+           root_proposal = proposals_.find(root)) {
         if (!visited.insert(root).second) break;
-        root = proposal_for_root->second.target;
+        root = root_proposal->second.target;
       }
       if (!proposals_.contains(root) && visited.insert(root).second) changed |= create_views_of_root(root);
     }
@@ -58,29 +58,30 @@ class storage_sharing {
   struct proposal { Tensor* target; Operation* op; };
 
   // Finds tensors whose sizes are only known after a nested block or a called function has been executed, and tensors
-  // whose sizes depend on such sizes. Their memory can't be shared earlier. Also counts how many such blocks and calls
-  // must be executed before each tensor is available.
+  // whose sizes depend on such sizes. These tensors can't share memory that must be allocated before. Also determines
+  // how many such blocks and calls must be executed, one after the other, before each tensor is available.
   void record_computed_sizes(const Operation& op) {
     const auto is_unknown = [](const auto& entry) { return entry.second->has_dynamic_shape(); };
-    const auto is_computed = [&](const auto& entry) { return computed_sizes_.contains(entry.second); };
-    const auto has_prior_size_producers = [&](const Tensor* value) { return prior_size_producer_count(value) != 0; };
+    const auto is_computed = [&](const auto& entry) { return tensors_with_computed_sizes_.contains(entry.second); };
+    const auto has_size_dependency = [&](const Tensor* value) { return size_dependency_depth(value) != 0; };
     const bool executes_subgraphs = !op.carried_tensors().empty() || op.called_function();
     const bool computes_sizes = std::ranges::any_of(op.outputs(), is_unknown) &&
                                 (executes_subgraphs || std::ranges::any_of(op.inputs(), is_computed) ||
-                                 std::ranges::any_of(op.shape_input_names(), has_prior_size_producers));
-    size_t prior_size_producers = 0;
+                                 std::ranges::any_of(op.shape_input_names(), has_size_dependency));
+    size_t depth = 0;
     for (const auto& [name, input] : op.inputs())
-      prior_size_producers = std::max(prior_size_producers, prior_size_producer_count(input));
-    if (computes_sizes && executes_subgraphs) ++prior_size_producers;
+      depth = std::max(depth, size_dependency_depth(input));
+    if (computes_sizes && executes_subgraphs) ++depth;
     for (const auto& [name, output] : op.outputs()) {
-      if (computes_sizes) computed_sizes_.insert(output);
-      if (computes_sizes && executes_subgraphs && output->has_dynamic_shape()) subgraph_sizes_.insert(output);
-      if (prior_size_producers != 0) prior_size_producer_counts_[output] = prior_size_producers;
+      if (computes_sizes) tensors_with_computed_sizes_.insert(output);
+      if (computes_sizes && executes_subgraphs && output->has_dynamic_shape())
+        tensors_sized_by_subgraphs_.insert(output);
+      if (depth != 0) size_dependency_depths_[output] = depth;
     }
   }
-  size_t prior_size_producer_count(const Tensor* tensor) const {
-    const auto entry = prior_size_producer_counts_.find(tensor);
-    return entry == prior_size_producer_counts_.end() ? 0 : entry->second;
+  size_t size_dependency_depth(const Tensor* tensor) const {
+    const auto entry = size_dependency_depths_.find(tensor);
+    return entry == size_dependency_depths_.end() ? 0 : entry->second;
   }
 
   // --- Which tensors can share memory ---
@@ -92,17 +93,17 @@ class storage_sharing {
     return !block_.parent || (block_.is_private(tensor) && !tensor->has_dynamic_shape());
   }
 
-  void propose_sharing(Operation* op, int kind) {
+  void propose_sharing(Operation* op, int alias_kind) {
     Tensor* output = op->output("output");
-    // Keep copies that must wait for other operations, such as the readers of a state: writing the output directly
-    // could be too early.
+    // Keep a copy that must wait for other operations, such as the readers of a state. If the producer of the input
+    // wrote the output directly, it could overwrite the output too early.
     if (storage_root(output)->as_mutable() || !op->control_dependencies().empty()) return;
     const TensorSet shape_inputs = op->shape_input_names();
     for (const auto& [name, binding] : op->inputs()) {
       Tensor* input = binding;
       if (shape_inputs.contains(input)) continue;      // the operation only reads sizes from this tensor
-      next_action action =
-          kind == view_of_input ? next_action::try_output_in_input : propose_input_in_output(op, kind, input, output);
+      next_action action = alias_kind == view_of_input ? next_action::try_output_in_input
+                                                       : propose_input_in_output(op, alias_kind, input, output);
       if (action == next_action::try_output_in_input) action = propose_output_in_input(op, input, output);
       if (action == next_action::stop) return;
     }
@@ -110,18 +111,18 @@ class storage_sharing {
 
   enum class next_action { next_input, try_output_in_input, stop };
 
-  next_action propose_input_in_output(Operation* op, int kind, Tensor* input, Tensor* output) {
-    const next_action fallback = kind == both_directions ? next_action::try_output_in_input : next_action::stop;
+  next_action propose_input_in_output(Operation* op, int alias_kind, Tensor* input, Tensor* output) {
+    const next_action fallback = alias_kind == both_directions ? next_action::try_output_in_input : next_action::stop;
     if (is_function_argument(input) || input->is_constant() || input->is_view() || storage_root(input)->as_mutable())
       return fallback;
-    if (computed_sizes_.contains(input) || computed_sizes_.contains(output)) return fallback;
+    if (tensors_with_computed_sizes_.contains(input) || tensors_with_computed_sizes_.contains(output)) return fallback;
     // Shared memory is allocated before the first tensor in it is computed, so its size must be known by then. But the
     // size of this output may depend on the input.
-    if (prior_size_producer_count(output) > prior_size_producer_count(input)) return fallback;
-    if (const auto proposal_for_input = proposals_.find(input);
-        proposal_for_input != proposals_.end() &&
-        element_count(output) <= element_count(proposal_for_input->second.target))
-      return kind == both_directions ? next_action::try_output_in_input : next_action::next_input;
+    if (size_dependency_depth(output) > size_dependency_depth(input)) return fallback;
+    if (const auto input_proposal = proposals_.find(input);
+        input_proposal != proposals_.end() &&
+        max_element_count(output) <= max_element_count(input_proposal->second.target))
+      return alias_kind == both_directions ? next_action::try_output_in_input : next_action::next_input;
     if (input->has_dynamic_shape() != output->has_dynamic_shape()) return next_action::stop;
     if (!can_share_memory(input)) return fallback;
     proposals_[input] = {output, op};
@@ -133,9 +134,9 @@ class storage_sharing {
     // ^The next write to the state would also change the view.
     if (const MutableTensor* state = storage_root(input)->as_mutable(); state && state->next_version())
       return next_action::stop;
-    if (const auto proposal_for_output = proposals_.find(output);
-        proposal_for_output != proposals_.end() &&
-        element_count(input) <= element_count(proposal_for_output->second.target))
+    if (const auto output_proposal = proposals_.find(output);
+        output_proposal != proposals_.end() &&
+        max_element_count(input) <= max_element_count(output_proposal->second.target))
       return next_action::next_input;
     if (input->has_dynamic_shape() != output->has_dynamic_shape() || !can_share_memory(output))
       return next_action::stop;
@@ -146,34 +147,34 @@ class storage_sharing {
   // --- Creating views, from each storage root on ---
 
   bool create_views_of_root(Tensor* root) {
-    struct placement { Tensor* tensor; Tensor* target; };
+    struct view_request { Tensor* tensor; Tensor* target; };
     bool changed = false;
-    std::vector<placement> worklist;
-    const auto add_sources = [&](const Tensor* tensor, Tensor* target) {
-      const auto found = sources_.find(tensor);
-      if (found == sources_.end()) return;
+    std::vector<view_request> worklist;
+    const auto add_tensors_with_target = [&](const Tensor* tensor, Tensor* target) {
+      const auto found = tensors_by_target_.find(tensor);
+      if (found == tensors_by_target_.end()) return;
       for (size_t i = found->second.size(); i-- > 0;) worklist.push_back({found->second[i], target});
     };
-    add_sources(root, root);
+    add_tensors_with_target(root, root);
     while (!worklist.empty()) {
-      const placement current = worklist.back();
+      const view_request current = worklist.back();
       worklist.pop_back();
       Tensor* view = replace_with_view(current.tensor, current.target);
       changed |= view != nullptr;
-      add_sources(current.tensor, view ? view : current.tensor);
+      add_tensors_with_target(current.tensor, view ? view : current.tensor);
     }
     return changed;
   }
 
   Tensor* replace_with_view(Tensor* tensor, Tensor* target) {
-    // Finding the storage root takes a step for each view of a view, so their number is limited.
+    // The search for a storage root visits each view in the chain, so the length of such chains is limited.
     if (target->is_view() && static_cast<const TensorView*>(target)->view_chain_length >= IR::max_view_depth)
       return nullptr;
     // If a root has dynamic strides but a static shape, the offsets of views aren't computed at run time.
     const Tensor* root = storage_root(target);
     if (root->has_dynamic_strides() && !root->has_dynamic_shape()) return nullptr;
     Operation* op = proposals_.at(tensor).op;
-    if (op->reads(tensor) && !try_move_to_later_step(tensor, *op)) return nullptr;
+    if (op->reads(tensor) && !try_move_to_later_partition(tensor, *op)) return nullptr;
     std::unique_ptr<TensorView> view = op->make_alias_view(tensor, target);
     if (!view) return nullptr;
     // The view may have other strides than the tensor that it replaces. All operations that use the tensor must support
@@ -192,66 +193,67 @@ class storage_sharing {
     return added;
   }
 
-  // --- Steps after which sizes are known ---
+  // --- Predicted partitions ---
 
-  // Whether an operation must be executed in a later step than the producer of `value`. Dynamic sizes become known in
-  // steps. An operation with dynamic outputs is executed one step after the producers of its shape inputs. It is also
-  // executed one step after nested blocks and called functions that determine sizes of its inputs.
-  bool needs_later_step(const TensorSet& shape_inputs, Tensor* value) const {
-    return shape_inputs.contains(value) || subgraph_sizes_.contains(value);
+  // Whether an operation must be in a later partition than the producer of its input `value`. Functions with dynamic
+  // sizes are partitioned after this pass (see partition.cpp), so this pass predicts the partition of each operation.
+  // An operation with dynamic outputs comes one partition after the producers of its shape inputs. It also comes one
+  // partition after nested blocks and called functions that determine sizes of its inputs.
+  bool needs_later_partition(const TensorSet& shape_inputs, Tensor* value) const {
+    return shape_inputs.contains(value) || tensors_sized_by_subgraphs_.contains(value);
   }
-  void record_step(const Operation& op) {
+  void assign_partition(const Operation& op) {
     const TensorSet shape_inputs = shape_inputs_if_dynamic(op);
-    size_t step = 0;
-    bool adds_step = false;
+    size_t partition_index = 0;
+    bool adds_partition = false;
     const auto add_dependency = [&](Tensor* value) {
-      const bool needs_step = needs_later_step(shape_inputs, value);
-      adds_step |= needs_step;
-      if (needs_step || !steps_.empty())
+      const bool needs_new_partition = needs_later_partition(shape_inputs, value);
+      adds_partition |= needs_new_partition;
+      if (needs_new_partition || !partition_indices_.empty())
         for (const Operation* producer : block_.producers_of(value))
-          step = std::max(step, step_of(producer) + needs_step);
+          partition_index = std::max(partition_index, partition_index_of(producer) + needs_new_partition);
     };
     for (const auto& [name, input] : op.inputs()) add_dependency(input);
     for (const Binding& tensor : op.control_dependencies()) add_dependency(tensor);
-    last_step_ += adds_step;
-    if (step != 0) steps_[&op] = step;
+    last_partition_index_ += adds_partition;
+    if (partition_index != 0) partition_indices_[&op] = partition_index;
   }
-  size_t step_of(const Operation* op) const {
-    const auto entry = steps_.find(op);
-    return entry == steps_.end() ? 0 : entry->second;
+  size_t partition_index_of(const Operation* op) const {
+    const auto entry = partition_indices_.find(op);
+    return entry == partition_indices_.end() ? 0 : entry->second;
   }
 
-  // Moves the producers of `tensor` to the step of `reader`. Operations that depend on them move to the same or a later
-  // step. Producers of tensors that share memory always stay in the same step.
+  // Moves the producers of `tensor` to the predicted partition of `reader`. Operations that depend on these producers
+  // move to the same or a later partition. Producers of tensors that share memory always stay in the same partition.
   //
   // Returns false and changes nothing in two cases:
   // - `reader` would have to wait for itself, because the size of its output depends on `tensor`.
   // - Operations have been moved too often. In long chains, this search would cost more than copies.
-  bool try_move_to_later_step(const Tensor* tensor, const Operation& reader) {
-    struct visit { const Operation* op; size_t step; };
-    std::vector<visit> worklist, previous_steps;
-    const auto add_producers = [&](const Tensor* value, size_t step) {
-      for (const Operation* producer : block_.producers_of(value)) worklist.push_back({producer, step});
+  bool try_move_to_later_partition(const Tensor* tensor, const Operation& reader) {
+    struct visit { const Operation* op; size_t partition_index; };
+    std::vector<visit> worklist, previous_indices;
+    const auto add_producers = [&](const Tensor* value, size_t partition_index) {
+      for (const Operation* producer : block_.producers_of(value)) worklist.push_back({producer, partition_index});
     };
-    add_producers(tensor, step_of(&reader));
+    add_producers(tensor, partition_index_of(&reader));
     while (!worklist.empty()) {
-      const auto [op, step] = worklist.back();
+      const auto [op, partition_index] = worklist.back();
       worklist.pop_back();
-      if (step_of(op) >= step) continue;
-      if (op == &reader || step > last_step_ || step_change_budget_ == 0) {
-        for (; !previous_steps.empty(); previous_steps.pop_back())
-          steps_[previous_steps.back().op] = previous_steps.back().step;
+      if (partition_index_of(op) >= partition_index) continue;
+      if (op == &reader || partition_index > last_partition_index_ || move_budget_ == 0) {
+        for (; !previous_indices.empty(); previous_indices.pop_back())
+          partition_indices_[previous_indices.back().op] = previous_indices.back().partition_index;
         return false;
       }
-      --step_change_budget_;
-      previous_steps.push_back({op, std::exchange(steps_[op], step)});
+      --move_budget_;
+      previous_indices.push_back({op, std::exchange(partition_indices_[op], partition_index)});
       for (const auto& [name, output] : op->outputs()) {
-        add_producers(output, step);
+        add_producers(output, partition_index);
         for (const Operation* user : block_.users_of(output))
-          worklist.push_back({user, step + needs_later_step(shape_inputs_if_dynamic(*user), output)});
+          worklist.push_back({user, partition_index + needs_later_partition(shape_inputs_if_dynamic(*user), output)});
       }
       if (dynamic_cast<const op::alias_target_of*>(op))
-        for (const auto& [name, input] : op->inputs()) add_producers(input, step);
+        for (const auto& [name, input] : op->inputs()) add_producers(input, partition_index);
     }
     return true;
   }
@@ -259,15 +261,15 @@ class storage_sharing {
   Subgraph& block_;
   arena_map<Tensor*, proposal> proposals_;
   // For each target, the tensors that may become views of it, sorted by id.
-  arena_map<const Tensor*, std::vector<Tensor*>> sources_;
-  arena_set<const Tensor*> computed_sizes_;                  // tensors whose sizes depend on executed blocks or calls
+  arena_map<const Tensor*, std::vector<Tensor*>> tensors_by_target_;
+  arena_set<const Tensor*> tensors_with_computed_sizes_;     // tensors whose sizes depend on executed blocks or calls
   // For each tensor, the length of the chain of blocks and calls that must be executed before it, because they
   // determine sizes.
-  arena_map<const Tensor*, size_t> prior_size_producer_counts_;
-  arena_set<const Tensor*> subgraph_sizes_;                  // tensors whose sizes a block or call determines directly
-  size_t last_step_ = 0;                                     // upper bound of all steps
-  arena_map<const Operation*, size_t> steps_;                // operations in step 0 are missing
-  size_t step_change_budget_ = 1'000'000 + 10 * block_.operation_count();
+  arena_map<const Tensor*, size_t> size_dependency_depths_;
+  arena_set<const Tensor*> tensors_sized_by_subgraphs_;      // tensors whose sizes a block or call determines directly
+  size_t last_partition_index_ = 0;                          // upper bound of all indices
+  arena_map<const Operation*, size_t> partition_indices_;    // without the operations of partition 0
+  size_t move_budget_ = 1'000'000 + 10 * block_.operation_count();
 };
 
 bool alias_block_tensors(Subgraph& block) {

@@ -15,29 +15,31 @@ using operation_set = arena_set<const Operation*>;
 
 // Returns the operations whose results are needed to decompress sparse weights with bitmaps, if the graph is optimized
 // for size. No kernel decompresses such weights at run time, so all these operations must be folded.
-operation_set find_bitmap_sources(const Function& function) {
-  std::vector<const Operation*> readers;
+operation_set find_sparse_weight_producers(const Function& function) {
+  std::vector<const Operation*> worklist;
   if (function.options()->wants_small_graph())
     visit_blocks_pre_order(function, [&](const Subgraph& block) {
       for (const Operation* op : block.unordered_operations())
-        if (dynamic_cast<const op::sparse_to_dense*>(op)) readers.push_back(op);
+        if (dynamic_cast<const op::sparse_to_dense*>(op)) worklist.push_back(op);
       return true;
     });
-  operation_set sources;
-  while (!readers.empty()) {
-    const Operation* const reader = readers.back();
-    readers.pop_back();
-    for (const auto& [name, tensor] : reader->inputs())
-      if (const Operation* source = reader->owner->unique_producer_of(tensor); source && sources.insert(source).second)
-        readers.push_back(source);
+  operation_set producers;
+  while (!worklist.empty()) {
+    const Operation* const consumer = worklist.back();
+    worklist.pop_back();
+    for (const auto& [name, tensor] : consumer->inputs())
+      if (const Operation* producer = consumer->owner->unique_producer_of(tensor);
+          producer && producers.insert(producer).second)
+        worklist.push_back(producer);
   }
-  return sources;
+  return producers;
 }
 
 class constant_folder {
  public:
-  constant_folder(Subgraph& block, const operation_set& bitmap_sources)
-      : block_(block), bitmap_sources_(bitmap_sources), small_graph_(block.options()->wants_small_graph()) {}
+  constant_folder(Subgraph& block, const operation_set& sparse_weight_producers)
+      : block_(block), sparse_weight_producers_(sparse_weight_producers),
+        small_graph_(block.options()->wants_small_graph()) {}
 
   bool fold_operations() {
     block_.visit_operations([&](Operation* op) { return enqueue_if_foldable(op), 0; });
@@ -49,35 +51,36 @@ class constant_folder {
 
  private:
   void enqueue_if_foldable(Operation* op) {
-    if (accepted_.contains(op) || !can_replace_with_constants(*op)) return;
+    if (enqueued_.contains(op) || !can_replace_with_constants(*op)) return;
     if (op->must_constexpr_replace()) enqueue(op);
     else if (!can_fold(*op)) return;
-    else if (small_graph_ && !bitmap_sources_.contains(op)) enqueue_group_if_smaller(op);
-    else if (reserve_budget(*op)) enqueue(op);
+    else if (small_graph_ && !sparse_weight_producers_.contains(op)) enqueue_group_if_smaller(op);
+    else if (try_reserve_constant_bytes(*op)) enqueue(op);
   }
 
   // Whether the operation may be replaced by constants. Results of a nested block must be written by an operation, so
   // their producer stays. Graphs that are optimized for size keep compressed weights.
   bool can_replace_with_constants(const Operation& op) const {
-    if (small_graph_ && op.decompresses_weights() && !op.must_constexpr_replace() && !bitmap_sources_.contains(&op))
+    if (small_graph_ && op.decompresses_weights() && !op.must_constexpr_replace() &&
+        !sparse_weight_producers_.contains(&op))
       return false;
-    // Nested blocks may use the results: they will read the constants.
-    const auto is_result = [&](const auto& entry) { return block_.is_visible_outside(entry.second); };
-    return !block_.parent || std::ranges::none_of(op.outputs(), is_result);
+    // Operations in nested blocks may use the results, since they can read constants of an enclosing block.
+    const auto is_block_result = [&](const auto& entry) { return block_.is_visible_outside(entry.second); };
+    return !block_.parent || std::ranges::none_of(op.outputs(), is_block_result);
   }
 
   // Subtracts the size of the operation's results from the budget for folded constants. Returns false if the budget is
   // too small, so that the results are computed at run time. Without this limit, broadcasts and concatenations could
   // turn a few constants into a huge graph.
-  bool reserve_budget(const Operation& op) {
-    std::optional<int64_t>& budget = block_.program()->folding_budget_bytes;
-    if (!budget) budget = min_budget + 16 * std::min(constant_bytes(), int64_t{1} << 56);
+  bool try_reserve_constant_bytes(const Operation& op) {
+    std::optional<int64_t>& remaining_bytes = block_.program()->folding_budget_bytes;
+    if (!remaining_bytes) remaining_bytes = min_constant_budget + 16 * std::min(constant_bytes(), int64_t{1} << 56);
     int64_t bytes = 0;
     for (const auto& [name, result] : op.outputs()) {
-      bytes += std::min(result->data_size_in_bytes(), *budget + 1);
-      if (bytes > *budget) return false;
+      bytes += std::min(result->data_size_in_bytes(), *remaining_bytes + 1);
+      if (bytes > *remaining_bytes) return false;
     }
-    *budget -= bytes;
+    *remaining_bytes -= bytes;
     return true;
   }
   int64_t constant_bytes() const {
@@ -89,16 +92,16 @@ class constant_folder {
     return bytes;
   }
   void enqueue(Operation* op) {
-    if (accepted_.insert(op).second) queue_.push_back(op);
+    if (enqueued_.insert(op).second) queue_.push_back(op);
   }
 
   // Folds operations if this makes the graph smaller. Folding adds the results as constants, but an input constant can
   // only be removed if all its consumers are folded. So operations that share constants are folded together, or not at
   // all.
-  void enqueue_group_if_smaller(Operation* first) {
-    if (rejected_.contains(first)) return;
-    std::vector<Operation*> group{first};
-    operation_set group_members{first};
+  void enqueue_group_if_smaller(Operation* first_op) {
+    if (rejected_.contains(first_op)) return;
+    std::vector<Operation*> group{first_op};
+    operation_set group_members{first_op};
     TensorSet visited_inputs;
     int64_t saved_bytes = 0;
     for (size_t i = 0; i < group.size(); ++i) {
@@ -107,13 +110,13 @@ class constant_folder {
         if (!visited_inputs.insert(tensor).second || !block_.is_private(tensor)) continue;
         const OperationList& users = block_.users_of(tensor);
         const auto will_be_folded = [&](const Operation* user) {
-          return group_members.contains(user) || accepted_.contains(user) ||
+          return group_members.contains(user) || enqueued_.contains(user) ||
                  (can_replace_with_constants(*user) && can_fold(*user));
         };
         if (!std::all_of(users.begin(), users.end(), will_be_folded)) continue;
         saved_bytes += tensor->data_size_in_bytes();
         for (Operation* user : users)
-          if (!accepted_.contains(user) && group_members.insert(user).second) group.push_back(user);
+          if (!enqueued_.contains(user) && group_members.insert(user).second) group.push_back(user);
       }
     }
     for (Operation* op : group)
@@ -122,25 +125,25 @@ class constant_folder {
   }
 
   void replace_with_constants(Operation* op) {
-    std::vector<Tensor*> results;
+    std::vector<Tensor*> added_constants;
     for (auto& [old, replacement] : op->constexpr_replace_op()) {
       Tensor* constant = block_.add_tensor(std::move(replacement));
       block_.replace_tensor(old, constant, false);
       if (storage_root(old)->is_function_output)
         insert_copy(block_, {"copy_constant", "internal.copy_constant", op->location}, constant, old);
-      results.push_back(constant);
+      added_constants.push_back(constant);
     }
     block_.retire_operation(op);
-    for (const Tensor* constant : results)
+    for (const Tensor* constant : added_constants)
       for (Operation* user : block_.users_of(constant)) enqueue_if_foldable(user);
   }
 
-  static constexpr int64_t min_budget = 64 << 20;
+  static constexpr int64_t min_constant_budget = 64 << 20;
 
   Subgraph& block_;
-  const operation_set& bitmap_sources_;
+  const operation_set& sparse_weight_producers_;
   const bool small_graph_;
-  operation_set accepted_, rejected_;
+  operation_set enqueued_, rejected_;
   std::deque<Operation*> queue_;           // operations that remain to be folded
 };
 
@@ -149,10 +152,10 @@ class constant_folder {
 int constexpr_opt_pass(Program& program) {
   int changed = 0;
   for (const auto& function : program.functions) {
-    const operation_set bitmap_sources = find_bitmap_sources(*function);
+    const operation_set sparse_weight_producers = find_sparse_weight_producers(*function);
     visit_blocks_post_order(
         *function, [&](Subgraph& block) {
-      return changed |= constant_folder(block, bitmap_sources).fold_operations(), true;
+      return changed |= constant_folder(block, sparse_weight_producers).fold_operations(), true;
     });
   }
   return changed;

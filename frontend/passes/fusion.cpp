@@ -31,7 +31,7 @@ Fusions all_fusions() {
 }
 
 // The fusions that are enabled for a function, by the kind of operation that produces the root of the pattern. Most
-// kinds have no fusion. A bit mask excludes them without a lookup.
+// kinds of operations have no fusion: a bit mask excludes nearly all of them without a lookup.
 class enabled_fusions {
  public:
   using list = std::vector<const Fusion*>;
@@ -82,42 +82,44 @@ class fusion_matcher {
 
  private:
   void match_outputs(const Operation& op, const enabled_fusions::list& fusions) {
-    const auto is_consumed = [&](const Tensor* tensor) { return consumed_.contains(tensor); };
+    const auto is_matched_internal = [&](const Tensor* tensor) { return matched_internal_tensors_.contains(tensor); };
     for (const auto& [name, output] : op.outputs()) {
-      if (output->owner != &block_ || is_consumed(output)) continue;
+      if (output->owner != &block_ || is_matched_internal(output)) continue;
       for (const Fusion* fusion : fusions) {
         if (!fusion->pattern->might_match(output)) continue;
         PatternMatchResult match = fusion->pattern->match(output);
-        if (!match || std::ranges::any_of(match.internal_tensors, is_consumed) || !can_produce_kept_tensors(match))
+        if (!match || std::ranges::any_of(match.internal_tensors, is_matched_internal) ||
+            !can_produce_kept_tensors(match))
           continue;
-        consumed_.insert(match.internal_tensors.begin(), match.internal_tensors.end());
+        matched_internal_tensors_.insert(match.internal_tensors.begin(), match.internal_tensors.end());
         matches_.emplace_back(fusion, std::move(match));
       }
     }
   }
 
-  // Whether a single operation can compute both the root and the kept tensors, which are intermediate results that
-  // other operations also read. The kept tensors must differ from each other, and no operand of the new operation may
-  // depend on a kept tensor. Two matches with kept tensors must not overlap in the order of execution, because each
-  // could need a result of the other. The second match is then left for the next repetition of the pass.
+  // Whether a single operation can compute both the root of the pattern and the kept tensors, which are intermediate
+  // results that operations outside the match also read. The kept tensors must differ from each other, and no operand
+  // of the new operation may depend on a kept tensor. Two matches with kept tensors must not overlap in the order of
+  // execution, because each could need a result of the other. The second match is then left for the next repetition of
+  // the pass.
   bool can_produce_kept_tensors(const PatternMatchResult& match) {
     if (match.kept_tensors.empty()) return true;
-    const auto is_read = [&](const Tensor* tensor) { return std::ranges::count(match.operands, tensor) != 0; };
+    const auto is_operand = [&](const Tensor* tensor) { return std::ranges::count(match.operands, tensor) != 0; };
     if (TensorSet(match.kept_tensors.begin(), match.kept_tensors.end()).size() != match.kept_tensors.size() ||
-        std::ranges::any_of(match.internal_tensors, is_read))
+        std::ranges::any_of(match.internal_tensors, is_operand))
       return false;
     if (positions_.empty())
       for (const Operation* op : block_.dag.dependency_order()) positions_.emplace(op, positions_.size() + 1);
     const size_t root_position = position_of(match.root);
     std::vector<Tensor*> worklist = match.kept_tensors;
-    const bool overlaps =
+    const bool overlaps_previous_match =
         std::ranges::any_of(worklist, [&](Tensor* tensor) { return position_of(tensor) <= last_kept_match_position_; });
-    if (overlaps) return false;
+    if (overlaps_previous_match) return false;
     arena_set<const Operation*> visited(match.operations.begin(), match.operations.end());
     while (!worklist.empty()) {
       const Tensor* tensor = worklist.back();
       worklist.pop_back();
-      if (is_read(tensor)) return false;
+      if (is_operand(tensor)) return false;
       for (const Operation* user : block_.users_of(tensor)) {
         const auto position = positions_.find(user);
         if (position == positions_.end() || position->second > root_position || !visited.insert(user).second) continue;
@@ -133,7 +135,7 @@ class fusion_matcher {
   const enabled_fusions& enabled_;
   arena_map<const Operation*, size_t> positions_;      // position in the order of execution, from 1
   size_t last_kept_match_position_ = 0;                // position of the root in the last match with kept tensors
-  arena_set<const Tensor*> consumed_;
+  arena_set<const Tensor*> matched_internal_tensors_;
   std::vector<std::pair<const Fusion*, PatternMatchResult>> matches_;
 };
 

@@ -18,30 +18,30 @@ class FunctionWriter {
  public:
   FunctionWriter(IR::gen::Builder& builder, Function& function) : builder_(builder), function_(function) {}
 
-  int describe_function() {
-    const Subgraph::StorageSummary contents = function_.summarize_storage();
-    add_function(contents);
+  int write_function() {
+    const Subgraph::StorageSummary storage_summary = function_.summarize_storage();
+    add_function(storage_summary);
     add_subgraphs();
     add_outputs();
     add_inputs();
-    for (const Tensor* constant : contents.constants)
+    for (const Tensor* constant : storage_summary.constants)
       add_tensor(*constant, dynamic_cast<const TensorConstant*>(constant) ? Storage::constant : Storage::no_data,
                  constant->owner);
-    for (const Tensor* tensor : PrefetchedList(contents.storage_roots)) add_intermediate_tensor(*tensor);
+    for (const Tensor* tensor : PrefetchedList(storage_summary.storage_roots)) add_intermediate_tensor(*tensor);
     add_shape_hints();
     return add_operations();
   }
 
  private:
-  void add_function(const Subgraph::StorageSummary& contents) {
-    IR::gen::Function& entry = builder_.functions.emplace_back();
-    entry.name = function_.name;
-    entry.top_subgraph = builder_.subgraphs.size();
-    entry.persistent_size = function_.persistent_byte_size;
-    entry.scratch_size = contents.max_scratch_bytes;
-    entry.dynamic_sizes = contents.has_dynamic_shapes;
-    entry.unbounded_sizes = function_.has_dynamic_partition;
-    entry.first_tensor = builder_.tensors.size();
+  void add_function(const Subgraph::StorageSummary& storage_summary) {
+    IR::gen::Function& ir_function = builder_.functions.emplace_back();
+    ir_function.name = function_.name;
+    ir_function.top_subgraph = builder_.subgraphs.size();
+    ir_function.persistent_size = function_.persistent_byte_size;
+    ir_function.scratch_size = storage_summary.max_scratch_bytes;
+    ir_function.dynamic_sizes = storage_summary.has_dynamic_shapes;
+    ir_function.unbounded_sizes = function_.has_dynamic_partition;
+    ir_function.first_tensor = builder_.tensors.size();
     if (function_.options()->state_mode == StateMode::streaming)
       builder_.add_function_attribute(IR::FunctionAttribute::streaming);
   }
@@ -51,39 +51,39 @@ class FunctionWriter {
     std::vector<Subgraph*> blocks;
     visit_blocks_pre_order<Subgraph>(function_, [&](Subgraph& block) { return blocks.push_back(&block), true; });
     for (Subgraph* block : blocks) {
-      auto entry = std::make_unique<IR::gen::Subgraph>();
-      entry->is_control_flow_body = block->is_control_flow_body;
-      block_entries_[block] = {entry.get(), block};
-      builder_.subgraphs.push_back(std::move(entry));
+      auto ir_block = std::make_unique<IR::gen::Subgraph>();
+      ir_block->is_control_flow_body = block->is_control_flow_body;
+      block_pairs_[block] = {ir_block.get(), block};
+      builder_.subgraphs.push_back(std::move(ir_block));
     }
     for (Subgraph* block : blocks)
       if (block != &function_) {
-        IR::gen::Subgraph* entry = block_entries_.at(block).ir;
-        entry->parent = block_entries_.at(block->parent).ir;
-        entry->parent->children.push_back(entry);
+        IR::gen::Subgraph* ir_block = block_pairs_.at(block).ir_block;
+        ir_block->parent = block_pairs_.at(block->parent).ir_block;
+        ir_block->parent->children.push_back(ir_block);
       }
 
-    arena_map<IR::gen::Subgraph*, Subgraph*> sources;
-    for (Subgraph* block : blocks) sources[block_entries_.at(block).ir] = block;
+    arena_map<IR::gen::Subgraph*, Subgraph*> blocks_by_ir_block;
+    for (Subgraph* block : blocks) blocks_by_ir_block[block_pairs_.at(block).ir_block] = block;
     auto index = static_cast<uint32_t>(builder_.functions.back().top_subgraph);
-    std::vector<IR::gen::Subgraph*> stack{block_entries_.at(&function_).ir};
+    std::vector<IR::gen::Subgraph*> stack{block_pairs_.at(&function_).ir_block};
     while (!stack.empty()) {
-      IR::gen::Subgraph* entry = stack.back();
+      IR::gen::Subgraph* ir_block = stack.back();
       stack.pop_back();
-      entry->index = entry->last_nested = index++;
-      numbered_blocks_.push_back({entry, sources.at(entry)});
-      numbered_blocks_.back().block->ir_index = entry->index;
-      stack.insert(stack.end(), entry->children.rbegin(), entry->children.rend());
+      ir_block->index = ir_block->last_nested = index++;
+      numbered_blocks_.push_back({ir_block, blocks_by_ir_block.at(ir_block)});
+      numbered_blocks_.back().block->ir_index = ir_block->index;
+      stack.insert(stack.end(), ir_block->children.rbegin(), ir_block->children.rend());
     }
     for (auto block = numbered_blocks_.rbegin(); block != numbered_blocks_.rend(); ++block)
-      if (IR::gen::Subgraph* parent = block->ir->parent)
-        parent->last_nested = std::max(parent->last_nested, block->ir->last_nested);
+      if (IR::gen::Subgraph* parent = block->ir_block->parent)
+        parent->last_nested = std::max(parent->last_nested, block->ir_block->last_nested);
   }
 
   // Returns the partition of the function that writes an output, since the shape of the output may depend on values
   // from earlier partitions. See partition.cpp.
   const Subgraph* find_writing_partition(const Tensor& output) const {
-    const auto is_writing_partition = [&](const Entry& entry) {
+    const auto is_writing_partition = [&](const BlockPair& entry) {
       return entry.block->id == int64_t(output.dynamic_part_id);
     };
     const auto found = std::ranges::find_if(numbered_blocks_, is_writing_partition);
@@ -91,11 +91,11 @@ class FunctionWriter {
   }
 
   IR::gen::Tensor* add_tensor(const Tensor& tensor, Storage storage, const Subgraph* owner) {
-    IR::gen::Tensor ir = tensor.generate_ir(builder_);
-    ir.storage = storage;
-    const auto entry = block_entries_.find(owner);
-    if (entry != block_entries_.end()) ir.owner = entry->second.ir;
-    IR::gen::Tensor* added = builder_.add_tensor(std::move(ir));
+    IR::gen::Tensor ir_tensor = tensor.generate_ir(builder_);
+    ir_tensor.storage = storage;
+    const auto entry = block_pairs_.find(owner);
+    if (entry != block_pairs_.end()) ir_tensor.owner = entry->second.ir_block;
+    IR::gen::Tensor* added = builder_.add_tensor(std::move(ir_tensor));
     ir_tensors_.add(&tensor, added);
     return added;
   }
@@ -124,9 +124,9 @@ class FunctionWriter {
       return;
     }
     if (tensor.is_function_output || tensor.is_constant()) return;
-    IR::gen::Tensor* ir =
+    IR::gen::Tensor* ir_tensor =
         add_tensor(tensor, tensor.in_shape_workspace ? Storage::shape_workspace : Storage::workspace, tensor.owner);
-    ir->alignment = tensor.required_alignment(tensor.in_shape_workspace);
+    ir_tensor->alignment = tensor.required_alignment(tensor.in_shape_workspace);
   }
 
   // Whether a view has the same address, shape, strides and type as its target.
@@ -137,21 +137,21 @@ class FunctionWriter {
 
   // Returns the description of a tensor. Views are added when the first operation uses them, after their targets.
   IR::gen::Tensor* find_or_add_view(const Tensor& tensor) {
-    if (IR::gen::Tensor* ir = ir_tensors_.find(&tensor)) return ir;
+    if (IR::gen::Tensor* ir_tensor = ir_tensors_.find(&tensor)) return ir_tensor;
     const auto* view = dynamic_cast<const TensorView*>(&tensor);
     if (!view) return ir_tensors_.at(&tensor);         // `at` throws, because the tensor is missing
     IR::gen::Tensor* const target = find_or_add_view(*view->target);
     if (is_identity_view(*view)) return ir_tensors_.add(&tensor, target), target;
-    IR::gen::Tensor ir;
-    ir.storage = Storage::view;
-    if (builder_.needs_tensor_names) ir.name = tensor.name();
-    ir.data_type = tensor.data_type;
-    ir.sizes = tensor.shape;
-    ir.set_strides(tensor.strides);
-    ir.sd_available = tensor.sd_available;
-    ir.target = target;
-    ir.data_offset = view->byte_offset;
-    IR::gen::Tensor* added = builder_.add_tensor(std::move(ir));
+    IR::gen::Tensor ir_tensor;
+    ir_tensor.storage = Storage::view;
+    if (builder_.needs_tensor_names) ir_tensor.name = tensor.name();
+    ir_tensor.data_type = tensor.data_type;
+    ir_tensor.sizes = tensor.shape;
+    ir_tensor.set_strides(tensor.strides);
+    ir_tensor.sd_available = tensor.sd_available;
+    ir_tensor.target = target;
+    ir_tensor.data_offset = view->byte_offset;
+    IR::gen::Tensor* added = builder_.add_tensor(std::move(ir_tensor));
     ir_tensors_.add(&tensor, added);
     return added;
   }
@@ -169,34 +169,35 @@ class FunctionWriter {
     // sizes as unknown.
     if (function_.default_shapes.empty()) return;
     for (const Tensor* tensor : function_.tensors_by_id())
-      if (const IR::gen::Tensor* ir = ir_tensors_.find(tensor);
-          ir && tensor->has_dynamic_shape() && tensor->dynamic_part_id == 0)
-        builder_.shape_hints.push_back({IR::ShapeHint::default_shape, ir, std::vector(tensor->rank(), IR::none)});
+      if (const IR::gen::Tensor* ir_tensor = ir_tensors_.find(tensor);
+          ir_tensor && tensor->has_dynamic_shape() && tensor->dynamic_part_id == 0)
+        builder_.shape_hints.push_back(
+            {IR::ShapeHint::default_shape, ir_tensor, std::vector(tensor->rank(), IR::none)});
   }
 
   int add_operations() {
-    for (const auto& [entry, block] : numbered_blocks_) {
-      builder_.current_subgraph = entry;
+    for (const auto& [ir_block, block] : numbered_blocks_) {
+      builder_.current_subgraph = ir_block;
       for (Operation* op : PrefetchedList(block->operations)) {
         for (const auto* bindings : {&op->inputs(), &op->outputs()})
           for (const auto& [name, tensor] : *bindings) find_or_add_view(*tensor);
         if (const auto* loop = dynamic_cast<const op::while_loop*>(op))
-          for (const Tensor* next : loop->body_results) find_or_add_view(*next);
+          for (const Tensor* body_result : loop->body_results) find_or_add_view(*body_result);
         if (const int failure = op->generate_ir(builder_, ir_tensors_, op->target_unit)) return failure;
       }
       uint64_t& scratch = builder_.functions.back().scratch_size;
-      entry->operations.for_each([&](const auto& call) { scratch = std::max(scratch, call.scratch_size); });
+      ir_block->operations.for_each([&](const auto& call) { scratch = std::max(scratch, call.scratch_size); });
     }
     return 0;
   }
 
-  struct Entry { IR::gen::Subgraph* ir; Subgraph* block; };
+  struct BlockPair { IR::gen::Subgraph* ir_block; Subgraph* block; };
 
   IR::gen::Builder& builder_;
   Function& function_;
   TensorMap ir_tensors_;
-  arena_map<const Subgraph*, Entry> block_entries_;  // don't iterate over this map: its order depends on addresses
-  std::vector<Entry> numbered_blocks_;                   // index: number of the block within the function
+  arena_map<const Subgraph*, BlockPair> block_pairs_;    // don't iterate over this map: its order depends on addresses
+  std::vector<BlockPair> numbered_blocks_;               // index: number of the block within the function
 };
 
 }  // namespace
@@ -208,12 +209,12 @@ int generate_ir_pass(Program& program) {
   builder.deduplication_mode = options.deduplication_mode;
   builder.separate_weights = options.separates_weights();
   builder.needs_tensor_names = options.get_generate_debug_info();
-  const Function* last = nullptr;
+  const Function* last_function = nullptr;
   for (const std::string& name : program.function_names) {
     Function* function = program.find_function(name);
     if (!function) continue;
-    if (FunctionWriter(builder, *function).describe_function() != 0) return -1;
-    last = function;
+    if (FunctionWriter(builder, *function).write_function() != 0) return -1;
+    last_function = function;
   }
   // From here on, only the builder's description is needed. Free the operations and tensors, so that their memory can
   // be reused for the graph.
@@ -221,10 +222,10 @@ int generate_ir_pass(Program& program) {
     function->plans_memory_at_run_time = function->has_unbounded_dynamic_input();
     function->clear();
   }
-  if (last && options.shape_bounding) builder.add_function_attribute(IR::FunctionAttribute::shape_bounding);
-  if (last)
-    builder.on_deduplicated = [last](const std::string& text) {
-      last->report_message(information, "", text, IR::none);
+  if (last_function && options.shape_bounding) builder.add_function_attribute(IR::FunctionAttribute::shape_bounding);
+  if (last_function)
+    builder.on_deduplicated = [last_function](const std::string& text) {
+      last_function->report_message(information, "", text, IR::none);
     };
 
   for (const auto& [key, value] : options.user_data)

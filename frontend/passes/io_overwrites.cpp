@@ -44,7 +44,7 @@ OperationSet collect_output_writers(Tensor* output, const Function& function) {
 }
 
 // Whether the tensor is `root`, or a view with the same address and the same number of elements.
-bool is_identity_view_of(const Tensor* tensor, const Tensor* root) {
+bool has_same_address_and_size(const Tensor* tensor, const Tensor* root) {
   for (; tensor != root; tensor = tensor->base())
     if (!tensor->is_view() || static_cast<const TensorView*>(tensor)->byte_offset != 0 ||
         tensor->num_elements() != root->num_elements())
@@ -56,12 +56,12 @@ bool is_identity_view_of(const Tensor* tensor, const Tensor* root) {
 // operand, which has the shape and type of the result.
 bool can_run_in_place(const Operation& op, const Tensor* input, const Tensor* output) {
   const Tensor* result = op.find_output("output");                  // null for calls and control flow
-  if (!result || !is_identity_view_of(result, output)) return false;
+  if (!result || !has_same_address_and_size(result, output)) return false;
   int shared_operand_count = 0;
   for (const auto& [name, operand] : op.inputs()) {
     if (storage_root(operand) != storage_root(input)) continue;
-    if (!op.can_overwrite_input(name) || !is_identity_view_of(operand, input) || operand->shape != result->shape ||
-        operand->data_type != result->data_type)
+    if (!op.can_overwrite_input(name) || !has_same_address_and_size(operand, input) ||
+        operand->shape != result->shape || operand->data_type != result->data_type)
       return false;
     ++shared_operand_count;
   }
@@ -71,7 +71,7 @@ bool can_run_in_place(const Operation& op, const Tensor* input, const Tensor* ou
 // Whether each element of the operand is known to have the same address as the corresponding element of the result.
 // Strides may differ if rows of a buffer are padded, except in dimensions of size 1. The address of a slice with
 // dynamic sizes is unknown.
-bool has_same_addresses(const Function& function, const Tensor* operand, const Tensor& result) {
+bool has_same_element_addresses(const Function& function, const Tensor* operand, const Tensor& result) {
   for (size_t k = 0; k < result.rank(); ++k)
     if (result.shape[k] != 1 && operand->strides[k] != result.strides[k]) return false;
   const auto is_dynamic_slice = [](const Operation* op) {
@@ -84,11 +84,12 @@ bool has_same_addresses(const Function& function, const Tensor* operand, const T
 
 // For an operation that works in place: copies operands in the shared input whose elements may have other addresses
 // than the elements of the result. Otherwise the operation would overwrite elements before reading them.
-void copy_displaced_operands(Function& function, Operation& op, const Tensor* input) {
+void copy_operands_at_other_addresses(Function& function, Operation& op, const Tensor* input) {
   const Operation::Bindings inputs = op.inputs();
   for (const auto& [name, binding] : inputs) {
     Tensor* const operand = binding;
-    if (storage_root(operand) != storage_root(input) || has_same_addresses(function, operand, *op.output("output")))
+    if (storage_root(operand) != storage_root(input) ||
+        has_same_element_addresses(function, operand, *op.output("output")))
       continue;
     Tensor* const copy = add_tensor_like(function, *operand, "copy_of(" + operand->name() + ")");
     copy->set_shape(copy->shape);
@@ -109,7 +110,7 @@ int order_reads_before_writes(Function& function, Tensor* input, Tensor* output)
         reject(*reader, error, "Op is not known to support in-place");
         return -1;
       } else {
-        copy_displaced_operands(function, *reader, input);
+        copy_operands_at_other_addresses(function, *reader, input);
       }
     }
   return 0;

@@ -22,11 +22,10 @@ bool is_multibyte_integer(VELTDataType type) { return element_bytes(type) > 1 &&
 
 bool could_be_shape(const Tensor& tensor) { return uint64_t(tensor.num_elements()) <= max_rank; }
 
-// --- Operations that must be exact ------------------------------------------------------------------
-// Some computations have results that fit into fp16, but intermediate values that don't. Such intermediate values keep
-// the old type: they are computed exactly. `find_exactness_reason` returns which operations need exact operands, and
-// `starts_exact_computation` where the exact computation begins. Operands with few elements keep their type more often,
-// since that costs almost nothing.
+// --- Operations that must compute in fp32 -----------------------------------------------------------
+// Some computations have results that fit into fp16, but intermediate values that don't. Such intermediate values stay
+// fp32. `find_fp32_reason` returns why the operands of an operation must be fp32, and `can_start_fp32_computation`
+// whether fp16 operands suffice. Operands with few elements stay fp32 more often, since that costs almost nothing.
 
 // Returns operand `name` of the operation that produces `result`. Returns null if the operation isn't of this kind, or
 // if `result` has several producers.
@@ -50,8 +49,8 @@ bool is_elementwise_arithmetic(const Operation& op) {
 
 // Whether the operation is a reduction, or an elementwise operation whose operands are all constants or results of
 // reductions.
-bool computes_reduced_values(const Operation& op, const TensorSet& reduced) {
-  const auto is_reduced = [&](const auto& operand) { return reduced.contains(operand.second); };
+bool computes_reduced_values(const Operation& op, const TensorSet& reduced_tensors) {
+  const auto is_reduced = [&](const auto& operand) { return reduced_tensors.contains(operand.second); };
   const auto is_reduced_or_constant = [&](const auto& operand) {
     return is_reduced(operand) || operand.second->is_constant();
   };
@@ -69,39 +68,41 @@ bool is_division(const Operation& op) {
   return op.kind == "real_div" || (op.kind == "mul" && std::ranges::any_of(op.inputs(), is_fraction));
 }
 
-enum class exactness_reason { none, integers, range, quotient };
+enum class fp32_reason { none, integers, range, quotient };
 
-exactness_reason find_exactness_reason(const Operation& op, const TensorSet& reduced) {
+fp32_reason find_fp32_reason(const Operation& op, const TensorSet& reduced_tensors) {
   // The operation casts to integers, such as sizes, indices, or the rounded sums of quantized layers.
   if (dynamic_cast<const op::copy*>(&op) && is_multibyte_integer(op.output("output")->data_type))
-    return exactness_reason::integers;
+    return fp32_reason::integers;
   // Squares of numbers from 256 on are infinite in fp16, even if their root would fit. Angles from 1024 on are rounded
   // to whole radians.
-  if (is_one_of({"cos", "log", "sin"}, op) || computes_root(op)) return exactness_reason::range;
+  if (is_one_of({"cos", "log", "sin"}, op) || computes_root(op)) return fp32_reason::range;
   // A sum over an image, or a sum of powers, may be infinite in fp16 even if the quotient would fit.
   const bool is_quotient =
-      is_division(op) && (reduced.contains(op.output("output")) ||
-                          (reduced.contains(op.input("input1")) && find_producer_operand(op.input("input0"), "exp")));
-  return is_quotient ? exactness_reason::quotient : exactness_reason::none;
+      is_division(op) &&
+      (reduced_tensors.contains(op.output("output")) ||
+       (reduced_tensors.contains(op.input("input1")) && find_producer_operand(op.input("input0"), "exp")));
+  return is_quotient ? fp32_reason::quotient : fp32_reason::none;
 }
 
 // Whether the results may be too large or too small for fp16 although the operands fit.
-bool may_leave_range(const Operation& op) {
+bool may_leave_fp16_range(const Operation& op) {
   return is_one_of({"conv", "cumsum", "exp", "linear", "matmul", "mul", "pow", "real_div", "reduce_l1_norm",
                     "reduce_sum", "reduce_sum_square", "sigmoid", "softmax", "square"}, op);
 }
 
-// Whether the exact computation of `result` can begin with this operation, because its operands fit into fp16.
+// Whether an operation that computes an fp32 `result` can read fp16 operands, because the operands fit into fp16.
 //
 // Returns false for operations that only add or scale, and for results that may be a shape. Returns true for `exp` and
 // similar functions, whose operands may be masks of -1e9. Other operations also read the masks, so the masks must be
 // converted to values that fit into fp16.
-bool starts_exact_computation(const Operation& op, const Tensor& result, exactness_reason cause) {
+bool can_start_fp32_computation(const Operation& op, const Tensor& result, fp32_reason reason) {
   const auto is_constant = [](const auto& operand) { return operand.second->is_constant(); };
   const bool adds_or_divides = is_one_of({"cumsum", "real_div", "reduce_l1_norm", "reduce_sum"}, op),
              scales_by_constant = is_one_of({"matmul", "mul"}, op) && std::ranges::any_of(op.inputs(), is_constant),
-             may_read_masks = cause != exactness_reason::integers && is_one_of({"exp", "sigmoid", "softmax"}, op);
-  return may_read_masks || (may_leave_range(op) && !adds_or_divides && !scales_by_constant && !could_be_shape(result));
+             may_read_masks = reason != fp32_reason::integers && is_one_of({"exp", "sigmoid", "softmax"}, op);
+  return may_read_masks ||
+         (may_leave_fp16_range(op) && !adds_or_divides && !scales_by_constant && !could_be_shape(result));
 }
 
 // Whether the operation scales integers, such as indices or quantized values. Returns false for attention masks, which
@@ -120,7 +121,9 @@ bool scales_integers(const Operation& op) {
 
 }  // namespace
 
-bool can_avoid_zero(const Operation& op) { return is_one_of({"add", "maximum", "real_div", "select", "sub"}, op); }
+bool can_keep_result_nonzero(const Operation& op) {
+  return is_one_of({"add", "maximum", "real_div", "select", "sub"}, op);
+}
 
 bool computes_root(const Operation& op) {
   return is_one_of({"rsqrt", "sqrt"}, op) ||
@@ -160,9 +163,10 @@ class kept_types::loop_variables {
       block.visit_operations([&](const Operation* op) {
         const auto* loop = dynamic_cast<const op::while_loop*>(op);
         for (size_t i = 0; loop && i < loop->body_results.size(); ++i) {
-          const variable entry{loop, op->input(op::numbered_name("loop_var", i)),
-                               op->output(op::numbered_name("output", i)), loop->body_results[i]};
-          for (const Tensor* value : {entry.initial, entry.current, entry.next}) variables_.emplace(value, entry);
+          const variable loop_variable{loop, op->input(op::numbered_name("loop_var", i)),
+                                       op->output(op::numbered_name("output", i)), loop->body_results[i]};
+          for (const Tensor* value : {loop_variable.initial, loop_variable.current, loop_variable.next})
+            variables_.emplace(value, loop_variable);
         }
         return 0;
       });
@@ -176,92 +180,97 @@ class kept_types::loop_variables {
   }
 
   // Whether the blocks of the loop copy, compare or cast the variable. Returns false if they only compute with it.
-  bool is_forwarded_or_compared(const variable& entry) {
-    const auto [cached, is_new] = relevant_values_.try_emplace(entry.loop);
-    TensorSet& relevant = cached->second;
-    const auto is_relevant = [&](const auto& operand) { return relevant.contains(operand.second); };
+  bool is_forwarded_or_compared(const variable& loop_variable) {
+    const auto [cached, is_new] = forwarded_or_compared_.try_emplace(loop_variable.loop);
+    TensorSet& forwarded_or_compared = cached->second;
+    const auto is_forwarded_or_compared_later = [&](const auto& operand) {
+      return forwarded_or_compared.contains(operand.second);
+    };
     if (is_new)
-      for (const Subgraph* block : {entry.loop->cond_block, entry.loop->body_block})
+      for (const Subgraph* block : {loop_variable.loop->cond_block, loop_variable.loop->body_block})
         for (const Operation* op : block->dag.dependency_order() | std::views::reverse)
-          if (op->forwards_elements() ? std::ranges::any_of(op->outputs(), is_relevant)
+          if (op->forwards_elements() ? std::ranges::any_of(op->outputs(), is_forwarded_or_compared_later)
                                       : op->compares_elements() || supports_any_type(*op))
-            for (const auto& [name, input] : op->inputs()) relevant.insert(input);
-    return relevant.contains(entry.current);
+            for (const auto& [name, input] : op->inputs()) forwarded_or_compared.insert(input);
+    return forwarded_or_compared.contains(loop_variable.current);
   }
 
  private:
-  std::multimap<const Tensor*, variable> variables_;   // has an entry for each of the three values
-  std::map<const op::while_loop*, TensorSet> relevant_values_;
+  std::multimap<const Tensor*, variable> variables_;   // three entries for each loop variable: for its initial, current
+                                                       // and next value
+  std::map<const op::while_loop*, TensorSet> forwarded_or_compared_;
 };
 
-void kept_types::apply_rules() {
+void kept_types::collect_kept_tensors() {
   loop_variables loops(function_);
-  if (change_.is_narrowing) find_exact_operations();
+  if (change_.is_narrowing) find_fp32_operations();
   find_kept_tensors(loops, false);
   for (Tensor* output : function_.outputs)
     if (contains(output)) function_.unconverted_outputs->insert(output);
   find_kept_tensors(loops, true);
 }
 
-void kept_types::find_exact_operations() {
-  using request = std::pair<Tensor*, exactness_reason>;
-  std::set<request> seen;
-  std::vector<request> worklist;
-  TensorSet reduced;
-  const auto require_exact = [&](Tensor* tensor, exactness_reason cause) {
-    if (tensor->data_type == change_.old_type && seen.emplace(tensor, cause).second)
-      worklist.emplace_back(tensor, cause);
+void kept_types::find_fp32_operations() {
+  using fp32_request = std::pair<Tensor*, fp32_reason>;
+  std::set<fp32_request> visited;
+  std::vector<fp32_request> worklist;
+  TensorSet reduced_tensors;
+  const auto require_fp32 = [&](Tensor* tensor, fp32_reason reason) {
+    if (tensor->data_type == change_.old_type && visited.emplace(tensor, reason).second)
+      worklist.emplace_back(tensor, reason);
   };
   visit_blocks_post_order(function_, [&](const Subgraph& block) {
     block.visit_operations([&](const Operation* op) {
-      if (computes_reduced_values(*op, reduced))
-        for (const auto& [name, result] : op->outputs()) reduced.insert(result);
-      const exactness_reason cause = find_exactness_reason(*op, reduced);
-      const bool is_scaling = scales_integers(*op);    // the factors also stay exact if they have few elements
-      if (cause != exactness_reason::none || is_scaling) exact_operations_.insert(op);
+      if (computes_reduced_values(*op, reduced_tensors))
+        for (const auto& [name, result] : op->outputs()) reduced_tensors.insert(result);
+      const fp32_reason reason = find_fp32_reason(*op, reduced_tensors);
+      const bool is_scaling = scales_integers(*op);    // the factors also stay fp32 if they have few elements
+      if (reason != fp32_reason::none || is_scaling) fp32_operations_.insert(op);
       for (const auto& [name, input] : op->inputs())
-        if (cause != exactness_reason::none) require_exact(input, cause);
+        if (reason != fp32_reason::none) require_fp32(input, reason);
         else if (could_be_shape(*input) && (is_scaling || op->requires_fp32(name, VELTDataTypeFloat16)))
-          require_exact(input, exactness_reason::range);
+          require_fp32(input, fp32_reason::range);
       return 0;
     });
     return true;
   });
   while (!worklist.empty()) {
-    const auto [tensor, cause] = worklist.back();
+    const auto [tensor, reason] = worklist.back();
     worklist.pop_back();
     for (const Operation* op : function_.users_and_producers_of(tensor)) {
-      // A small rounding error in a layer may change the integer to which the result is rounded.
-      const bool can_be_exact = is_elementwise_arithmetic(*op) || computes_reduced_values(*op, reduced) ||
-                                is_one_of({"cumsum", "matmul", "softmax"}, *op) ||
-                                (cause == exactness_reason::integers && is_one_of({"conv", "linear"}, *op));
-      if (!op->writes(tensor) || !can_be_exact) continue;
-      exact_operations_.insert(op);
+      // Layers only compute in fp32 if their results are rounded to integers: a small error in fp16 may lead to another
+      // integer.
+      const bool can_compute_in_fp32 = is_elementwise_arithmetic(*op) ||
+                                       computes_reduced_values(*op, reduced_tensors) ||
+                                       is_one_of({"cumsum", "matmul", "softmax"}, *op) ||
+                                       (reason == fp32_reason::integers && is_one_of({"conv", "linear"}, *op));
+      if (!op->writes(tensor) || !can_compute_in_fp32) continue;
+      fp32_operations_.insert(op);
       for (const auto& [name, input] : op->inputs())
-        if (cause == exactness_reason::quotient ? reduced.contains(input)
-                                                : !starts_exact_computation(*op, *tensor, cause))
-          require_exact(input, cause);
+        if (reason == fp32_reason::quotient ? reduced_tensors.contains(input)
+                                            : !can_start_fp32_computation(*op, *tensor, reason))
+          require_fp32(input, reason);
     }
   }
 }
 
-// Finds tensors that keep their type because they may contain counts: integers, such as class numbers, which fp16 only
-// represents exactly up to 2048.
-// - Counts stay fp32 as long as they are only copied or compared. This includes results of blocks, and states.
+// Finds tensors that keep their type because they may contain integers, such as class numbers. fp16 only represents
+// integers exactly up to 2048.
+// - Integers stay fp32 as long as they are only copied or compared. This includes results of blocks, and states.
 // - Values that a streaming function reads from its states keep their type, whether fp32 or fp16. If whole states had
 //   to be converted, the function couldn't stream.
-// - With `include_possible_counts`, tensors that are only possibly counts also keep their type. This step comes last,
-//   since such tensors may be large: by then it is known which loop variables are only used in computations, and these
-//   are converted.
-void kept_types::find_kept_tensors(loop_variables& loops, bool include_possible_counts) {
+// - With `include_possible_integers`, tensors that only possibly contain integers also keep their type. This step comes
+//   last, since such tensors may be large: by then it is known which loop variables are only used in computations, and
+//   these are converted.
+void kept_types::find_kept_tensors(loop_variables& loops, bool include_possible_integers) {
   std::vector<Tensor*> worklist;                   // kept tensors whose consumers haven't been visited
-  // States and output buffers are arguments of the function themselves, so their own type changes. For other outputs, a
-  // cast is added.
-  const auto changes_type = [&](const Tensor& tensor) {
+  // If the function's arguments are converted, states and output buffers are, too, because they are arguments
+  // themselves. For other outputs, a cast is added.
+  const auto is_converted_argument = [&](const Tensor& tensor) {
     return change_.converts_arguments && (tensor.as_mutable() || (tensor.is_buffer() && tensor.is_function_output));
   };
   const auto keep_type = [&](Tensor* tensor) {
-    if (tensor->data_type != change_.old_type || contains(tensor) || changes_type(*tensor)) return;
+    if (tensor->data_type != change_.old_type || contains(tensor) || is_converted_argument(*tensor)) return;
     MutableTensor* state = tensor->as_mutable();
     if (!state) tensors_.insert(tensor), worklist.push_back(tensor);
     else
@@ -276,49 +285,51 @@ void kept_types::find_kept_tensors(loop_variables& loops, bool include_possible_
   visit_blocks_post_order(function_, [&](Subgraph& block) {
     block.visit_operations([&](Operation* op) {
       for (const auto& [name, tensor] : op->outputs())
-        if ((include_possible_counts && may_return_counts(*op)) ||
-            (change_.is_narrowing && op->requires_fp32(name, VELTDataTypeFloat16)) || returns_count(*op, name))
+        if ((include_possible_integers && may_return_integers(*op)) ||
+            (change_.is_narrowing && op->requires_fp32(name, VELTDataTypeFloat16)) ||
+            returns_unconverted_result(*op, name))
           keep_type(tensor);
       return 0;
     });
     return true;
   });
   while (!worklist.empty()) {
-    const Tensor* count = worklist.back();
+    const Tensor* kept_tensor = worklist.back();
     worklist.pop_back();
-    for (const Operation* reader : function_.users_and_producers_of(count))
-      if (propagates_kept_type(*reader) && reader->reads(count))
+    for (const Operation* reader : function_.users_and_producers_of(kept_tensor))
+      if (propagates_kept_type(*reader) && reader->reads(kept_tensor))
         for (const auto& [name, result] : reader->outputs()) keep_type(result);
-    for (const auto& variable : loops.variables_with_value(count))
-      if (count != variable.initial || !include_possible_counts || loops.is_forwarded_or_compared(variable))
+    for (const auto& variable : loops.variables_with_value(kept_tensor))
+      if (kept_tensor != variable.initial || !include_possible_integers || loops.is_forwarded_or_compared(variable))
         keep_type(variable.current), keep_type(variable.next);
   }
 }
 
-// Whether the results of the operation keep their type if an operand does. Returns false for a divisor that a tiny
-// constant keeps from being 0: this constant is rounded up in the new type, so the divisor can be converted.
+// Whether the results of the operation keep their type if an operand does. Returns false for the maximum of a divisor
+// and a tiny constant, which keeps the divisor from being 0. The constant is rounded up in the new type, so the divisor
+// can be converted.
 bool kept_types::propagates_kept_type(const Operation& op) const {
-  const auto is_tiny_bound = [](const auto& operand) { return rounds_to_fp16_zero(operand.second); };
-  const bool is_nonzero_divisor = change_.new_type == VELTDataTypeFloat16 && op.kind == "maximum" &&
-                                  std::ranges::any_of(op.inputs(), is_tiny_bound);
-  return exact_operations_.contains(&op) || (op.forwards_elements() && !is_nonzero_divisor);
+  const auto is_tiny_constant = [](const auto& operand) { return rounds_to_fp16_zero(operand.second); };
+  const bool keeps_divisor_nonzero = change_.new_type == VELTDataTypeFloat16 && op.kind == "maximum" &&
+                                     std::ranges::any_of(op.inputs(), is_tiny_constant);
+  return fp32_operations_.contains(&op) || (op.forwards_elements() && !keeps_divisor_nonzero);
 }
 
-// Whether a result may be a count. This includes results of called functions, which the caller of the graph may
-// replace, and integers that are cast.
-bool kept_types::may_return_counts(const Operation& op) const {
+// Whether a result may contain integers that fp16 can't represent. This includes results of called functions, which the
+// caller of the graph may replace, and integers that are cast.
+bool kept_types::may_return_integers(const Operation& op) const {
   return keeps_argument_types(op) || (change_.is_narrowing && casts_multibyte_integers(&op)) ||
-         (exact_operations_.contains(&op) && (may_leave_range(op) || reads_function_input(op)));
+         (fp32_operations_.contains(&op) && (may_leave_fp16_range(op) || reads_function_input(op)));
 }
 
-// Whether the operation reads an argument of the function. Arguments, such as ids and amounts, haven't been rounded
-// yet. Nested blocks read them after rounding.
+// Whether the operation reads an argument of the function before the argument is converted to the new type. Arguments
+// may be ids or amounts, which the conversion would round. Nested blocks read converted arguments.
 bool kept_types::reads_function_input(const Operation& op) const {
   const auto is_argument = [](const auto& operand) { return operand.second->is_function_input; };
   return !change_.converts_arguments && op.owner == &function_ && std::ranges::any_of(op.inputs(), is_argument);
 }
 
-bool kept_types::returns_count(const Operation& op, std::string_view result) const {
+bool kept_types::returns_unconverted_result(const Operation& op, std::string_view result) const {
   const Function* callee = find_callee(op);
   if (!callee || !keeps_argument_types(op)) return false;
   const auto& results = static_cast<const op::call&>(op).results;
@@ -331,7 +342,7 @@ bool kept_types::keeps_operand_type(const Operation& op, std::string_view name) 
   if (name.starts_with(loop_var_prefix))
     return contains(op.output("output" + std::string(name.substr(loop_var_prefix.size()))));
   const auto is_kept = [&](const auto& other) { return contains(other.second); };
-  const bool propagates = op.forwards_elements() || exact_operations_.contains(&op);
+  const bool propagates = op.forwards_elements() || fp32_operations_.contains(&op);
   return (propagates && std::ranges::any_of(op.outputs(), is_kept)) ||
          (op.compares_elements() && std::ranges::any_of(op.inputs(), is_kept)) ||
          (change_.is_narrowing && op.requires_fp32(name, change_.new_type));

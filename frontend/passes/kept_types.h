@@ -21,7 +21,7 @@ class kept_types {
 
   // Finds all tensors that keep their type. Called functions must be converted before this call, and this function
   // after it. `Function::unconverted_outputs` tells callers which results keep their type.
-  void apply_rules();
+  void collect_kept_tensors();
   void add(Tensor* tensor) { tensors_.insert(tensor); }
 
   bool empty() const { return tensors_.empty(); }
@@ -34,26 +34,26 @@ class kept_types {
  private:
   class loop_variables;
 
-  void find_exact_operations();
-  void find_kept_tensors(loop_variables& loops, bool include_possible_counts);
+  void find_fp32_operations();
+  void find_kept_tensors(loop_variables& loops, bool include_possible_integers);
   bool propagates_kept_type(const Operation& op) const;
-  bool may_return_counts(const Operation& op) const;
+  bool may_return_integers(const Operation& op) const;
   bool reads_function_input(const Operation& op) const;
-  bool returns_count(const Operation& op, std::string_view result) const;
+  bool returns_unconverted_result(const Operation& op, std::string_view result) const;
 
   Function& function_;
   const type_change change_;
   TensorSet tensors_;
-  // Operations that compute in the old type, since an exact result needs it.
-  std::set<const Operation*> exact_operations_;
+  // Operations that compute in fp32, because intermediate values don't fit into fp16.
+  std::set<const Operation*> fp32_operations_;
 };
 
 constexpr float min_positive_fp16 = 0x1p-24f, max_fp16 = 65504;
 
-// `rounds_to_fp16_zero` returns whether an operand is a nonzero constant that fp16 rounds to 0. `can_avoid_zero`
-// returns whether models use this operator with such constants to keep a result from being 0.
+// `rounds_to_fp16_zero` returns whether an operand is a nonzero constant that fp16 rounds to 0.
+// `can_keep_result_nonzero` returns whether models use this operator with such constants to keep a result from being 0.
 bool rounds_to_fp16_zero(const Tensor* operand);
-bool can_avoid_zero(const Operation& op);
+bool can_keep_result_nonzero(const Operation& op);
 
 // Whether an operation computes a root, or a power with an exponent between -1 and 1.
 bool computes_root(const Operation& op);

@@ -9,14 +9,14 @@ namespace {
 
 // Whether all outputs belong to the operation's own block. Operations that copy a result of a branch to the enclosing
 // block must not be changed.
-bool writes_own_tensors(const Operation& op) {
+bool has_outputs_in_own_block(const Operation& op) {
   return std::ranges::all_of(op.outputs(), [&](const auto& entry) { return entry.second->owner == op.owner; });
 }
 
 bool fuse_operations(const Subgraph& block) {
   std::vector<Operation*> candidates;
   block.visit_operations([&](Operation* op) {
-    if (writes_own_tensors(*op) && op->find_fusion()) candidates.push_back(op);
+    if (has_outputs_in_own_block(*op) && op->find_fusion()) candidates.push_back(op);
     return 0;
   });
   bool changed = false;

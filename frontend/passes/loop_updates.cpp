@@ -18,18 +18,19 @@ class variable_updates {
 
   bool try_update_in_place(size_t index) {
     Subgraph& body = *loop_.body_block;
-    Tensor* const next = loop_.body_results[index];
+    Tensor* const next_value = loop_.body_results[index];
     variable_ = loop_.output(op::numbered_name("output", index));
     updates_.clear();
-    if (std::ranges::count(loop_.body_results, next) != 1 || !body.producers_of(variable_).empty() ||
-        find_reusable_storage(body, next) != variable_)
+    if (std::ranges::count(loop_.body_results, next_value) != 1 || !body.producers_of(variable_).empty() ||
+        find_reusable_storage(body, next_value) != variable_)
       return false;
     for (const auto& [block, update, result, readers] : updates_) {
       for (Operation* reader : readers) update->add_control_dependency(reader->outputs().begin()->second);
-      if (!block->owns(result)) continue;          // written by a branch: the view is added with the conditional
+      if (!block->owns(result)) continue;          // the result of a conditional, written in a branch: the view is
+                                                   // added for the conditional
       Tensor* const view = block->add_tensor(TensorView::make_view_of(*result, variable_));
       block->replace_tensor(result, view, true);
-      if (result == next) loop_.body_results[index] = view;
+      if (result == next_value) loop_.body_results[index] = view;
     }
     return true;
   }
@@ -47,11 +48,11 @@ class variable_updates {
   Tensor* find_reusable_storage(Subgraph& block, Tensor* value) {
     while (!block.producers_of(value).empty()) {
       Operation* const update = value->is_view() ? nullptr : block.sole_producer_of(value);
-      Tensor* const previous = update ? find_overwritable_input(*update, value) : nullptr;
-      auto readers = previous ? find_readers_before_update(block, previous, update) : std::nullopt;
+      Tensor* const overwritten_input = update ? find_overwritable_input(*update, value) : nullptr;
+      auto readers = overwritten_input ? find_readers_before_update(block, overwritten_input, update) : std::nullopt;
       if (!readers) return nullptr;
       updates_.push_back({&block, update, value, std::move(*readers)});
-      value = previous;
+      value = overwritten_input;
     }
     return value;
   }
@@ -59,11 +60,14 @@ class variable_updates {
   // Returns an input that the operation can overwrite with its result. Returns null if there is none.
   Tensor* find_overwritable_input(const Operation& update, Tensor* result) {
     if (const auto* conditional = dynamic_cast<const op::cond*>(&update)) {
-      Tensor* const previous = find_reusable_storage(*conditional->then_branch, result);
-      return previous != result && find_reusable_storage(*conditional->else_branch, result) == previous ? previous
-                                                                                                        : nullptr;
+      Tensor* const overwritten_input = find_reusable_storage(*conditional->then_branch, result);
+      return overwritten_input != result &&
+                     find_reusable_storage(*conditional->else_branch, result) == overwritten_input
+                 ? overwritten_input
+                 : nullptr;
     }
-    std::string initial_value_name;                // only for nested loops: the input with the initial value
+    std::string initial_value_name;                // if the operation is a nested loop: the input with the initial
+                                                   // value of its variable
     if (const auto* loop = dynamic_cast<const op::while_loop*>(&update)) {
       if (loop->has_dynamic_loop_vars() || std::ranges::count(loop->body_results, result)) return nullptr;
       constexpr std::string_view output_prefix = "output";
@@ -100,7 +104,7 @@ class variable_updates {
         --reader_budget_;
         // Operations may be bound to the tensor by a control dependency only, without reading it.
         if ((user == update && tensor == overwritten) || !user->reads(tensor)) continue;
-        if (user->outputs().empty() || !orders_.try_emplace(&block, block).first->second.try_order(user, update))
+        if (user->outputs().empty() || !orderings_.try_emplace(&block, block).first->second.try_order(user, update))
           return std::nullopt;
         if (!readers.insert(user).second) continue;
         if (const int kind = user->alias_kind(); kind == view_of_input || kind == both_directions)
@@ -113,7 +117,7 @@ class variable_updates {
   op::while_loop& loop_;
   Tensor* variable_ = nullptr;
   std::vector<in_place_update> updates_;           // from the last operation of the chain to the first
-  std::map<const Subgraph*, Ordering> orders_;     // order of operations in the body, and in branches within it
+  std::map<const Subgraph*, Ordering> orderings_;  // order of operations in the body, and in branches within it
   uint64_t reader_budget_;                         // number of readers that may still be visited
 };
 

@@ -16,16 +16,16 @@ int persistent_memory_layout_pass(Program& program) {
   for (const auto& function : program.functions) {
     function_offset = align_up(function_offset, uint64_t{256});
     uint64_t function_size = 0;
-    const bool compact = function->options()->wants_small_graph();
+    const bool wants_small_graph = function->options()->wants_small_graph();
     visit_blocks_post_order(*function, [&](Subgraph& block) {
-      std::set<const Tensor*> assigned;
+      std::set<const Tensor*> assigned_tensors;
       for (Operation* op : block.operations) {
-        Tensor* memory = op->get_persistent_memory();
-        if (!memory || !assigned.insert(memory->base()).second) continue;
-        memory = memory->base();
-        function_size = align_up(function_size, uint64_t{memory->required_alignment(compact)});
+        Tensor* persistent_tensor = op->get_persistent_memory();
+        if (!persistent_tensor || !assigned_tensors.insert(persistent_tensor->base()).second) continue;
+        persistent_tensor = persistent_tensor->base();
+        function_size = align_up(function_size, uint64_t{persistent_tensor->required_alignment(wants_small_graph)});
         op->set_persistent_memory_offset(function_offset + function_size);
-        function_size += uint64_t(memory->data_size_in_bytes());
+        function_size += uint64_t(persistent_tensor->data_size_in_bytes());
       }
       return true;
     });
@@ -52,11 +52,11 @@ uint64_t plan_shape_workspace(const WorkspacePlan& plan) {
 
 // Reports a record that verification rejects, for example an operation with parameters that its kernel doesn't support.
 // The graph couldn't be loaded.
-int report_fault(const GraphView& graph, const ImageFault& fault, const GraphOptionsInternal& options) {
-  const bool is_described = std::string_view(fault.record_kind) == "operation" && !graph.debug_operations.empty();
+int report_invalid_record(const GraphView& graph, const ImageFault& fault, const GraphOptionsInternal& options) {
+  const bool has_description = std::string_view(fault.record_kind) == "operation" && !graph.debug_operations.empty();
   options.report(error, ("the model can't be compiled, its " + std::string(fault.record_kind) + " " +
                          std::to_string(fault.index) + " would be invalid").c_str(),
-                 is_described ? get_op_description(graph, fault.index) : nullptr);
+                 has_description ? get_op_description(graph, fault.index) : nullptr);
   return -1;
 }
 
@@ -70,18 +70,18 @@ int workspace_layout_pass(Program& program) {
   init_graph_sections(graph, image, program.graph_image->size(), true);
   if (graph.status != ViewStatus::valid) return -1;
   if (const std::optional<ImageFault> fault = verify_image(graph, true))
-    return report_fault(graph, *fault, *program.options());
+    return report_invalid_record(graph, *fault, *program.options());
   std::vector<uint64_t> capacities;
   const WorkspacePlan plan = make_image_plan(graph, capacities, *program.options());
   reinterpret_cast<IR::SerializedHeader*>(image)->shape_workspace_size = plan_shape_workspace(plan);
 
   for (size_t k = 0; k < program.functions.size(); ++k) {
-    auto& record = const_cast<IR::SerializedFunction&>(graph.functions[k]);
-    record.workspace_size = IR::none;      // the workspace is planned at run time
-    if (record.has_dynamic_sizes() || program.functions[k]->plans_memory_at_run_time) continue;
-    record.workspace_size =
-        plan_subgraph_workspace(plan, record.top_subgraph, uint32_t(program.options()->workspace_planning_mode));
-    if (record.workspace_size == IR::none) {
+    auto& function_record = const_cast<IR::SerializedFunction&>(graph.functions[k]);
+    function_record.workspace_size = IR::none;  // the workspace is planned at run time
+    if (function_record.has_dynamic_sizes() || program.functions[k]->plans_memory_at_run_time) continue;
+    function_record.workspace_size = plan_subgraph_workspace(plan, function_record.top_subgraph,
+                                                             uint32_t(program.options()->workspace_planning_mode));
+    if (function_record.workspace_size == IR::none) {
       program.functions[k]->report_message(error, "func " + program.functions[k]->name,
                                            "the memory for intermediate results does not fit into 63 bits",
                                            ~uint64_t{0});

@@ -11,7 +11,8 @@ namespace velt::graph_compiler {
 int normalize(Function& function) {
   for (Tensor* input : function.inputs)
     if (MutableTensor* state = input->as_mutable())
-      if (MutableTensor* newest = state->newest_version(); newest->version() != 0) function.add_output(newest);
+      if (MutableTensor* newest_version = state->newest_version(); newest_version->version() != 0)
+        function.add_output(newest_version);
 
   // Outputs are owned by the program, but constants must be owned by the function.
   std::vector<std::unique_ptr<Tensor>>& outputs = function.program()->output_tensors;

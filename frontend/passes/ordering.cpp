@@ -6,18 +6,19 @@
 namespace velt::graph_compiler {
 namespace {
 // Distance of the positions of consecutive operations. Leaves space for operations that are inserted later.
-constexpr uint64_t gap = 1u << 16;
+constexpr uint64_t position_gap = 1u << 16;
 }
 
 Ordering::Ordering(const Subgraph& block) : block_(block), visit_budget_(100'000 + 100 * block.operation_count()) {
-  uint64_t next = gap;
+  uint64_t next_position = position_gap;
   const OperationDAG::Order operations = block.dag.dependency_order();
-  for (const Operation* op : PrefetchedList(operations)) set_position(op->id, next), next += gap;
+  for (const Operation* op : PrefetchedList(operations))
+    set_position(op->id, next_position), next_position += position_gap;
 }
 
 void Ordering::renumber_operations() {
-  uint64_t next = gap;
-  for (const auto& [old, id] : ids_by_position_) positions_[size_t(id)] = next, next += gap;
+  uint64_t next_position = position_gap;
+  for (const auto& [old, id] : ids_by_position_) positions_[size_t(id)] = next_position, next_position += position_gap;
   ids_by_position_.clear();
 }
 
@@ -38,7 +39,7 @@ void Ordering::insert_after(const Operation* previous, const Operation* added) {
       for (size_t id = 0; id < positions_.size(); ++id)
         if (positions_[id] != 0) ids_by_position_[positions_[id]] = int64_t(id);
     const auto next = ids_by_position_.upper_bound(position(previous));
-    return (next == ids_by_position_.end() ? position(previous) + 2 * gap : next->first) - position(previous);
+    return (next == ids_by_position_.end() ? position(previous) + 2 * position_gap : next->first) - position(previous);
   };
   if (free_positions() < 2) renumber_operations();
   set_position(added->id, position(previous) + free_positions() / 2);
@@ -60,36 +61,37 @@ std::vector<const Operation*> Ordering::find_reachable(const Operation* start, N
 // `later` and `earlier` move: predecessors of `earlier` are placed before successors of `later`.
 bool Ordering::try_order(const Operation* earlier, const Operation* later) {
   if (earlier == later) return false;
-  const uint64_t begin = position(later), end = position(earlier);
-  if (end < begin) return true;
+  const uint64_t first_position = position(later), last_position = position(earlier);
+  if (last_position < first_position) return true;
   if (visit_budget_ == 0) return false;
-  const std::vector<const Operation*> after = find_reachable(later, [&](const Operation* op, auto&& visit) {
+  const std::vector<const Operation*> successors = find_reachable(later, [&](const Operation* op, auto&& visit) {
     for (const auto& [name, output] : op->outputs())
       for (const Operation* user : block_.users_of(output))
-        if (const uint64_t user_position = position(user); user_position != 0 && user_position <= end) visit(user);
+        if (const uint64_t user_position = position(user); user_position != 0 && user_position <= last_position)
+          visit(user);
   });
-  if (std::find(after.begin(), after.end(), earlier) != after.end()) return false;
-  reorder(find_reachable(earlier, [&](const Operation* op, auto&& visit) {
+  if (std::find(successors.begin(), successors.end(), earlier) != successors.end()) return false;
+  place_before(find_reachable(earlier, [&](const Operation* op, auto&& visit) {
             const auto visit_producers = [&](const Tensor* tensor) {
               for (const Operation* producer : block_.producers_of(tensor))
-                if (position(producer) >= begin) visit(producer);
+                if (position(producer) >= first_position) visit(producer);
             };
             for (const auto& [name, input] : op->inputs()) visit_producers(input);
             for (const Binding& tensor : op->control_dependencies()) visit_producers(tensor);
           }),
-          after);
+          successors);
   return true;
 }
 
-void Ordering::reorder(std::vector<const Operation*> before, std::vector<const Operation*> after) {
+void Ordering::place_before(std::vector<const Operation*> predecessors, std::vector<const Operation*> successors) {
   const auto by_position = [&](const Operation* a, const Operation* b) { return position(a) < position(b); };
-  std::sort(before.begin(), before.end(), by_position);
-  std::sort(after.begin(), after.end(), by_position);
-  before.insert(before.end(), after.begin(), after.end());
+  std::sort(predecessors.begin(), predecessors.end(), by_position);
+  std::sort(successors.begin(), successors.end(), by_position);
+  predecessors.insert(predecessors.end(), successors.begin(), successors.end());
   std::vector<uint64_t> positions;
-  for (const Operation* op : before) positions.push_back(position(op));
+  for (const Operation* op : predecessors) positions.push_back(position(op));
   std::sort(positions.begin(), positions.end());
-  for (size_t i = 0; i < before.size(); ++i) set_position(before[i]->id, positions[i]);
+  for (size_t i = 0; i < predecessors.size(); ++i) set_position(predecessors[i]->id, positions[i]);
 }
 
 }  // namespace velt::graph_compiler

@@ -29,7 +29,7 @@ class Ordering {
 
  private:
   template <class Next> std::vector<const Operation*> find_reachable(const Operation* start, Next&& visit_next);
-  void reorder(std::vector<const Operation*> before, std::vector<const Operation*> after);
+  void place_before(std::vector<const Operation*> predecessors, std::vector<const Operation*> successors);
   void set_position(int64_t id, uint64_t position);
   void renumber_operations();
 

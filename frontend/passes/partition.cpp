@@ -15,7 +15,7 @@ namespace {
 
 constexpr int64_t max_deduced_bytes = 64;  // shape deduction only computes tensors up to this size
 
-const op::while_loop* as_dynamic_loop(const Operation* op) {
+const op::while_loop* as_shape_changing_loop(const Operation* op) {
   const auto* loop = dynamic_cast<const op::while_loop*>(op);
   return loop && loop->has_dynamic_loop_vars() ? loop : nullptr;
 }
@@ -23,12 +23,12 @@ const op::while_loop* as_dynamic_loop(const Operation* op) {
 bool has_computed_sizes(const Subgraph& block, const Tensor* tensor) {
   return tensor->has_dynamic_shape() && std::ranges::any_of(block.producers_of(tensor), [](const Operation* op) {
     const auto* call = dynamic_cast<const op::call*>(op);
-    return call ? call->computes_sizes : as_dynamic_loop(op) != nullptr;
+    return call ? call->computes_sizes : as_shape_changing_loop(op) != nullptr;
   });
 }
 
 // Whether the predicate is true for all inputs and control dependencies of an operation, except constants.
-template <class F> bool all_variable_dependencies(const Operation& op, F&& predicate) {
+template <class F> bool all_nonconstant_dependencies(const Operation& op, F&& predicate) {
   const auto matches = [&](Tensor* tensor) { return tensor->is_constant() || predicate(tensor); };
   return std::ranges::all_of(op.inputs(), [&](const auto& entry) { return matches(entry.second); }) &&
          std::ranges::all_of(op.control_dependencies(), matches);
@@ -71,7 +71,7 @@ class partitioner {
  public:
   partitioner(Subgraph& block, const std::vector<Tensor*>& inputs, const value_set& known_inputs, uint64_t& move_count)
       : block_(block), partition_(&block), known_inputs_(known_inputs), move_count_(move_count),
-        state_{{inputs.begin(), inputs.end()}, {}, {}} {}
+        tensors_{{inputs.begin(), inputs.end()}, {}, {}} {}
 
   partition_result create_partitions() {
     for (;;) {
@@ -81,14 +81,14 @@ class partitioner {
         return report_unsupported(
             "VELT does not support data-dependent dynamic graphs with extra scheduling dependencies. Are you trying "
             "to share input/output pointers?");
-      // Without operations, a partition is only useful if it makes more values known to the next one.
-      if (deferred_.size() == partition_->operation_count() && state_.known_values.size() == state_.computed.size())
+      // If all operations are deferred, the partition is only useful if it makes more values known to the next one.
+      if (deferred_.size() == partition_->operation_count() && tensors_.known_values.size() == tensors_.computed.size())
         return report_unsupported("VELT cannot find an order in which the shapes of this function are known");
       if ((move_count_ += deferred_.size()) > max_moves)
         return report_unsupported("VELT does not support functions whose shapes become known in so many steps");
       create_next_partition();
     }
-    if (plan_) add_plan_operation(*partition_, plan_);
+    if (current_plan_) add_plan_operation(*partition_, current_plan_);
     return result_;
   }
 
@@ -103,19 +103,19 @@ class partitioner {
   // starts again.
   bool select_operations() {
     deferred_.clear();
-    const tensor_state previous_state = state_;
+    const tensor_state previous_tensors = tensors_;
     do {
-      state_ = previous_state;
+      tensors_ = previous_tensors;
       deduced_tensors_.clear();
-      accepted_.clear();
+      selected_.clear();
       needs_retry_ = false;
       std::vector<Operation*> loops;
       partition_->visit_operations([&](Operation* op) {
         if (deferred_.contains(op)) return 0;
         // A loop whose variables change their shapes must be the first operation of its partition. Whether operations
         // before the loop are deferred is only known at the end, so loops are decided last.
-        if (as_dynamic_loop(op) && !accepted_.empty()) loops.push_back(op);
-        else accept_or_defer(op);
+        if (as_shape_changing_loop(op) && !selected_.empty()) loops.push_back(op);
+        else select_or_defer(op);
         return 0;
       });
       if (needs_retry_) continue;
@@ -123,40 +123,40 @@ class partitioner {
     } while (needs_retry_);
     // Nested blocks are partitioned when the selection is final, since this can only be done once.
     const auto partition_blocks_of = [&](const Operation* op) {
-      return accepted_.contains(op) && !partition_nested_blocks(*op) ? -1 : 0;
+      return selected_.contains(op) && !partition_nested_blocks(*op) ? -1 : 0;
     };
     if (partition_->visit_operations(partition_blocks_of) < 0) return false;
     for (Tensor* tensor : deduced_tensors_) {
       tensor->base()->in_shape_workspace = true;
-      tensor->sd_available = state_.known_values.contains(tensor);
+      tensor->sd_available = tensors_.known_values.contains(tensor);
     }
     return true;
   }
 
-  void accept_or_defer(Operation* op) {
+  void select_or_defer(Operation* op) {
     const TensorSet shape_inputs = shape_inputs_if_dynamic(*op);
     if (!can_run_in_partition(*op, shape_inputs)) return defer_with_writers(op);
-    accepted_.insert(op);
+    selected_.insert(op);
     const bool can_deduce = is_deducible(*op);
     for (const auto& [name, binding] : op->outputs()) {
       Tensor* output = binding;
-      state_.computed.insert(output);
+      tensors_.computed.insert(output);
       if (!can_deduce) continue;
       deduced_tensors_.push_back(output);
-      if (partition_->producers_of(output).has_exactly(++state_.visited_producer_count[output]))
-        state_.known_values.insert(output);
+      if (partition_->producers_of(output).has_exactly(++tensors_.visited_producer_count[output]))
+        tensors_.known_values.insert(output);
     }
     // If the value of a shape input is unknown, sizes are still unknown when the block is planned.
     result_.partitioned |= !std::ranges::all_of(shape_inputs, [&](const Tensor* tensor) {
-      return tensor->is_constant() || state_.known_values.contains(tensor);
+      return tensor->is_constant() || tensors_.known_values.contains(tensor);
     });
   }
 
   bool is_computed(const Tensor* tensor) const {
     // A view without a producer is available as soon as its target is computed.
-    while (tensor->is_view() && !state_.computed.contains(tensor) && partition_->producers_of(tensor).empty())
+    while (tensor->is_view() && !tensors_.computed.contains(tensor) && partition_->producers_of(tensor).empty())
       tensor = tensor->base();
-    return state_.computed.contains(tensor) || tensor->is_constant();
+    return tensors_.computed.contains(tensor) || tensor->is_constant();
   }
 
   // Whether the tensor is an input with a known value, or a reshaped view of one. Comparing storage roots would be
@@ -172,9 +172,9 @@ class partitioner {
 
   bool can_run_in_partition(const Operation& op, const TensorSet& shape_inputs) const {
     const bool has_known_shapes = std::ranges::all_of(shape_inputs, [&](const Tensor* tensor) {
-      return tensor->is_constant() || state_.known_values.contains(tensor) || has_known_input_value(tensor);
+      return tensor->is_constant() || tensors_.known_values.contains(tensor) || has_known_input_value(tensor);
     });
-    return has_known_shapes && all_variable_dependencies(op, [&](const Tensor* tensor) {
+    return has_known_shapes && all_nonconstant_dependencies(op, [&](const Tensor* tensor) {
       return is_computed(tensor) && !has_computed_sizes(*op.owner, tensor);
     });
   }
@@ -198,7 +198,7 @@ class partitioner {
     };
     return op.can_partition() && std::ranges::all_of(op.outputs(), is_small) &&
            (dynamic_cast<const op::shape*>(&op) ||
-            all_variable_dependencies(op, [&](Tensor* tensor) { return state_.known_values.contains(tensor); }));
+            all_nonconstant_dependencies(op, [&](Tensor* tensor) { return tensors_.known_values.contains(tensor); }));
   }
 
   // Partitions the nested blocks of an operation. Most blocks are planned together with the enclosing block. If the
@@ -211,7 +211,7 @@ class partitioner {
       inputs.insert(inputs.end(), block.tensors.begin(), block.tensors.end());
       value_set known_inputs;
       for (const Tensor* tensor : inputs)
-        if (as_dynamic_loop(&op) || state_.known_values.contains(tensor) || has_known_input_value(tensor))
+        if (as_shape_changing_loop(&op) || tensors_.known_values.contains(tensor) || has_known_input_value(tensor))
           known_inputs.insert(tensor);
       const partition_result result = partition_subgraph(*block.subgraph, inputs, known_inputs, move_count_);
       if (result.status < 0) return false;
@@ -229,7 +229,7 @@ class partitioner {
       Operation* op = worklist.back();
       worklist.pop_back();
       if (!deferred_.insert(op).second) continue;
-      needs_retry_ |= accepted_.contains(op);
+      needs_retry_ |= selected_.contains(op);
       const auto add_writers = [&](const Tensor* tensor) {
         for (Operation* writer : partition_->producers_of(tensor)) worklist.push_back(writer);
       };
@@ -243,19 +243,20 @@ class partitioner {
   // new one.
   void create_next_partition() {
     result_ = {1, true};
-    state_.known_values = state_.computed;
+    tensors_.known_values = tensors_.computed;
 
     Subgraph* next_partition = partition_->children.emplace_back(std::make_unique<Subgraph>(partition_)).get();
     next_partition->move_operations(deferred_);
     auto invocation = set_internal_kind(std::make_unique<op::subgraph_invocation>(next_partition), "subgraph");
-    int count = 0;
+    int binding_index = 0;
     for (Tensor* output : next_partition->outputs) {
-      invocation->set_output("output" + std::to_string(count++), output);
+      invocation->set_output("output" + std::to_string(binding_index++), output);
       output->dynamic_part_id = std::max(output->dynamic_part_id, uint32_t(next_partition->id));
     }
-    count = 0;
+    binding_index = 0;
     for (Tensor* input : next_partition->captured_tensors(false))
-      if (!next_partition->outputs.contains(input)) invocation->set_input("input" + std::to_string(count++), input);
+      if (!next_partition->outputs.contains(input))
+        invocation->set_input("input" + std::to_string(binding_index++), input);
 
     Tensor* plan = partition_->add_tensor(
         std::make_unique<Tensor>("dynamic_subgraph_plan(" + std::to_string(partition_->id) + ")"));
@@ -263,8 +264,8 @@ class partitioner {
     partition_->add_operation(std::move(invocation));
     // The current partition is complete, so all tensors that it reads from outside are known. Add the operation that
     // plans it.
-    if (partition_ != &block_) add_plan_operation(*partition_, plan_);
-    plan_ = plan;
+    if (partition_ != &block_) add_plan_operation(*partition_, current_plan_);
+    current_plan_ = plan;
     partition_ = next_partition;
   }
 
@@ -278,10 +279,10 @@ class partitioner {
   Subgraph* partition_;
   const value_set& known_inputs_;
   uint64_t& move_count_;
-  Tensor* plan_ = nullptr;                 // plan of the current partition
-  tensor_state state_;
+  Tensor* current_plan_ = nullptr;
+  tensor_state tensors_;
   OperationSet deferred_;
-  arena_set<const Operation*> accepted_;
+  arena_set<const Operation*> selected_;
   bool needs_retry_ = false;
   std::vector<Tensor*> deduced_tensors_;   // tensors that shape deduction computes
   partition_result result_{0, false};
@@ -323,10 +324,10 @@ void mark_size_computing_calls(const Program& program, Function& function) {
 int dynamic_shape_subgraph_partition_pass(Program& program) {
   int max_status = 0;
   uint64_t move_count = 0;
-  std::vector<Function*> order;
-  for (const auto& function : program.functions) append_after_callees(program, *function, order);
+  std::vector<Function*> callees_first;
+  for (const auto& function : program.functions) append_after_callees(program, *function, callees_first);
   schedule_weight_decompression(program);
-  for (Function* function : order) {
+  for (Function* function : callees_first) {
     if (!function->has_dynamic_shapes()) continue;
     mark_size_computing_calls(program, *function);
     const partition_result result = partition_subgraph(*function, function->inputs, {}, move_count);
@@ -346,7 +347,7 @@ int handle_dynamic_while_loops(Program& program) {
     visit_blocks_post_order(*function, [&](Subgraph& block) {
       if (block.children.empty()) return true;         // no nested blocks, so no loops
       block.visit_operations([&](Operation* op) {
-        if (as_dynamic_loop(op)) loops.push_back(static_cast<op::while_loop*>(op));
+        if (as_shape_changing_loop(op)) loops.push_back(static_cast<op::while_loop*>(op));
         return 0;
       });
       return true;

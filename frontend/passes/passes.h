@@ -18,9 +18,9 @@ struct compiler_pass {
 // Returns all passes in the order of execution. The last ones write the serialized graph to `Program::image`.
 std::vector<compiler_pass> compiler_passes();
 
-// Runs the passes in order. Returns false if one fails. If `mark_id` isn't 0, each pass is recorded as a trace interval
-// with this id.
-bool run_passes(Program& program, const std::vector<compiler_pass>& passes, uint64_t mark_id = 0);
+// Runs the passes in order. Returns false if one fails. If `trace_id` isn't 0, each pass is recorded as a trace
+// interval with this id.
+bool run_passes(Program& program, const std::vector<compiler_pass>& passes, uint64_t trace_id = 0);
 
 // Returns a pass that repeats the given passes, in turn, until none of them changes anything, or one fails.
 compiler_pass repeat_until_no_change(std::vector<compiler_pass> passes);

@@ -6,13 +6,13 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Returns a pass that calls `step` for each function of the program. The pass returns the first negative result of a
-// step, otherwise the largest result.
-template <class Step> compiler_pass make_changing_pass(std::string name, Step step) {
-  return {[step](Program& program) {
+// Returns a pass that calls `process_function` for each function of the program. The pass returns the first negative
+// result of these calls, otherwise the largest result.
+template <class Step> compiler_pass make_pass_reporting_changes(std::string name, Step process_function) {
+  return {[process_function](Program& program) {
             int max_result = 0;
             for (const auto& function : program.functions) {
-              const int result = std::invoke(step, *function);
+              const int result = std::invoke(process_function, *function);
               if (result < 0) return result;
               max_result = std::max(max_result, result);
             }
@@ -21,24 +21,24 @@ template <class Step> compiler_pass make_changing_pass(std::string name, Step st
           std::move(name)};
 }
 
-// Returns a pass that calls `step` for each function of the program. Nonzero results of `step` are errors: the pass
-// returns the first one, or 1 if there is none.
-template <class Step> compiler_pass make_checked_pass(std::string name, Step step) {
-  return {[step](Program& program) {
+// Returns a pass that calls `process_function` for each function of the program. Nonzero results of `process_function`
+// are errors: the pass returns the first one, or 1 if there is none.
+template <class Step> compiler_pass make_pass_reporting_errors(std::string name, Step process_function) {
+  return {[process_function](Program& program) {
             for (const auto& function : program.functions)
-              if (const int result = std::invoke(step, *function)) return result;
+              if (const int result = std::invoke(process_function, *function)) return result;
             return 1;
           },
           std::move(name)};
 }
 
-// Calls `step` for all operations, nested blocks first, each block in the order of execution. Returns the first nonzero
-// result.
-template <class Step> int for_each_operation(Subgraph& root, Step step) {
+// Calls `process_operation` for all operations, nested blocks first, each block in the order of execution. Returns the
+// first nonzero result.
+template <class Step> int for_each_operation(Subgraph& root, Step process_operation) {
   int result = 0;
   visit_blocks_post_order(root, [&](Subgraph& block) {
     for (Operation* op : block.operations)
-      if ((result = std::invoke(step, *op, block.target_unit_of(op)))) return false;
+      if ((result = std::invoke(process_operation, *op, block.target_unit_of(op)))) return false;
     return true;
   });
   return result;
@@ -82,8 +82,8 @@ compiler_pass repeat_until_no_change(std::vector<compiler_pass> passes) {
 std::vector<compiler_pass> compiler_passes() {
   const compiler_pass dead_code_elimination{dead_code_elimination_pass, "dead_code_elimination"};
   return {
-      make_changing_pass("normalize_graph_pass", normalize),
-      make_changing_pass("transform_precision_pass", convert_types_and_strides),
+      make_pass_reporting_changes("normalize_graph_pass", normalize),
+      make_pass_reporting_changes("transform_precision_pass", convert_types_and_strides),
       {validate_graph_pass, "validate_graph_pass"},
       {streaming_detection_pass, "streaming_detection_pass"},
       repeat_until_no_change({
@@ -100,18 +100,18 @@ std::vector<compiler_pass> compiler_passes() {
       {dynamic_shape_subgraph_partition_pass, "dynamic_shape_subgraph_partition_pass"},
       {handle_dynamic_while_loops, "handle_dynamic_while_loops"},
       {scheduler_pass, "scheduler_pass"},
-      make_checked_pass("finalize_kernel_pass", finalize_kernels),
-      make_checked_pass("repack_data_pass", repack_data),
+      make_pass_reporting_errors("finalize_kernel_pass", finalize_kernels),
+      make_pass_reporting_errors("repack_data_pass", repack_data),
       {persistent_memory_layout_pass, "persistent_memory_layout_pass"},
       {generate_ir_pass, "generate_ir_pass"},
       {workspace_layout_pass, "workspace_layout_pass"},
   };
 }
 
-bool run_passes(Program& program, const std::vector<compiler_pass>& passes, uint64_t mark_id) {
+bool run_passes(Program& program, const std::vector<compiler_pass>& passes, uint64_t trace_id) {
   for (size_t i = 0; i < passes.size(); ++i) {
-    const std::string text = mark_id ? std::to_string(i) + ": " + passes[i].name : std::string();
-    const platform::marked_interval interval(mark_id, "compiler_pass", text.c_str());
+    const std::string interval_name = trace_id ? std::to_string(i) + ": " + passes[i].name : std::string();
+    const platform::marked_interval interval(trace_id, "compiler_pass", interval_name.c_str());
     const int result = passes[i].run(program);
     program.free_retired();
     if (result < 0) return false;

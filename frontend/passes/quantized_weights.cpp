@@ -28,7 +28,7 @@ bool decompresses_constants(const Operation& op) {
   const auto is_constant = [](const auto& entry) { return entry.second->is_constant(); };
   return op.decompresses_weights() && std::ranges::all_of(op.inputs(), is_constant);
 }
-bool can_decompress_tiles(const Operation& op) {
+bool can_decompress_by_tiles(const Operation& op) {
   return decompresses_constants(op) && get_target_hardware(target_of(op)).is_host;
 }
 
@@ -61,7 +61,7 @@ int64_t min_weights_to_transpose(const Operation& reader, const Operation& decom
   return out.num_elements() <= max_rows * out.shape.back() ? min_for_many_rows : size_overflow;
 }
 
-void set_transposed_operand(Operation& reader) {
+void expect_transposed_weights(Operation& reader) {
   if (auto* matvec = dynamic_cast<op::matvec*>(&reader)) matvec->transpose = false, matvec->uniform_sums = true;
   else static_cast<op::matmul&>(reader).transpose_y = true;
 }
@@ -75,8 +75,8 @@ bool passes_weights_to_blocks(const Operation& op, const Tensor& weights) {
 
 // Whether all consumers of the decompressed weights, including those in nested blocks, could read transposed weights if
 // each block decompressed the weights itself.
-bool can_transpose_for_each_reader(const Operation& op) {
-  if (!can_decompress_tiles(op) || !op::can_transpose_weights(op)) return false;
+bool can_transpose_copy_in_each_block(const Operation& op) {
+  if (!can_decompress_by_tiles(op) || !op::can_transpose_weights(op)) return false;
   const Tensor& weights = *op.output("output");
   const auto is_compatible = [&](const Operation* other) {
     return other == &op || can_read_transposed(*other, weights) || passes_weights_to_blocks(*other, weights);
@@ -85,8 +85,8 @@ bool can_transpose_for_each_reader(const Operation& op) {
          std::ranges::all_of(op.owner->users_and_producers_of(&weights), is_compatible);
 }
 
-bool can_transpose_for_all_readers(const Operation& op) {
-  if (!can_transpose_for_each_reader(op)) return false;
+bool can_transpose_shared_weights(const Operation& op) {
+  if (!can_transpose_copy_in_each_block(op)) return false;
   const Tensor& weights = *op.output("output");
   const auto is_compatible = [&](const Operation* reader) { return can_read_transposed(*reader, weights); };
   return op.owner->is_private(&weights) && std::ranges::all_of(op.owner->users_of(&weights), is_compatible);
@@ -101,33 +101,34 @@ struct source_hash_equal {
   size_t operator()(const ConstantSource* source) const { return source->hash(); }
   bool operator()(const ConstantSource* a, const ConstantSource* b) const { return a == b || a->equals(*b); }
 };
-struct weight_use { bool is_worthwhile = false, has_other_users = false; };
+struct weight_use { bool is_faster_transposed = false, needs_original_layout = false; };
 
 // Transposes compressed weights of shape [K, N] to [N, K] if they are only read by matrix products, and at least one of
 // these becomes faster. Equal constants are stored once for all functions, so they aren't transposed if any function
 // needs the original layout.
 void transpose_weights(Program& program) {
-  std::unordered_map<const ConstantSource*, weight_use, source_hash_equal, source_hash_equal> uses;
+  std::unordered_map<const ConstantSource*, weight_use, source_hash_equal, source_hash_equal> uses_by_quantized_data;
   for_each_program_operation(program, [&](const Operation& op) {
-    if (!can_transpose_for_all_readers(op)) return;
+    if (!can_transpose_shared_weights(op)) return;
     const Tensor& weights = *op.output("output");
-    uses[quantized_data_of(op)].is_worthwhile |= std::ranges::any_of(
+    uses_by_quantized_data[quantized_data_of(op)].is_faster_transposed |= std::ranges::any_of(
         op.owner->users_of(&weights),
         [&](const Operation* reader) { return weights.num_elements() >= min_weights_to_transpose(*reader, op); });
   });
-  if (uses.empty()) return;
+  if (uses_by_quantized_data.empty()) return;
   for_each_program_operation(program, [&](const Operation& op) {
-    if (can_transpose_for_all_readers(op)) return;
+    if (can_transpose_shared_weights(op)) return;
     for (const auto& [name, tensor] : op.inputs())
       if (const auto* constant = dynamic_cast<const TensorConstant*>(static_cast<const Tensor*>(tensor)))
-        if (const auto found = uses.find(constant->source.get()); found != uses.end())
-          found->second.has_other_users = true;
+        if (const auto found = uses_by_quantized_data.find(constant->source.get());
+            found != uses_by_quantized_data.end())
+          found->second.needs_original_layout = true;
   });
   for_each_program_operation(program, [&](Operation& op) {
-    if (!can_transpose_for_all_readers(op)) return;
-    const auto [is_worthwhile, has_other_users] = uses.at(quantized_data_of(op));
-    if (!is_worthwhile || has_other_users) return;
-    for (Operation* reader : op.owner->users_of(op.output("output"))) set_transposed_operand(*reader);
+    if (!can_transpose_shared_weights(op)) return;
+    const auto [is_faster_transposed, needs_original_layout] = uses_by_quantized_data.at(quantized_data_of(op));
+    if (!is_faster_transposed || needs_original_layout) return;
+    for (Operation* reader : op.owner->users_of(op.output("output"))) expect_transposed_weights(*reader);
     op::transpose_weights(op);
   });
 }
@@ -142,15 +143,16 @@ bool fits_into_caches(const Tensor& weights) { return weights.num_elements() < 1
 // or a part of unknown size. The weights must be so large that the cost of an additional operation doesn't matter.
 std::vector<Operation*> find_row_lookups(const Subgraph& block, const Tensor& weights) {
   constexpr int64_t operation_overhead = 1 << 16;      // overhead of an operation, in decompressed elements
-  int64_t budget = weights.num_elements() / 4;
+  int64_t element_budget = weights.num_elements() / 4;
   std::vector<Operation*> lookups;
   for (Operation* reader : block.users_and_producers_of(&weights)) {
     const auto* gather = dynamic_cast<const op::gather*>(reader);
     if (!gather || gather->input("input") != &weights || weights.rank() < 2 || gather->form != index_form::slices ||
         gather->axis != 0 || gather->batch_dims != 0 || (gather->owner != &block && fits_into_caches(weights)))
       continue;
-    budget -= operation_overhead + std::clamp<int64_t>(gather->output("output")->num_elements(), 0, budget);
-    if (budget < 0) return {};
+    element_budget -=
+        operation_overhead + std::clamp<int64_t>(gather->output("output")->num_elements(), 0, element_budget);
+    if (element_budget < 0) return {};
     lookups.push_back(reader);
   }
   return lookups;
@@ -160,16 +162,16 @@ std::vector<Operation*> find_row_lookups(const Subgraph& block, const Tensor& we
 // the weights themselves. Decompression takes about as long as reading decompressed weights from memory. It would be
 // slower if the decompressed weights stayed in the caches, if the product needed columns, or if only a few adjacent
 // elements shared a scale.
-std::vector<Operation*> find_nested_products(const Subgraph& block, const Operation& decompression) {
+std::vector<Operation*> find_matvecs_in_nested_blocks(const Subgraph& block, const Operation& decompression) {
   const Tensor& weights = *decompression.output("output");
   if (fits_into_caches(weights) || block.is_visible_outside(&weights)) return {};
   std::vector<Operation*> readers = block.users_and_producers_of(&weights);
-  const bool can_be_transposed = can_transpose_for_each_reader(decompression);
+  const bool can_be_transposed = can_transpose_copy_in_each_block(decompression);
   std::erase_if(readers, [&](const Operation* reader) {
-    const auto* product = dynamic_cast<const op::matvec*>(reader);
-    return !product || product->owner == &block || product->input("matrix") != &weights ||
-           (product->transpose && !can_be_transposed) ||
-           !op::has_long_blocks(decompression, product->transpose ? 0 : 1);
+    const auto* matvec = dynamic_cast<const op::matvec*>(reader);
+    return !matvec || matvec->owner == &block || matvec->input("matrix") != &weights ||
+           (matvec->transpose && !can_be_transposed) ||
+           !op::has_long_blocks(decompression, matvec->transpose ? 0 : 1);
   });
   return readers;
 }
@@ -180,22 +182,23 @@ std::vector<Operation*> find_nested_products(const Subgraph& block, const Operat
 void decompress_per_reader(Program& program) {
   std::vector<std::pair<Operation*, std::vector<Operation*>>> decompressions;
   for_each_program_operation(program, [&](Operation& op) {
-    if (!can_decompress_tiles(op)) return;
+    if (!can_decompress_by_tiles(op)) return;
     std::vector<Operation*> readers = find_row_lookups(*op.owner, *op.output("output"));
-    std::ranges::copy(find_nested_products(*op.owner, op), std::back_inserter(readers));
+    std::ranges::copy(find_matvecs_in_nested_blocks(*op.owner, op), std::back_inserter(readers));
     decompressions.emplace_back(&op, std::move(readers));
   });
   for (const auto& [decompression, readers] : decompressions) {
     Subgraph& block = *decompression->owner;
     Tensor* const weights = decompression->output("output");
     for (Operation* const reader : readers) {
-      std::unique_ptr<Operation> copy = find_sole_user(weights) ? nullptr : decompression->clone_decompression();
-      if (!copy) break;
-      for (const auto& [name, tensor] : decompression->inputs()) copy->set_input(name, tensor);
-      Tensor* const own_weights = add_tensor_like(*reader->owner, *weights);
-      copy->set_output("output", own_weights);
-      reader->owner->add_operation(std::move(copy));
-      reader->rebind_inputs(weights, own_weights);
+      std::unique_ptr<Operation> new_decompression =
+          find_sole_user(weights) ? nullptr : decompression->clone_decompression();
+      if (!new_decompression) break;
+      for (const auto& [name, tensor] : decompression->inputs()) new_decompression->set_input(name, tensor);
+      Tensor* const reader_weights = add_tensor_like(*reader->owner, *weights);
+      new_decompression->set_output("output", reader_weights);
+      reader->owner->add_operation(std::move(new_decompression));
+      reader->rebind_inputs(weights, reader_weights);
       op::release_captured_tensor(*reader->owner, weights);
     }
     if (block.users_and_producers_of(weights).size() == 1 && !block.is_visible_outside(weights))

@@ -7,7 +7,7 @@ namespace {
 
 struct accelerator {
   TargetUnit unit;
-  uint32_t bit;                            // bit of the unit in SupportedUnits::mask
+  uint32_t unit_bit;                       // the unit in SupportedUnits::unit_mask
 };
 
 accelerator choose_accelerator(const target_hardware& hardware, const std::vector<SupportedUnits>& supported_units) {
@@ -32,29 +32,31 @@ void reduce_unit_changes(std::vector<TargetUnit>& chosen_units, const std::vecto
   const auto prefers = [&](size_t k, TargetUnit unit) {
     return int64_t((unit == TargetUnit::Default) != supported_units[k].prefers_accelerator);
   };
-  TargetUnit current = TargetUnit::Default;
-  for (size_t start = 0; start <= n;) {    // the units of operations before `start` are final
-    while (start < n && is_flexible(start) && prefers(start, current)) chosen_units[start++] = current;
+  TargetUnit current_unit = TargetUnit::Default;
+  for (size_t flexible_begin = 0; flexible_begin <= n;) {  // the units of operations before `flexible_begin` are final
+    while (flexible_begin < n && is_flexible(flexible_begin) && prefers(flexible_begin, current_unit))
+      chosen_units[flexible_begin++] = current_unit;
 
     int64_t cost = 0;
-    size_t end = start;
-    for (; end < n; ++end) {
-      cost += prefers(end, current);
-      if (!is_flexible(end)) break;
+    size_t flexible_end = flexible_begin;
+    for (; flexible_end < n; ++flexible_end) {
+      cost += prefers(flexible_end, current_unit);
+      if (!is_flexible(flexible_end)) break;
     }
-    const TargetUnit next = end < n ? chosen_units[end] : TargetUnit::Default;
-    if (start > 0) current = chosen_units[start - 1];
+    const TargetUnit next_unit = flexible_end < n ? chosen_units[flexible_end] : TargetUnit::Default;
+    if (flexible_begin > 0) current_unit = chosen_units[flexible_begin - 1];
 
-    size_t split = start;
-    if (next != current) {
-      int64_t best = cost;
-      for (size_t s = start + 1; s < end; ++s) {
-        cost += (1 - prefers(s - 1, current)) - (1 - prefers(s - 1, next));
-        if (cost < best) best = cost, split = s;
+    size_t switch_index = flexible_begin;
+    if (next_unit != current_unit) {
+      int64_t min_cost = cost;
+      for (size_t candidate = flexible_begin + 1; candidate < flexible_end; ++candidate) {
+        cost += (1 - prefers(candidate - 1, current_unit)) - (1 - prefers(candidate - 1, next_unit));
+        if (cost < min_cost) min_cost = cost, switch_index = candidate;
       }
     }
-    for (size_t k = start; k < end; ++k) chosen_units[k] = k < split ? current : next;
-    start = end + 1;
+    for (size_t k = flexible_begin; k < flexible_end; ++k)
+      chosen_units[k] = k < switch_index ? current_unit : next_unit;
+    flexible_begin = flexible_end + 1;
   }
 }
 
@@ -65,12 +67,13 @@ void schedule_subgraph(Subgraph& block) {
   for (const Operation* op : PrefetchedList(block.operations)) supported_units.push_back(op->supported_target_units());
 
   const accelerator preferred = choose_accelerator(get_target_hardware(block.options()->target), supported_units);
-  const uint32_t both_units = preferred.bit | SupportedUnits::Default;
+  const uint32_t both_units_mask = preferred.unit_bit | SupportedUnits::Default;
   std::vector<TargetUnit> chosen_units;
   chosen_units.reserve(supported_units.size());
   for (const SupportedUnits& supported : supported_units)
-    chosen_units.push_back((supported.unit_mask & both_units) == preferred.bit ? preferred.unit : TargetUnit::Default);
-  reduce_unit_changes(chosen_units, supported_units, both_units);
+    chosen_units.push_back((supported.unit_mask & both_units_mask) == preferred.unit_bit ? preferred.unit
+                                                                                         : TargetUnit::Default);
+  reduce_unit_changes(chosen_units, supported_units, both_units_mask);
   auto unit = chosen_units.begin();
   for (Operation* op : PrefetchedList(block.operations)) op->target_unit = *unit++;
 }

@@ -20,17 +20,17 @@ class shape_replacement {
     });
     bool changed = false;
     for (Operation* first : shapes)
-      for (stack_.push_back(first); !stack_.empty();) {
-        Operation* next = stack_.back();
-        stack_.pop_back();
-        if (block_.owns(next)) changed |= replace_shape_operation(next);
+      for (worklist_.push_back(first); !worklist_.empty();) {
+        Operation* shape_operation = worklist_.back();
+        worklist_.pop_back();
+        if (block_.owns(shape_operation)) changed |= replace_shape_operation(shape_operation);
       }
     return changed;
   }
 
  private:
-  bool replace_shape_operation(Operation* shape) {
-    Tensor* tensor = shape->input("input");
+  bool replace_shape_operation(Operation* shape_operation) {
+    Tensor* tensor = shape_operation->input("input");
     if (!tensor->has_dynamic_shape() || storage_root(tensor)->is_function_input || tensor->is_constant() ||
         tensor->is_view())
       return false;
@@ -42,14 +42,14 @@ class shape_replacement {
     for (const auto& [operand, name] : deduction.inputs) {
       Operation* operand_shape = get_or_add_shape_operation(producer->input(operand));
       deduction.op->set_input(name, operand_shape->outputs().begin()->second);
-      if (dynamic_cast<op::shape*>(operand_shape)) stack_.push_back(operand_shape);
+      if (dynamic_cast<op::shape*>(operand_shape)) worklist_.push_back(operand_shape);
     }
-    deduction.op->set_output("output", shape->output("output"));
-    shape_operations_[tensor] = block_.replace_operation(shape, std::move(deduction.op));
+    deduction.op->set_output("output", shape_operation->output("output"));
+    shape_operations_[tensor] = block_.replace_operation(shape_operation, std::move(deduction.op));
     return true;
   }
 
-  // Returns the operation that computes the shape of a tensor. Adds a `shape` operation if there is none.
+  // Returns the operation that computes the shape of a tensor. Adds a `shape_operation` operation if there is none.
   Operation* get_or_add_shape_operation(Tensor* tensor) {
     Operation*& operation = shape_operations_[tensor];
     if (operation) return operation;
@@ -67,7 +67,7 @@ class shape_replacement {
 
   Subgraph& block_;
   arena_map<const Tensor*, Operation*> shape_operations_;
-  std::vector<Operation*> stack_;
+  std::vector<Operation*> worklist_;
 };
 
 }  // namespace

@@ -29,24 +29,25 @@ using DimensionMap = std::vector<size_t>;
 
 // Whether a size of the result only depends on this operand. If another operand has a size other than 1, it could
 // determine the size, since a dynamic size of this operand may be 1 at run time.
-bool determines_size(const Operation& op, const Tensor& operand, size_t from_end) {
+bool determines_size_alone(const Operation& op, const Tensor& operand, size_t axis_from_end) {
   return std::ranges::all_of(op.inputs(), [&](const auto& input) {
     const Tensor* other = input.second;
-    return other == &operand || other->rank() < from_end || other->shape[other->rank() - from_end] == 1;
+    return other == &operand || other->rank() < axis_from_end || other->shape[other->rank() - axis_from_end] == 1;
   });
 }
 
 std::optional<DimensionMap> map_elementwise_dimensions(const Operation& op, const Tensor& operand,
                                                        const Tensor& result) {
-  DimensionMap map;
-  for (size_t from_end = operand.rank(); from_end > 0; --from_end) {
-    const int64_t size = operand.shape[operand.rank() - from_end];
-    const size_t k = result.rank() - from_end;
-    if (size == 1 && result.shape[k] != 1) map.push_back(broadcast_dimension);
-    else if (size == result.shape[k] && (size >= 0 || determines_size(op, operand, from_end))) map.push_back(k);
+  DimensionMap dimension_map;
+  for (size_t axis_from_end = operand.rank(); axis_from_end > 0; --axis_from_end) {
+    const int64_t size = operand.shape[operand.rank() - axis_from_end];
+    const size_t k = result.rank() - axis_from_end;
+    if (size == 1 && result.shape[k] != 1) dimension_map.push_back(broadcast_dimension);
+    else if (size == result.shape[k] && (size >= 0 || determines_size_alone(op, operand, axis_from_end)))
+      dimension_map.push_back(k);
     else return std::nullopt;
   }
-  return map;
+  return dimension_map;
 }
 
 // Maps the dimensions of a copy that may add or remove dimensions of size 1. Returns nullopt if the slice changes these
@@ -54,7 +55,7 @@ std::optional<DimensionMap> map_elementwise_dimensions(const Operation& op, cons
 // there.
 std::optional<DimensionMap> map_copied_dimensions(const op::copy& copy, const slice_expression& slice) {
   const Tensor &input = *copy.input("input"), &output = *copy.output("output");
-  DimensionMap map(input.rank(), broadcast_dimension);
+  DimensionMap dimension_map(input.rank(), broadcast_dimension);
   size_t k = 0;
   const auto skip_unit_dimensions = [&] {
     for (; k < output.rank() && output.shape[k] == 1; ++k)
@@ -64,9 +65,9 @@ std::optional<DimensionMap> map_copied_dimensions(const op::copy& copy, const sl
   for (size_t i = 0; i < input.rank(); ++i) {
     if (input.shape[i] == 1 || (copy.dropped_axes >> i & 1)) continue;
     if (!skip_unit_dimensions() || k == output.rank() || output.shape[k] != input.shape[i]) return std::nullopt;
-    map[i] = k++;
+    dimension_map[i] = k++;
   }
-  return skip_unit_dimensions() && k == output.rank() ? std::optional(map) : std::nullopt;
+  return skip_unit_dimensions() && k == output.rank() ? std::optional(dimension_map) : std::nullopt;
 }
 
 class slice_mover {
@@ -91,7 +92,7 @@ class slice_mover {
   }
 
  private:
-  struct SlicedOperand { std::string name; Tensor* tensor; DimensionMap map; };
+  struct SlicedOperand { std::string name; Tensor* tensor; DimensionMap dimension_map; };
 
   // Returns the producer of the slice's input. Returns null if the input has other consumers, or if the slice removes
   // dimensions.
@@ -112,14 +113,14 @@ class slice_mover {
     for (const auto& [name, binding] : op.inputs()) {
       Tensor* tensor = binding;
       if (!name.starts_with("input") || tensor->rank() == 0) continue;
-      auto map =
+      auto dimension_map =
           copy ? map_copied_dimensions(*copy, slice) : map_elementwise_dimensions(op, *tensor, *slice.input("input"));
-      if (!map) return false;
-      const bool is_sliced = std::ranges::any_of(*map, [&](size_t k) {
+      if (!dimension_map) return false;
+      const bool is_sliced = std::ranges::any_of(*dimension_map, [&](size_t k) {
         return k != broadcast_dimension && !covers_dimension(slice.axes[k], slice.input("input")->shape[k]);
       });
       if (is_sliced && !supports_data_movement(tensor->data_type)) return false;
-      if (is_sliced) operands.push_back({name, tensor, std::move(*map)});
+      if (is_sliced) operands.push_back({name, tensor, std::move(*dimension_map)});
     }
     const std::string name_suffix = copy ? ", op=" + std::to_string(op.id) + "}" : "}";
     for (const SlicedOperand& operand : operands) op.set_input(operand.name, add_slice(slice, operand, name_suffix));
@@ -137,7 +138,7 @@ class slice_mover {
     added->location = slice.location;
     added->set_input("input", operand.tensor);
     size_list sizes;
-    for (const size_t k : operand.map) {
+    for (const size_t k : operand.dimension_map) {
       sizes.push_back(k == broadcast_dimension ? 1 : slice.output("output")->shape[k]);
       auto& axis = added->axes.emplace_back();
       if (k == broadcast_dimension) {

@@ -10,7 +10,7 @@ namespace velt::graph_compiler {
 namespace {
 
 // Returns the operation as a copy if it changes neither type nor shape and may be removed. Otherwise returns null.
-op::copy* as_plain_copy(Operation* op) {
+op::copy* as_removable_copy(Operation* op) {
   auto* copy = dynamic_cast<op::copy*>(op);
   return copy && !copy->no_alias && input_output_tensors_match(*copy) ? copy : nullptr;
 }
@@ -20,12 +20,12 @@ bool has_nested_blocks(const Operation& op) { return !op.carried_tensors().empty
 
 class state_accesses {
  public:
-  state_accesses(Function& function, Ordering& order) : function_(function), order_(order) {}
+  state_accesses(Function& function, Ordering& ordering) : function_(function), ordering_(ordering) {}
 
-  bool remove_copies(MutableTensor* first) {
-    for (MutableTensor* version = first; version->next_version(); version = version->next_version())
+  bool remove_copies(MutableTensor* first_version) {
+    for (MutableTensor* version = first_version; version->next_version(); version = version->next_version())
       try_write_in_place(version, version->next_version());
-    for (MutableTensor* version = first; version; version = version->next_version()) remove_snapshots(version);
+    for (MutableTensor* version = first_version; version; version = version->next_version()) remove_snapshots(version);
     return changed_;
   }
 
@@ -33,55 +33,55 @@ class state_accesses {
   // Removes the copy that writes the next version of a state: lets the operation that computes the value write to the
   // state directly, after all readers of the previous version. Changes nothing if this order isn't possible.
   void try_write_in_place(MutableTensor* previous, MutableTensor* next_version) {
-    op::copy* write = as_plain_copy(function_.sole_producer_of(next_version));
-    if (!write) return;
-    Tensor* value = write->input("input");
+    op::copy* copy_to_state = as_removable_copy(function_.sole_producer_of(next_version));
+    if (!copy_to_state) return;
+    Tensor* value = copy_to_state->input("input");
     Operation* value_producer = value->as_mutable() ? nullptr : function_.sole_producer_of(value);
     if (!value_producer || has_nested_blocks(*value_producer) ||
         !(next_version->is_contiguous() || value_producer->can_use_view(*value, *next_version)))
       return;
     if (value_producer->writes(previous)) return;  // the operation already writes both versions, which share memory
 
-    TensorSet prerequisites;               // tensors that must be computed before the state changes
-    for (Tensor* tensor : write->control_dependencies()) prerequisites.insert(tensor);
+    TensorSet needed_before_write;         // tensors that must be computed before the state changes
+    for (Tensor* tensor : copy_to_state->control_dependencies()) needed_before_write.insert(tensor);
     for (Operation* reader : function_.users_of(previous)) {
-      if (reader == write || !reader->reads(previous)) continue;
+      if (reader == copy_to_state || !reader->reads(previous)) continue;
       if (!dynamic_cast<op::copy*>(reader)) return;
-      prerequisites.insert(reader->output("output"));
+      needed_before_write.insert(reader->output("output"));
     }
-    prerequisites.erase(value);            // the producer may itself read the previous version
-    const Operation::CanDelay can_delay = [&](const Operation& op) {
-      return std::all_of(prerequisites.begin(), prerequisites.end(), [&](Tensor* tensor) {
+    needed_before_write.erase(value);      // the producer may itself read the previous version
+    const Operation::CanDelay can_be_delayed = [&](const Operation& op) {
+      return std::all_of(needed_before_write.begin(), needed_before_write.end(), [&](Tensor* tensor) {
         const OperationList& producers = function_.producers_of(tensor);
         return std::all_of(producers.begin(), producers.end(),
-                           [&](Operation* producer) { return producer == &op || order_.try_order(producer, &op); });
+                           [&](Operation* producer) { return producer == &op || ordering_.try_order(producer, &op); });
       });
     };
-    if (!can_delay(*value_producer)) return;
+    if (!can_be_delayed(*value_producer)) return;
 
-    const bool has_other_readers = find_sole_user(value) != write;
-    const std::string location = write->location;
-    function_.retire_operation(write);
+    const bool has_other_readers = find_sole_user(value) != copy_to_state;
+    const std::string location = copy_to_state->location;
+    function_.retire_operation(copy_to_state);
     value_producer->rebind_outputs(value, next_version);
     read_state_directly(*value_producer, previous);
-    std::vector<Operation*> writers = value_producer->make_in_place(previous, can_delay);
+    std::vector<Operation*> writers = value_producer->make_in_place(previous, can_be_delayed);
     if (writers.empty()) writers.push_back(value_producer);
     for (Operation* writer : writers)
-      for (Tensor* tensor : prerequisites)
+      for (Tensor* tensor : needed_before_write)
         if (!writer->writes(tensor)) writer->add_control_dependency(tensor);
     // Add new operations to the order: the writers, the operations that mark aliases, and the copy for other readers.
-    const Operation* last = value_producer;
+    const Operation* last_operation = value_producer;
     const auto add_to_order = [&](const Operation* op) {
-      if (order_.position(op) == 0) order_.insert_after(last, op);
-      if (order_.position(op) > order_.position(last)) last = op;
+      if (ordering_.position(op) == 0) ordering_.insert_after(last_operation, op);
+      if (ordering_.position(op) > ordering_.position(last_operation)) last_operation = op;
     };
     std::ranges::for_each(writers, add_to_order);
     std::ranges::for_each(function_.producers_of(next_version), add_to_order);
     if (has_other_readers) {
       add_to_order(insert_copy(function_, {"read_state", "internal.read_state", location}, next_version, value));
       if (next_version->next_version())
-        for (Operation* overwriting : function_.producers_of(next_version->next_version()).to_vector())
-          overwriting->add_control_dependency(value);
+        for (Operation* overwriting_operation : function_.producers_of(next_version->next_version()).to_vector())
+          overwriting_operation->add_control_dependency(value);
     }
     writers_[next_version] = std::move(writers);
     changed_ = true;
@@ -92,7 +92,7 @@ class state_accesses {
     const Operation::Bindings inputs = source.inputs();
     for (const auto& [name, tensor] : inputs) {
       const op::copy* read =
-          source.can_overwrite_input(name) ? as_plain_copy(function_.sole_producer_of(tensor)) : nullptr;
+          source.can_overwrite_input(name) ? as_removable_copy(function_.sole_producer_of(tensor)) : nullptr;
       if (read && read->input("input") == previous) return source.set_input(name, previous);
     }
   }
@@ -106,17 +106,18 @@ class state_accesses {
   // before the next version is written. Removes snapshots without remaining readers. Marks other snapshots, so that
   // they don't become views of the state.
   void remove_snapshots(MutableTensor* version) {
-    const std::vector<Operation*> overwriting =
+    const std::vector<Operation*> overwriting_operations =
         version->next_version() ? writers_of(version->next_version()) : std::vector<Operation*>{};
     for (Operation* reader : function_.users_of(version).to_vector()) {
-      op::copy* copy = reader->reads(version) ? as_plain_copy(reader) : nullptr;
+      op::copy* copy = reader->reads(version) ? as_removable_copy(reader) : nullptr;
       Tensor* snapshot = copy ? copy->output("output") : nullptr;
       // copies to a state, or to a part of one, aren't snapshots
       if (!snapshot || storage_root(snapshot)->as_mutable()) continue;
       bool is_needed = storage_root(snapshot)->is_function_output || function_.outputs.contains(snapshot);
       const std::vector<Operation*> users = function_.users_of(snapshot).to_vector();
       for (Operation* user : users)
-        if (user->reads(snapshot) && !try_read_version(user, snapshot, version, overwriting)) is_needed = true;
+        if (user->reads(snapshot) && !try_read_state_itself(user, snapshot, version, overwriting_operations))
+          is_needed = true;
       copy->no_alias = is_needed;
       if (is_needed) continue;
       // Control dependencies on the snapshot become dependencies on the state.
@@ -126,23 +127,23 @@ class state_accesses {
     }
   }
 
-  bool try_read_version(Operation* user, Tensor* snapshot, MutableTensor* version,
-                        const std::vector<Operation*>& overwriting) {
+  bool try_read_state_itself(Operation* user, Tensor* snapshot, MutableTensor* version,
+                             const std::vector<Operation*>& overwriting_operations) {
     if (has_nested_blocks(*user) || !(version->is_contiguous() || user->can_use_view(*snapshot, *version)))
       return false;
-    for (Operation* writer : overwriting)
-      if (!order_.try_order(user, writer)) return false;
+    for (Operation* writer : overwriting_operations)
+      if (!ordering_.try_order(user, writer)) return false;
     const Operation::Bindings inputs = user->inputs();
     for (const auto& [name, tensor] : inputs)
       if (tensor == snapshot) user->set_input(name, version);
-    for (Operation* writer : overwriting)
+    for (Operation* writer : overwriting_operations)
       if (!user->outputs().empty()) writer->add_control_dependency(user->outputs().begin()->second);
     changed_ = true;
     return true;
   }
 
   Function& function_;
-  Ordering& order_;
+  Ordering& ordering_;
   arena_map<const MutableTensor*, std::vector<Operation*>> writers_;
   bool changed_ = false;
 };
@@ -151,11 +152,11 @@ class state_accesses {
 
 bool optimize_mutable_accesses(Function& function) {
   bool changed = false;
-  std::optional<Ordering> order;
+  std::optional<Ordering> ordering;
   for (Tensor* input : function.inputs)
     if (MutableTensor* state = input->as_mutable()) {
-      if (!order) order.emplace(function);
-      changed |= state_accesses(function, *order).remove_copies(state);
+      if (!ordering) ordering.emplace(function);
+      changed |= state_accesses(function, *ordering).remove_copies(state);
     }
   return changed;
 }

@@ -10,7 +10,7 @@ namespace velt::graph_compiler {
 namespace {
 
 // Reads the scalar parameters of a unary function. The order of the reads determines the order of the inputs.
-void read_function_constants(OperationParser<op::unary_arithmetic>& parser) {
+void read_scalar_parameters(OperationParser<op::unary_arithmetic>& parser) {
   op::unary_arithmetic& op = *parser.op;
   if (op.function >= VELTArithmeticInverseWithEps && op.function <= VELTArithmeticLogWithEps)
     op.epsilon = parser.read_weight_scalar("epsilon", 0);
@@ -19,7 +19,7 @@ void read_function_constants(OperationParser<op::unary_arithmetic>& parser) {
     op.alpha = parser.read_weight_scalar("alpha", 0);
 }
 
-auto required_in(const char* name, const char* parameter) {
+auto required_input(const char* name, const char* parameter) {
   return [=](auto& parser) {
     parser.read_input(name, parameter, 0, "Failed to parse `" + std::string(parameter) + "` argument");
   };
@@ -27,22 +27,23 @@ auto required_in(const char* name, const char* parameter) {
 
 // Reads `threshold`, max(x, alpha). The operation stores alpha in fp32, which can't represent most integers beyond
 // 2^24. An int32 alpha that would be rounded becomes a constant operand of `maximum`.
-int parse_threshold(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
+int parse_threshold(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
   const auto is_int32 = [](const QEF::IRNamedValueType& result) {
     return result.GetType().AsTensorType().GetDataType() == QEF::IRDataType::Int32;
   };
-  const auto is_inexact_in_fp32 = [](int32_t n) { return static_cast<int64_t>(static_cast<float>(n)) != n; };
-  const QEF::IRValue* alpha = source.TryGetParameterValue("alpha");
-  const auto bound = alpha ? alpha->AsTensor().TryGetDataView<int32_t>() : std::nullopt;
-  if (!bound || std::ranges::none_of(*bound, is_inexact_in_fp32) || std::ranges::none_of(source.GetOutputs(), is_int32))
-    return make_reader<op::unary_arithmetic>(in("input", "x"), read_function_constants, out())(context, source, names);
-  const auto read_maximum = [&](OperationParser<op::binary_arithmetic>& parser) {
-    auto bound_constant = TensorConstant::make_int32(anonymous_argument_name(source, "alpha"), *bound);
-    bound_constant->set_shape({});                     // a scalar, so that broadcasting keeps the shape of x
-    parser->set_input("input1", context.add_tensor(std::move(bound_constant)));
+  const auto is_rounded_in_fp32 = [](int32_t n) { return static_cast<int64_t>(static_cast<float>(n)) != n; };
+  const QEF::IRValue* alpha = qef_op.TryGetParameterValue("alpha");
+  const auto int32_alpha = alpha ? alpha->AsTensor().TryGetDataView<int32_t>() : std::nullopt;
+  if (!int32_alpha || std::ranges::none_of(*int32_alpha, is_rounded_in_fp32) ||
+      std::ranges::none_of(qef_op.GetOutputs(), is_int32))
+    return make_reader<op::unary_arithmetic>(in("input", "x"), read_scalar_parameters, out())(context, qef_op, opsets);
+  const auto bind_alpha_operand = [&](OperationParser<op::binary_arithmetic>& parser) {
+    auto alpha_constant = TensorConstant::make_int32(anonymous_argument_name(qef_op, "alpha"), *int32_alpha);
+    alpha_constant->set_shape({});                     // a scalar, so that broadcasting keeps the shape of x
+    parser->set_input("input1", context.add_tensor(std::move(alpha_constant)));
     parser->function = VELTArithmeticMax;
   };
-  return make_reader<op::binary_arithmetic>(in("input0", "x"), read_maximum, out())(context, source, names);
+  return make_reader<op::binary_arithmetic>(in("input0", "x"), bind_alpha_operand, out())(context, qef_op, opsets);
 }
 
 }  // namespace
@@ -59,11 +60,11 @@ ReaderRows arithmetic_readers() {
   add_readers(rows, {"abs",  "acos", "acosh", "asin", "asinh",  "atan",    "atanh", "ceil",     "clip",
                   "cos",  "cosh", "exp",   "exp2", "floor",  "inverse", "log",   "round",    "rsqrt",
                   "sign", "sin",  "sinh",  "sqrt", "square", "tan",     "tanh"},
-              make_reader<op::unary_arithmetic>(in("input", "x"), read_function_constants, out()));
+              make_reader<op::unary_arithmetic>(in("input", "x"), read_scalar_parameters, out()));
   add_readers(rows, {"threshold"}, parse_threshold);
   add_readers(rows, {"select"},
-              make_reader<op::ternary_arithmetic>(required_in("input0", "cond"), required_in("input1", "a"),
-                                                  required_in("input2", "b"), out()));
+              make_reader<op::ternary_arithmetic>(required_input("input0", "cond"), required_input("input1", "a"),
+                                                  required_input("input2", "b"), out()));
   return rows;
 }
 

@@ -6,7 +6,7 @@ namespace velt::graph_compiler {
 namespace {
 
 void read_attention_mask(OperationParser<op::sdpa>& parser) {
-  if (parser.source.IsParameterSet("attn_mask")) parser.read_input("attention_mask", "attn_mask");
+  if (parser.qef_op.IsParameterSet("attn_mask")) parser.read_input("attention_mask", "attn_mask");
 }
 
 // Adds a scratch tensor for the attention scores, the product of queries and transposed keys.

@@ -18,16 +18,16 @@ std::unique_ptr<Tensor> make_constant_tensor(const Tensor& prototype, const QEF:
 }
 
 // Adds the value of a `const` operation as a constant tensor. No operation is created.
-int parse_const(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext&) {
-  return catch_read_failure(context, source, [&] {
-    const QEF::IRNamedValueType& result = source.GetOutputs()[0];
+int parse_const(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext&) {
+  return catch_read_failure(context, qef_op, [&] {
+    const QEF::IRNamedValueType& result = qef_op.GetOutputs()[0];
     const auto prototype =
-        read_value_type(result.GetName(), result.GetType(), source.GetLocation(), context.get_options());
+        read_value_type(result.GetName(), result.GetType(), qef_op.GetLocation(), context.get_options());
     if (!prototype) return -1;
-    const QEF::IRTensorValue* const value = source.GetAttribute("val").TryAsTensor();
+    const QEF::IRTensorValue* const value = qef_op.GetAttribute("val").TryAsTensor();
     if (!value) fail_reading("a constant can't be a list: make_list makes those that operations take");
     std::unique_ptr<Tensor> constant = make_constant_tensor(*prototype, *value);
-    constant->attribute_strings = read_string_set_attribute(source);
+    constant->attribute_strings = read_string_set_attribute(qef_op);
     context.add_tensor(std::move(constant));
     return 0;
   });

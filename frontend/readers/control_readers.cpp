@@ -23,22 +23,22 @@ void copy_result_to_output(ParserSubgraphContext& branch, const QEF::IRBlock& bl
   branch.subgraph().outputs.insert(output);
 }
 
-int parse_cond(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
-  return catch_read_failure(context, source, [&] {
-    OperationParser<op::cond> parser(context, source, names);
+int parse_cond(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+  return catch_read_failure(context, qef_op, [&] {
+    OperationParser<op::cond> parser(context, qef_op, opsets);
     parser.read_input("pred", "pred");
-    const auto blocks = source.GetBlocks();
+    const auto blocks = qef_op.GetBlocks();
     if (blocks.size() != 2) parser.fail("Expected exactly two attached blocks");
     ParserSubgraphContext* branches[2];
     for (size_t i = 0; i < 2; ++i) {
       branches[i] = &context.make_child_context();
       branches[i]->subgraph().is_control_flow_body = true;
-      if (const int result = parse_block(*branches[i], *blocks[i], names)) return result;
+      if (const int result = parse_block(*branches[i], *blocks[i], opsets)) return result;
     }
     parser->then_branch = &branches[0]->subgraph();
     parser->else_branch = &branches[1]->subgraph();
     op::bind_captured_tensors(*parser.op, {parser->then_branch, parser->else_branch});
-    for (size_t i = 0; i < source.GetOutputs().size(); ++i) {
+    for (size_t i = 0; i < qef_op.GetOutputs().size(); ++i) {
       Tensor* output = parser.add_output(op::numbered_name("output", i), i);
       for (size_t branch = 0; branch < 2; ++branch)
         copy_result_to_output(*branches[branch], *blocks[branch], i, output, parser->location);
@@ -52,17 +52,17 @@ int parse_cond(ParserSubgraphContext& context, const QEF::IROperation& source, c
 // The condition block or the body block of a while loop.
 struct LoopBlock {
   ParserSubgraphContext& context;
-  const QEF::IRBlock& source;
+  const QEF::IRBlock& qef_block;
   std::vector<Tensor*> inputs, results;
 
   Subgraph& subgraph() const { return context.subgraph(); }
 
   void add_inputs(const OperationParser<op::while_loop>& parser, const char* block_name, size_t count) {
     for (size_t i = 0; i < count; ++i) {
-      if (i >= source.GetInputs().size()) parser.fail(std::string("too few inputs of the ") + block_name);
-      const QEF::IRNamedValueType& input = source.GetInputs()[i];
+      if (i >= qef_block.GetInputs().size()) parser.fail(std::string("too few inputs of the ") + block_name);
+      const QEF::IRNamedValueType& input = qef_block.GetInputs()[i];
       auto tensor =
-          read_value_type(input.GetName(), input.GetType(), parser.source.GetLocation(), context.get_options());
+          read_value_type(input.GetName(), input.GetType(), parser.qef_op.GetLocation(), context.get_options());
       if (!tensor) parser.fail("Failed to parse argument '" + std::string(input.GetName()) + "' to " + block_name);
       inputs.push_back(context.add_tensor(std::move(tensor)));
     }
@@ -76,14 +76,14 @@ struct LoopBlock {
   // - a constant
   // - a result that is returned twice
   void copy_external_results() {
-    for (const QEF::IRNamedValueType& output : source.GetOutputs())
+    for (const QEF::IRNamedValueType& output : qef_block.GetOutputs())
       results.push_back(context.find_tensor(output.GetName()));
     for (size_t i = 0; i < results.size(); ++i) {
       const bool is_repeated = std::find(results.begin(), results.begin() + i, results[i]) != results.begin() + i;
       const Operation* producer = subgraph().sole_producer_of(results[i]);
-      const bool is_computed_here =
+      const bool is_computed_in_block =
           producer && !producer->must_constexpr_replace() && !dynamic_cast<const op::sparse_to_dense*>(producer);
-      if (is_repeated || !is_computed_here) results[i] = copy_result(results[i], !is_repeated);
+      if (is_repeated || !is_computed_in_block) results[i] = copy_result(results[i], !is_repeated);
     }
   }
 
@@ -95,32 +95,32 @@ struct LoopBlock {
     if (is_literal) context.rename_tensor(result, "literal(" + result->name() + ")");
     Tensor* output = subgraph().add_tensor(std::move(copy));
     const std::string kind = is_literal ? "manifest_literal" : "copy";
-    Operation* inserted = insert_copy(subgraph(), {kind, "internal." + kind, ""}, result, output);
-    static_cast<op::copy*>(inserted)->no_alias = true;
+    Operation* copy_operation = insert_copy(subgraph(), {kind, "internal." + kind, ""}, result, output);
+    static_cast<op::copy*>(copy_operation)->no_alias = true;
     if (replaces_output) subgraph().outputs.erase(result);
     subgraph().outputs.insert(output);
     return output;
   }
 };
 
-int parse_while_loop(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
-  return catch_read_failure(context, source, [&] {
-    OperationParser<op::while_loop> parser(context, source, names);
-    const size_t variable_count = source.GetArgumentCount("loop_vars");
+int parse_while_loop(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+  return catch_read_failure(context, qef_op, [&] {
+    OperationParser<op::while_loop> parser(context, qef_op, opsets);
+    const size_t variable_count = qef_op.GetArgumentCount("loop_vars");
     for (size_t i = 0; i < variable_count; ++i)
       parser.read_input(op::numbered_name("loop_var", i), "loop_vars", i,
-                        "Failed to find loop_var '" + std::string(source.GetArgumentName("loop_vars", i)) + "'");
-    if (source.GetOutputs().size() != variable_count)
-      parser.fail("while_loop has " + std::to_string(source.GetOutputs().size()) +
+                        "Failed to find loop_var '" + std::string(qef_op.GetArgumentName("loop_vars", i)) + "'");
+    if (qef_op.GetOutputs().size() != variable_count)
+      parser.fail("while_loop has " + std::to_string(qef_op.GetOutputs().size()) +
                   " outputs, but loop_var only contains " + std::to_string(variable_count) + " tensors");
-    if (source.GetBlocks().size() != 2) parser.fail("while_loop expected exactly two attached blocks");
+    if (qef_op.GetBlocks().size() != 2) parser.fail("while_loop expected exactly two attached blocks");
 
-    LoopBlock condition{context.make_child_context(), *source.GetBlocks()[0], {}, {}};
-    LoopBlock body{context.make_child_context(), *source.GetBlocks()[1], {}, {}};
+    LoopBlock condition{context.make_child_context(), *qef_op.GetBlocks()[0], {}, {}};
+    LoopBlock body{context.make_child_context(), *qef_op.GetBlocks()[1], {}, {}};
     condition.add_inputs(parser, "condition block", variable_count);
     body.add_inputs(parser, "body block", variable_count);
     for (LoopBlock* block : {&condition, &body}) {
-      if (const int result = parse_block(block->context, block->source, names)) return result;
+      if (const int result = parse_block(block->context, block->qef_block, opsets)) return result;
       block->copy_external_results();
       block->subgraph().is_control_flow_body = true;
     }
@@ -133,7 +133,7 @@ int parse_while_loop(ParserSubgraphContext& context, const QEF::IROperation& sou
     // Loop variables are stored in the output tensors of the operation. Both blocks read the variables from there.
     for (size_t i = 0; i < variable_count; ++i) {
       Tensor* variable =
-          condition.context.hand_tensor_to_parent(condition.inputs[i], std::string(source.GetOutputs()[i].GetName()));
+          condition.context.hand_tensor_to_parent(condition.inputs[i], std::string(qef_op.GetOutputs()[i].GetName()));
       parser->set_output(op::numbered_name("output", i), variable);
       body.subgraph().replace_tensor(body.inputs[i], variable, true);
       parser->body_results.push_back(
@@ -151,14 +151,14 @@ int parse_while_loop(ParserSubgraphContext& context, const QEF::IROperation& sou
 
 // --- call ---
 
-int parse_call(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
-  return catch_read_failure(context, source, [&] {
-    OperationParser<op::call> parser(context, source, names);
-    parser->function_name = source.GetAttribute("function").GetScalar<std::string>();
-    for (const QEF::IRParameterArguments& parameter : source.GetParameters())
+int parse_call(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+  return catch_read_failure(context, qef_op, [&] {
+    OperationParser<op::call> parser(context, qef_op, opsets);
+    parser->function_name = qef_op.GetAttribute("function").GetScalar<std::string>();
+    for (const QEF::IRParameterArguments& parameter : qef_op.GetParameters())
       parser.read_input(parameter.name, parameter.name);
-    for (size_t i = 0; i < source.GetOutputs().size(); ++i) {
-      parser->results.emplace_back(source.GetOutputs()[i].GetName());
+    for (size_t i = 0; i < qef_op.GetOutputs().size(); ++i) {
+      parser->results.emplace_back(qef_op.GetOutputs()[i].GetName());
       parser.create_output(parser->results.back(), i);
     }
     return parser.add_operation_to_block();

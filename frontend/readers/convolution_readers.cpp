@@ -18,14 +18,14 @@ template <class Op> size_t first_window_axis(const Op& op) { return Op::dimensio
 // depend on them.
 template <class Op> std::string read_window_parameters(OperationParser<Op>& parser, const Tensor& weights) {
   Op& op = *parser.op;
-  const size_t first = first_window_axis(op);
+  const size_t first_axis = first_window_axis(op);
   if (op::has_dynamic_sizes(&weights, 2)) parser.fail(op::dynamic_layer_error, MessageLevel::unsupported);
-  std::copy(weights.shape.begin() + 2, weights.shape.end(), op.window.begin() + ptrdiff_t(first));
+  std::copy(weights.shape.begin() + 2, weights.shape.end(), op.window.begin() + ptrdiff_t(first_axis));
   const auto read_sizes = [&](const char* name, auto& sizes) {
-    const std::vector<int64_t> arguments = parser.read_ints(name);
-    const size_t offset = sizes.size() / Op::dimensions * first;
-    std::copy_n(arguments.begin(), std::min(arguments.size(), sizes.size() - offset),
-                sizes.begin() + ptrdiff_t(offset));
+    const std::vector<int64_t> values = parser.read_ints(name);
+    const size_t first_value = sizes.size() / Op::dimensions * first_axis;
+    std::copy_n(values.begin(), std::min(values.size(), sizes.size() - first_value),
+                sizes.begin() + ptrdiff_t(first_value));
   };
   read_sizes("strides", op.strides);
   read_sizes("dilations", op.dilations);
@@ -57,9 +57,9 @@ void set_same_pads(Op& op, window_padding padding, const size_list& input_sizes,
     op.pad_type = padding;
     return;
   }
-  const size_t first = first_window_axis(op);
-  for (size_t axis = first; axis < Op::dimensions; ++axis) {
-    const int64_t input_size = input_sizes[2 + axis - first];
+  const size_t first_axis = first_window_axis(op);
+  for (size_t axis = first_axis; axis < Op::dimensions; ++axis) {
+    const int64_t input_size = input_sizes[2 + axis - first_axis];
     set_pads(
         op, axis,
         compute_same_padding(
@@ -76,51 +76,51 @@ template <class Op> void read_same_pads(OperationParser<Op>& parser, const std::
   if (!conv.transposed)
     return set_same_pads(conv, pad_type == "same" ? same_padding : same_lower_padding,
                          conv.input("input")->shape, conv.output("output")->shape);
-  const size_t first = first_window_axis(conv);
-  for (size_t axis = first; axis < Op::dimensions; ++axis) {
+  const size_t first_axis = first_window_axis(conv);
+  for (size_t axis = first_axis; axis < Op::dimensions; ++axis) {
     // A transposed convolution has the pads of the forward convolution that it inverts. That convolution reads `stride`
     // elements for each element that it writes.
-    const window_axis inverse_window = make_window_axis(conv, axis, conv.strides[axis], 1);
-    set_pads(conv, axis, compute_same_padding(inverse_window, same_padding));
+    const window_axis forward_window = make_window_axis(conv, axis, conv.strides[axis], 1);
+    set_pads(conv, axis, compute_same_padding(forward_window, same_padding));
     // If the window spans fewer elements than the stride, the last window doesn't reach the end of the output.
     if constexpr (Op::dimensions == 2)
-      if (window_span(inverse_window) < inverse_window.in && conv.input("input")->shape[2 + axis - first] < 0)
-        conv.excess_end_pads[2 * axis + 1] = inverse_window.in - window_span(inverse_window);
+      if (window_span(forward_window) < forward_window.in && conv.input("input")->shape[2 + axis - first_axis] < 0)
+        conv.excess_end_pads[2 * axis + 1] = forward_window.in - window_span(forward_window);
   }
   if constexpr (Op::dimensions == 3) conv.pad_type = same_padding;
 }
 
 template <class Op>
-int add_convolution(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names,
+int add_convolution(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets,
                     Tensor* x, bool transposed) {
-  OperationParser<Op> parser(context, source, names);
+  OperationParser<Op> parser(context, qef_op, opsets);
   Op& conv = *parser.op;
   conv.transposed = transposed;
   conv.set_input("input", x);
   const std::string pad_type = read_window_parameters(parser, parser.read_input("weights", "weight"));
   parser.create_output("output");
   if (!pad_type.empty()) read_same_pads(parser, pad_type);
-  if (Tensor* bias = read_optional_tensor_argument(context, source, "bias")) conv.set_input("bias", bias);
+  if (Tensor* bias = read_optional_tensor_argument(context, qef_op, "bias")) conv.set_input("bias", bias);
   parser.add_operation_to_block();
   conv.lower();
   return 0;
 }
 
-int read_convolution(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names,
+int read_convolution(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets,
                      bool transposed) {
-  return catch_read_failure(context, source, [&] {
-    Tensor* const x = read_tensor_argument(context, source, "x", 0);
+  return catch_read_failure(context, qef_op, [&] {
+    Tensor* const x = read_tensor_argument(context, qef_op, "x", 0);
     if (!x) throw ReadFailure{MessageLevel::error, " Failed to parse input argument"};
     if (x->rank() < 3 || x->rank() > 5)
       throw ReadFailure{MessageLevel::error, "only 1d, 2d and 3d convolutions are supported"};
-    return (x->rank() == 5 ? add_convolution<op::conv_3d> : add_convolution<op::conv>)(context, source, names, x,
+    return (x->rank() == 5 ? add_convolution<op::conv_3d> : add_convolution<op::conv>)(context, qef_op, opsets, x,
                                                                                        transposed);
   });
 }
 
-int read_conv_grad(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
-  return catch_read_failure(context, source, [&] {
-    OperationParser<op::conv_grad> parser(context, source, names);
+int read_conv_grad(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+  return catch_read_failure(context, qef_op, [&] {
+    OperationParser<op::conv_grad> parser(context, qef_op, opsets);
     op::conv_grad& grad = *parser.op;
     const size_t rank = parser.read_input("dy", "dy").rank();
     if ((rank != 3 && rank != 4) || parser.read_input("input", "x").rank() != rank)
@@ -148,8 +148,8 @@ ReaderRows convolution_readers() {
   ReaderRows rows;
   for (const bool transposed : {false, true})
     add_readers(rows, {transposed ? "conv_transpose" : "conv"},
-                [=](ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
-                  return read_convolution(context, source, names, transposed);
+                [=](ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+                  return read_convolution(context, qef_op, opsets, transposed);
                 });
   add_readers(rows, {"conv_grad"}, read_conv_grad);
   return rows;

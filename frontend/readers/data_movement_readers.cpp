@@ -17,14 +17,14 @@ namespace {
 // of the result is sufficient.
 void read_squeezed_axes(OperationParser<op::copy>& parser) {
   const size_list& sizes = parser->input("input")->shape;
-  uint8_t squeezed = 0;
+  uint8_t squeezed_mask = 0;
   bool has_dynamic_size = false;
   for (int64_t axis : parser.read_ints("axes")) {
     if (axis < 0) axis += int64_t(sizes.size());
-    squeezed |= uint8_t(1u << axis);
+    squeezed_mask |= uint8_t(1u << axis);
     has_dynamic_size |= sizes[size_t(axis)] < 0;
   }
-  if (has_dynamic_size) parser->dropped_axes = squeezed;
+  if (has_dynamic_size) parser->dropped_axes = squeezed_mask;
 }
 
 // Binds the target shape as an input if a tensor has dynamic sizes. Otherwise, the shape of the result is sufficient.
@@ -34,7 +34,7 @@ void read_dynamic_shape(OperationParser<op::reshape>& parser) {
 
 void read_dynamic_reference_shapes(OperationParser<op::reshape_like>& parser) {
   if (!has_dynamic_operand(*parser.op)) return;
-  for (size_t i = 0; i < parser.source.GetArgumentCount("ref_tensors"); ++i)
+  for (size_t i = 0; i < parser.qef_op.GetArgumentCount("ref_tensors"); ++i)
     parser.read_input("ref_tensor" + std::to_string(i), "ref_tensors", i);
   for (const char* name : {"begins", "ends", "end_masks"}) parser.read_input(name, name);
 }
@@ -61,27 +61,27 @@ void read_reversed_axes(OperationParser<op::reverse>& parser) {
 // concatenates along this new dimension, and merges it with the axis.
 void interleave_values(OperationParser<op::concat>& parser, std::vector<Tensor*> values, int64_t axis) {
   ParserSubgraphContext& context = parser.context;
-  const auto insert_size = [&](std::vector<int64_t> sizes, int64_t size) {
+  const auto insert_after_axis = [&](std::vector<int64_t> sizes, int64_t size) {
     sizes.insert(sizes.begin() + axis + 1, size);
     return sizes;
   };
   // Sizes of one value; a size is dynamic if it is dynamic in any value.
-  std::vector<int64_t> sizes = values[0]->shape;
+  std::vector<int64_t> common_sizes = values[0]->shape;
   for (const Tensor* value : values)
-    for (size_t k = 0; k < sizes.size(); ++k) sizes[k] = std::min(sizes[k], value->shape[k]);
+    for (size_t k = 0; k < common_sizes.size(); ++k) common_sizes[k] = std::min(common_sizes[k], value->shape[k]);
   for (size_t i = 0; i < values.size(); ++i) {
-    Tensor* expanded = add_intermediate_tensor(context, *values[i], "expand_dims(of:" + values[i]->name() + ")",
-                                               insert_size(values[i]->shape, 1));
-    add_internal_op<op::copy>(context, *parser.op, "expand_dims", values[i], expanded);
-    parser->set_input(op::concat::input_name(i, values.size()), expanded);
+    Tensor* value_with_new_axis = add_intermediate_tensor(
+        context, *values[i], "expand_dims(of:" + values[i]->name() + ")", insert_after_axis(values[i]->shape, 1));
+    add_internal_op<op::copy>(context, *parser.op, "expand_dims", values[i], value_with_new_axis);
+    parser->set_input(op::concat::input_name(i, values.size()), value_with_new_axis);
   }
   parser->axis = axis + 1;
   Tensor* result = parser.add_output("output", 0);
   Tensor* concatenated = add_intermediate_tensor(context, *result, "concat(of:" + result->name() + ")",
-                                                 insert_size(sizes, int64_t(values.size())));
+                                                 insert_after_axis(common_sizes, int64_t(values.size())));
   parser->set_output("output", concatenated);
 
-  Tensor* shape = nullptr;
+  Tensor* target_shape_tensor = nullptr;
   if (concatenated->has_dynamic_shape() || result->has_dynamic_shape()) {
     // In the target shape, 0 copies the input size at the same distance from the last dimension, and -1 is the merged
     // size. The result has one dimension less than the concatenated tensor, which would shift the copied sizes. So a
@@ -89,14 +89,17 @@ void interleave_values(OperationParser<op::concat>& parser, std::vector<Tensor*>
     std::vector<int32_t> target_shape(concatenated->rank(), 0);
     target_shape[size_t(axis)] = -1;
     target_shape[size_t(axis) + 1] = 1;
-    shape = context.add_tensor(TensorConstant::make_int32("shape of( " + result->name() + " )", target_shape));
-    Tensor* merged = add_intermediate_tensor(context, *result, "reshape(of" + result->name() + ")", [&] {
-      std::vector<int64_t> merged_sizes = result->shape;
-      merged_sizes.insert(merged_sizes.begin() + axis + 1, 1);
-      return merged_sizes;
-    }());
-    add_internal_op<op::reshape>(context, *parser.op, "reshape", concatenated, merged, shape);
-    add_internal_op<op::copy>(context, *parser.op, "squeeze", merged, result);
+    target_shape_tensor =
+        context.add_tensor(TensorConstant::make_int32("shape of( " + result->name() + " )", target_shape));
+    Tensor* result_with_unit_dimension =
+        add_intermediate_tensor(context, *result, "reshape(of" + result->name() + ")", [&] {
+          std::vector<int64_t> sizes_with_unit_dimension = result->shape;
+          sizes_with_unit_dimension.insert(sizes_with_unit_dimension.begin() + axis + 1, 1);
+          return sizes_with_unit_dimension;
+        }());
+    add_internal_op<op::reshape>(context, *parser.op, "reshape", concatenated, result_with_unit_dimension,
+                                 target_shape_tensor);
+    add_internal_op<op::copy>(context, *parser.op, "squeeze", result_with_unit_dimension, result);
   } else {
     add_internal_op<op::reshape>(context, *parser.op, "reshape", concatenated, result);
   }
@@ -104,8 +107,8 @@ void interleave_values(OperationParser<op::concat>& parser, std::vector<Tensor*>
 
 template <class Op> std::vector<Tensor*> read_value_arguments(const OperationParser<Op>& parser) {
   std::vector<Tensor*> values;
-  for (size_t i = 0; i < std::max<size_t>(1, parser.source.GetArgumentCount("values")); ++i) {
-    values.push_back(read_tensor_argument(parser.context, parser.source, "values", i));
+  for (size_t i = 0; i < std::max<size_t>(1, parser.qef_op.GetArgumentCount("values")); ++i) {
+    values.push_back(read_tensor_argument(parser.context, parser.qef_op, "values", i));
     if (!values.back()) parser.fail("Failed to parse x argument");
   }
   return values;

@@ -17,10 +17,10 @@ namespace {
 
 using std::string_view;
 
-struct equation {
+struct einsum_equation {
   string_view a, b, out;
 
-  explicit equation(string_view text) {
+  explicit einsum_equation(string_view text) {
     const size_t arrow = std::min(text.find("->"), text.size()), comma = std::min(text.find(','), arrow);
     a = text.substr(0, comma);
     b = comma < arrow ? text.substr(comma + 1, arrow - comma - 1) : string_view();
@@ -39,11 +39,12 @@ bool has_repeated_letters(string_view subscript) {
 
 // Returns the axis permutation that converts `source_order` to `target_order`. Returns nullopt unless both contain the
 // same letters, each once.
-std::optional<std::vector<int64_t>> find_permutation(string_view source, string_view target) {
-  if (source.size() != target.size() || has_repeated_letters(source) || has_repeated_letters(target))
+std::optional<std::vector<int64_t>> find_permutation(string_view source_order, string_view target_order) {
+  if (source_order.size() != target_order.size() || has_repeated_letters(source_order) ||
+      has_repeated_letters(target_order))
     return std::nullopt;
   std::vector<int64_t> order;
-  for (const char letter : target) order.push_back(letter_position(letter, source));
+  for (const char letter : target_order) order.push_back(letter_position(letter, source_order));
   return std::ranges::count(order, -1) ? std::nullopt : std::optional(order);
 }
 
@@ -55,41 +56,45 @@ struct matrix_product {
 // Returns the dimensions of a batched matrix product, or nullopt if the equation isn't one. The row, the column and the
 // summed letter must be the only letters that aren't in both operands and the result. The last letter of each operand
 // and of the result must be one of these three.
-std::optional<matrix_product> match_matrix_product(const equation& e) {
-  const size_t rank = e.out.size();
-  if (rank < 2 || e.a.size() != rank || e.b.size() != rank || has_repeated_letters(e.a) || has_repeated_letters(e.b))
+std::optional<matrix_product> match_matrix_product(const einsum_equation& equation) {
+  const size_t rank = equation.out.size();
+  if (rank < 2 || equation.a.size() != rank || equation.b.size() != rank || has_repeated_letters(equation.a) ||
+      has_repeated_letters(equation.b))
     return std::nullopt;
-  const auto is_batch = [&](char c) { return contains(e.a, c) && contains(e.b, c) && contains(e.out, c); };
+  const auto is_batch = [&](char c) {
+    return contains(equation.a, c) && contains(equation.b, c) && contains(equation.out, c);
+  };
   matrix_product product{};
-  string_view left = e.a, right = e.b;
-  std::string free_letters;              // letter of the row, then of the column
-  for (const char letter : e.out)
-    if (!is_batch(letter)) free_letters += letter;
-  if (free_letters.size() != 2 || is_batch(e.out.back()) || is_batch(left.back()) || is_batch(right.back()))
+  string_view left = equation.a, right = equation.b;
+  std::string row_and_column_letters;    // letter of the row, then of the column
+  for (const char letter : equation.out)
+    if (!is_batch(letter)) row_and_column_letters += letter;
+  if (row_and_column_letters.size() != 2 || is_batch(equation.out.back()) || is_batch(left.back()) ||
+      is_batch(right.back()))
     return std::nullopt;
-  product.swaps_operands = !contains(left, free_letters[0]);
+  product.swaps_operands = !contains(left, row_and_column_letters[0]);
   if (product.swaps_operands) std::swap(left, right);
-  const auto summed_letter = std::ranges::find_if(left, [&](char c) { return !contains(e.out, c); });
-  if (summed_letter == left.end() || !contains(left, free_letters[0]) || !contains(right, free_letters[1]) ||
-      !contains(right, *summed_letter))
+  const auto summed_letter = std::ranges::find_if(left, [&](char c) { return !contains(equation.out, c); });
+  if (summed_letter == left.end() || !contains(left, row_and_column_letters[0]) ||
+      !contains(right, row_and_column_letters[1]) || !contains(right, *summed_letter))
     return std::nullopt;
 
-  product_dims& d = product.dims;
-  d = {.left_row = letter_position(free_letters[0], left),
-       .left_inner = letter_position(*summed_letter, left),
-       .left_batch = {},
-       .right_column = letter_position(free_letters[1], right),
-       .right_inner = letter_position(*summed_letter, right),
-       .right_batch = {},
-       .out_row = letter_position(free_letters[0], e.out),
-       .out_column = letter_position(free_letters[1], e.out),
-       .out_batch = {}};
+  product_dims& dims = product.dims;
+  dims = {.left_row = letter_position(row_and_column_letters[0], left),
+          .left_inner = letter_position(*summed_letter, left),
+          .left_batch = {},
+          .right_column = letter_position(row_and_column_letters[1], right),
+          .right_inner = letter_position(*summed_letter, right),
+          .right_batch = {},
+          .out_row = letter_position(row_and_column_letters[0], equation.out),
+          .out_column = letter_position(row_and_column_letters[1], equation.out),
+          .out_batch = {}};
   size_t i = 0;
-  for (const char letter : e.out) {
+  for (const char letter : equation.out) {
     if (!is_batch(letter)) continue;
-    d.left_batch[i] = letter_position(letter, left);
-    d.right_batch[i] = letter_position(letter, right);
-    d.out_batch[i++] = letter_position(letter, e.out);
+    dims.left_batch[i] = letter_position(letter, left);
+    dims.right_batch[i] = letter_position(letter, right);
+    dims.out_batch[i++] = letter_position(letter, equation.out);
   }
   return product;
 }
@@ -97,18 +102,20 @@ std::optional<matrix_product> match_matrix_product(const equation& e) {
 // A linear layer: all rows of the first operand are multiplied by one matrix. Rows, columns and the summed length may
 // each consist of several dimensions, which are merged.
 struct linear_layer_dims {
-  size_t row_dim_count, inner_dim_count, column_dim_count;  // how many dimensions each of them consists of
+  size_t row_dim_count, inner_dim_count, column_dim_count;  // number of dimensions that are merged into the rows, the
+                                                            // summed dimension and the columns
   bool has_columns_first;                // the matrix is stored as [columns, inner]
 };
 
-std::optional<linear_layer_dims> match_linear_layer(const equation& e) {
-  const auto rows = size_t(std::ranges::mismatch(e.a, e.out).in1 - e.a.begin());
-  const std::string inner(e.a.substr(rows)), columns(e.out.substr(rows));
-  const bool has_columns_first = e.b == columns + inner;
-  if (rows == 0 || inner.empty() || columns.empty() || (!has_columns_first && e.b != inner + columns) ||
-      has_repeated_letters(e.a) || has_repeated_letters(e.b) || has_repeated_letters(e.out))
+std::optional<linear_layer_dims> match_linear_layer(const einsum_equation& equation) {
+  const auto row_dim_count = size_t(std::ranges::mismatch(equation.a, equation.out).in1 - equation.a.begin());
+  const std::string inner_letters(equation.a.substr(row_dim_count)), column_letters(equation.out.substr(row_dim_count));
+  const bool has_columns_first = equation.b == column_letters + inner_letters;
+  if (row_dim_count == 0 || inner_letters.empty() || column_letters.empty() ||
+      (!has_columns_first && equation.b != inner_letters + column_letters) || has_repeated_letters(equation.a) ||
+      has_repeated_letters(equation.b) || has_repeated_letters(equation.out))
     return std::nullopt;
-  return linear_layer_dims{rows, inner.size(), columns.size(), has_columns_first};
+  return linear_layer_dims{row_dim_count, inner_letters.size(), column_letters.size(), has_columns_first};
 }
 
 // Returns the sizes after merging `count` dimensions, starting with dimension `begin`. Returns nullopt if the runtime
@@ -138,11 +145,11 @@ bool has_leading_batches(const product_dims& dims, size_t rank) {
 // doesn't change.
 template <class Op>
 Tensor* add_reshape_if_needed(const OperationParser<Op>& parser, Tensor* tensor, const size_list& sizes,
-                              bool is_result) {
+                              bool is_output) {
   if (sizes.size() == tensor->rank()) return tensor;
   Tensor *reshaped = add_intermediate_tensor(parser.context, *tensor, "reshape(of:" + tensor->name() + ")", sizes),
          *shape = nullptr;
-  Tensor *input = is_result ? reshaped : tensor, *output = is_result ? tensor : reshaped;
+  Tensor *input = is_output ? reshaped : tensor, *output = is_output ? tensor : reshaped;
   if (output->has_dynamic_shape()) {
     std::vector<int32_t> target;
     for (const int64_t size : output->shape) target.push_back(int32_t(std::max<int64_t>(size, -1)));
@@ -185,52 +192,63 @@ struct dimension_order {
 // - Summed dimensions should come last, after the batch dimensions and the rows or columns. Otherwise, each term would
 //   be read from another cache line.
 // - Among several summed dimensions, the order is reversed: the first one in the operand is the innermost loop.
-std::optional<dimension_order> choose_dimension_order(const equation& e, const size_list& sizes) {
-  std::string batch, rows, columns, inner;
-  for (const char c : e.out) (!contains(e.b, c) ? rows : !contains(e.a, c) ? columns : batch) += c;
-  for (const char c : e.a)
-    if (!contains(e.out, c)) inner.insert(0, 1, c);
-  const bool has_single_operand = e.b.empty();
-  const std::string a = batch + rows + inner, b = has_single_operand ? std::string() : batch + columns + inner;
-  if (e.a.empty() || e.out.empty() || !find_permutation(e.a, a) || !find_permutation(e.b, b)) return std::nullopt;
-  dimension_order best{std::string(e.a), std::string(e.b), std::string(e.out)};
-  if (inner.empty()) {
-    if (has_single_operand) return best;
+std::optional<dimension_order> choose_dimension_order(const einsum_equation& equation, const size_list& sizes) {
+  std::string batch_letters, row_letters, column_letters, inner_letters;
+  for (const char c : equation.out)
+    (!contains(equation.b, c) ? row_letters : !contains(equation.a, c) ? column_letters : batch_letters) += c;
+  for (const char c : equation.a)
+    if (!contains(equation.out, c)) inner_letters.insert(0, 1, c);
+  const bool has_single_operand = equation.b.empty();
+  const std::string a_inner_last = batch_letters + row_letters + inner_letters,
+                    b_inner_last = has_single_operand ? std::string() : batch_letters + column_letters + inner_letters;
+  if (equation.a.empty() || equation.out.empty() || !find_permutation(equation.a, a_inner_last) ||
+      !find_permutation(equation.b, b_inner_last))
+    return std::nullopt;
+  dimension_order order{std::string(equation.a), std::string(equation.b), std::string(equation.out)};
+  if (inner_letters.empty()) {
+    if (has_single_operand) return order;
     const auto is_strided_in_operand = [&](string_view subscript) {
-      return subscript.back() != e.out.back() && contains(subscript, e.out.back());
+      return subscript.back() != equation.out.back() && contains(subscript, equation.out.back());
     };
-    if (is_strided_in_operand(e.a) && e.a.size() == e.out.size() && e.b.back() == e.a.back()) best.out = e.a;
+    if (is_strided_in_operand(equation.a) && equation.a.size() == equation.out.size() &&
+        equation.b.back() == equation.a.back())
+      order.out = equation.a;
     else
-      for (std::string* value : {&best.a, &best.b})
+      for (std::string* value : {&order.a, &order.b})
         if (is_strided_in_operand(*value))
-          std::ranges::sort(*value, {}, [&](char c) { return letter_position(c, e.out); });
-    return best;
+          std::ranges::sort(*value, {}, [&](char c) { return letter_position(c, equation.out); });
+    return order;
   }
-  const bool is_matrix_product = !rows.empty() && !columns.empty(), is_dot_product = rows.empty() && columns.empty();
+  const bool is_matrix_product = !row_letters.empty() && !column_letters.empty(),
+             is_dot_product = row_letters.empty() && column_letters.empty();
   const auto needs_permutation = [&](string_view subscript, string_view other_subscript) {
     const char last_letter = subscript.back();
-    if (!is_matrix_product && subscript.size() < other_subscript.size()) return false;  // the smaller operand is reused
-    if (contains(inner, last_letter)) return last_letter != inner.back();
-    return contains(batch, last_letter) &&
-           (is_matrix_product ||
-            (last_letter != other_subscript.back() && !(is_dot_product && contains(inner, other_subscript.back()))));
+    // elements of the operand with fewer dimensions are reused
+    if (!is_matrix_product && subscript.size() < other_subscript.size()) return false;
+    if (contains(inner_letters, last_letter)) return last_letter != inner_letters.back();
+    return contains(batch_letters, last_letter) &&
+           (is_matrix_product || (last_letter != other_subscript.back() &&
+                                  !(is_dot_product && contains(inner_letters, other_subscript.back()))));
   };
-  const bool permutes_a = needs_permutation(e.a, e.b), permutes_b = !has_single_operand && needs_permutation(e.b, e.a);
+  const bool permutes_a = needs_permutation(equation.a, equation.b),
+             permutes_b = !has_single_operand && needs_permutation(equation.b, equation.a);
   // Operands with this many contiguous rows, such as images, are fast to read without a permutation.
   constexpr int64_t enough_contiguous_rows = 64;
   int64_t contiguous_rows = 1;
-  for (size_t i = e.a.size(); contiguous_rows < enough_contiguous_rows && i-- > 0 && contains(rows, e.a[i]);)
+  for (size_t i = equation.a.size();
+       contiguous_rows < enough_contiguous_rows && i-- > 0 && contains(row_letters, equation.a[i]);)
     contiguous_rows *= std::max<int64_t>(sizes[i], 1);
   const bool merges_inner =
-      inner.size() > 1 && (permutes_a || (permutes_b && contiguous_rows < enough_contiguous_rows));
+      inner_letters.size() > 1 && (permutes_a || (permutes_b && contiguous_rows < enough_contiguous_rows));
   // Threads can only split the batch if batch dimensions aren't permuted.
-  if (merges_inner && is_matrix_product && !batch.empty()) return std::nullopt;
-  if (merges_inner) best.merged_inner_count = inner.size();
-  if (merges_inner || permutes_a) best.a = a;
-  if (merges_inner || permutes_b) best.b = b;
-  if (is_matrix_product && contains(batch, e.out.back())) best.out = batch + rows + columns;
-  if (!is_matrix_product && !is_dot_product) best.min_sum_length = 8;
-  return best;
+  if (merges_inner && is_matrix_product && !batch_letters.empty()) return std::nullopt;
+  if (merges_inner) order.merged_inner_count = inner_letters.size();
+  if (merges_inner || permutes_a) order.a = a_inner_last;
+  if (merges_inner || permutes_b) order.b = b_inner_last;
+  if (is_matrix_product && contains(batch_letters, equation.out.back()))
+    order.out = batch_letters + row_letters + column_letters;
+  if (!is_matrix_product && !is_dot_product) order.min_sum_length = 8;
+  return order;
 }
 
 size_list permute_sizes(const size_list& sizes, string_view source_order, string_view target_order) {
@@ -256,7 +274,7 @@ Tensor* add_permute_if_needed(const OperationParser<op::einsum>& parser, Tensor*
 // Permutes the operands and the result of the equation to the chosen order. Changes nothing if dimensions can't be
 // merged because of dynamic sizes, or if the permutations would cost more time than they save: for small tensors, for
 // short sums, and for fewer than eight results if summed dimensions are merged.
-void apply_dimension_order(OperationParser<op::einsum>& parser, const equation& e, dimension_order order,
+void apply_dimension_order(OperationParser<op::einsum>& parser, const einsum_equation& equation, dimension_order order,
                            const einsum_operands& operands) {
   struct operand_order {
     const char* name;
@@ -265,29 +283,31 @@ void apply_dimension_order(OperationParser<op::einsum>& parser, const equation& 
     std::string& target_order;
     size_list sizes;
   };
-  operand_order values[] = {{"input0", operands.a, e.a, order.a, {}}, {"input1", operands.b, e.b, order.b, {}}};
-  const auto used_operands = std::span(values).first(e.b.empty() ? 1 : 2);
+  operand_order operand_orders[] = {{"input0", operands.a, equation.a, order.a, {}},
+                                    {"input1", operands.b, equation.b, order.b, {}}};
+  const auto used_operands = std::span(operand_orders).first(equation.b.empty() ? 1 : 2);
   const auto has_fewer_elements = [](const Tensor* tensor, int64_t elements) {
     return !tensor->has_dynamic_shape() && tensor->num_elements() < elements;
   };
   if (order.merged_inner_count > 1 && has_fewer_elements(operands.out, 8)) return;
   constexpr int64_t min_elements = 256;
   bool is_small = has_fewer_elements(operands.out, min_elements);
-  for (auto& [name, tensor, source, target, sizes] : used_operands) {
-    const auto merged = merge_sizes(permute_sizes(tensor->shape, source, target),
-                                    target.size() - order.merged_inner_count, order.merged_inner_count);
+  for (auto& [name, tensor, source_order, target_order, sizes] : used_operands) {
+    const auto merged = merge_sizes(permute_sizes(tensor->shape, source_order, target_order),
+                                    target_order.size() - order.merged_inner_count, order.merged_inner_count);
     if (!merged || merged->back() == 1) return;
-    if (source != target && merged->back() >= 0 && merged->back() < order.min_sum_length) return;
+    if (source_order != target_order && merged->back() >= 0 && merged->back() < order.min_sum_length) return;
     sizes = *merged;
     is_small = is_small && has_fewer_elements(tensor, min_elements);
   }
   if (is_small) return;
-  for (auto& [name, tensor, source, target, sizes] : used_operands) {
-    parser->set_input(name, add_reshape_if_needed(parser, add_permute_if_needed(parser, tensor, source, target, false),
-                                                  sizes, false));
-    target.resize(sizes.size());
+  for (auto& [name, tensor, source_order, target_order, sizes] : used_operands) {
+    parser->set_input(
+        name, add_reshape_if_needed(parser, add_permute_if_needed(parser, tensor, source_order, target_order, false),
+                                    sizes, false));
+    target_order.resize(sizes.size());
   }
-  parser->set_output("output", add_permute_if_needed(parser, operands.out, e.out, order.out, true));
+  parser->set_output("output", add_permute_if_needed(parser, operands.out, equation.out, order.out, true));
   parser->equation = order.a + (operands.b ? "," : "") + order.b + "->" + order.out;
 }
 
@@ -299,48 +319,48 @@ void bind_product_operands(OperationParser<Op>& parser, const matrix_product& pr
   parser->set_output("output", operands.out);
 }
 
-int parse_einsum(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
-  return catch_read_failure(context, source, [&] {
-    OperationParser<op::einsum> parser(context, source, names);
-    const size_t count = source.GetArgumentCount("values");
+int parse_einsum(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+  return catch_read_failure(context, qef_op, [&] {
+    OperationParser<op::einsum> parser(context, qef_op, opsets);
+    const size_t count = qef_op.GetArgumentCount("values");
     if (count == 0) parser.fail("Failed to parse values argument");
     if (count > 2) parser.fail("Einsum does not support more than two inputs");
     std::string equation_text = parser.read_constant<std::string>("equation", {});
     std::erase(equation_text, ' ');
-    const equation parsed(equation_text);
+    const einsum_equation equation(equation_text);
     for (size_t i = 0; i < count; ++i) parser.read_input("input" + std::to_string(i), "values", i);
     const einsum_operands operands{parser->input("input0"), parser->find_input("input1"),
                                    parser.add_output("output", 0)};
 
     if (count == 1) {
-      if (auto order = find_permutation(parsed.a, parsed.out)) {
-        OperationParser<op::permute> permute(context, source, names);
+      if (auto order = find_permutation(equation.a, equation.out)) {
+        OperationParser<op::permute> permute(context, qef_op, opsets);
         permute->set_input("input", operands.a);
         permute->set_output("output", operands.out);
         permute->perm = std::move(*order);
         return permute.add_operation_to_block();
       }
-    } else if (const auto layer = match_linear_layer(parsed)) {
-      if (add_linear_layer({context, source, names}, *layer, operands)) return 0;
-    } else if (const auto product = match_matrix_product(parsed)) {
-      if (has_leading_batches(product->dims, parsed.out.size())) {
-        OperationParser<op::matmul> matmul(context, source, names);
+    } else if (const auto layer = match_linear_layer(equation)) {
+      if (add_linear_layer({context, qef_op, opsets}, *layer, operands)) return 0;
+    } else if (const auto product = match_matrix_product(equation)) {
+      if (has_leading_batches(product->dims, equation.out.size())) {
+        OperationParser<op::matmul> matmul(context, qef_op, opsets);
         bind_product_operands(matmul, *product, operands);
         matmul->transpose_x = product->dims.left_inner < product->dims.left_row;
         matmul->transpose_y = product->dims.right_column < product->dims.right_inner;
         return matmul.add_operation_to_block();
       }
-      OperationParser<op::strided_matmul> strided(context, source, names);
-      bind_product_operands(strided, *product, operands);
-      strided->dims = product->dims;
-      return strided.add_operation_to_block();
+      OperationParser<op::strided_matmul> strided_matmul(context, qef_op, opsets);
+      bind_product_operands(strided_matmul, *product, operands);
+      strided_matmul->dims = product->dims;
+      return strided_matmul.add_operation_to_block();
     }
     parser->input_count = static_cast<int64_t>(count);
     parser->equation = equation_text;
     // Devices other than this computer have kernels for the original order.
     const bool targets_host = get_target_hardware(context.get_options().target).is_host;
-    if (const auto order = targets_host ? choose_dimension_order(parsed, operands.a->shape) : std::nullopt)
-      apply_dimension_order(parser, parsed, *order, operands);
+    if (const auto order = targets_host ? choose_dimension_order(equation, operands.a->shape) : std::nullopt)
+      apply_dimension_order(parser, equation, *order, operands);
     return parser.add_operation_to_block();
   });
 }

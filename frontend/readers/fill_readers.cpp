@@ -9,9 +9,9 @@ namespace velt::graph_compiler {
 namespace {
 
 // Reads `shape`. If the input has a static shape, adds a constant instead of an operation.
-int parse_shape_operator(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
-  return catch_read_failure(context, source, [&] {
-    OperationParser<op::shape> parser(context, source, names);
+int parse_shape_operator(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+  return catch_read_failure(context, qef_op, [&] {
+    OperationParser<op::shape> parser(context, qef_op, opsets);
     const Tensor& input = parser.read_input("input", "x");
     const Tensor& output = parser.create_output("output");
     if (input.has_dynamic_shape()) return parser.add_operation_to_block();
@@ -40,7 +40,7 @@ template <class Op> VELTDataType argument_type(const OperationParser<Op>& parser
 template <class Op> void read_fill_value(OperationParser<Op>& parser) {
   const Tensor& result = parser.create_output("output");
   if (!parser.find_constant_value("value") || !parser.context.weights_inline()) {
-    if (parser.source.IsParameterSet("value")) parser.read_input("value", "value");
+    if (parser.qef_op.IsParameterSet("value")) parser.read_input("value", "value");
     else parser->value = model_number();
     return;
   }

@@ -7,7 +7,7 @@ namespace {
 
 // Reads whether the operation must check its indices. The opsets tza15 and tza16 don't have this attribute.
 template <class Op> void read_index_check(OperationParser<Op>& parser) {
-  const std::string_view opset = parser.names.opset_of(parser.source).GetName();
+  const std::string_view opset = parser.opsets.opset_of(parser.qef_op).GetName();
   if (opset == "tza15" || opset == "tza16" || !parser.find_constant_value("validate_indices")) return;
   parser->check = parser.template read_constant<bool>("validate_indices", false) ? index_check::on : index_check::off;
 }
@@ -18,7 +18,7 @@ template <class Op> void read_indexed_axis(OperationParser<Op>& parser) {
 }
 
 void read_batch_dims(OperationParser<op::gather>& parser) {
-  const bool supports_batch_dims = parser.names.opset_of(parser.source).GetName() != "tza15";
+  const bool supports_batch_dims = parser.opsets.opset_of(parser.qef_op).GetName() != "tza15";
   if (supports_batch_dims && parser->form != index_form::elements)
     parser->batch_dims = parser.read_constant<int32_t>("batch_dims", 0);
 }

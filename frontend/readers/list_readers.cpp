@@ -12,7 +12,7 @@ Tensor* concatenate_element_sizes(OperationParser<op::make_list>& parser, size_t
   ParserSubgraphContext& context = parser.context;
   const auto add_int32_vector = [&](const char* name, size_t size) {
     auto tensor =
-        std::make_unique<Tensor>(name + std::string("(of:").append(parser.source.GetOutputs()[0].GetName()) + ")");
+        std::make_unique<Tensor>(name + std::string("(of:").append(parser.qef_op.GetOutputs()[0].GetName()) + ")");
     tensor->data_type = VELTDataTypeInt32;
     tensor->set_shape(size_list{int64_t(size)});
     return context.add_tensor(std::move(tensor));
@@ -22,7 +22,7 @@ Tensor* concatenate_element_sizes(OperationParser<op::make_list>& parser, size_t
   concat->type = "internal.concat";
   concat->location = parser->location;
   for (size_t i = 0; i < count; ++i) {
-    Tensor* size = read_tensor_argument(context, parser.source, "elem_shape", i);
+    Tensor* size = read_tensor_argument(context, parser.qef_op, "elem_shape", i);
     if (!size) parser.fail("Failed to parse elem_shape argument as dynamic input");
     if (size->rank() == 0) {
       Tensor* vector = add_int32_vector("elem_size", 1);
@@ -41,7 +41,7 @@ Tensor* concatenate_element_sizes(OperationParser<op::make_list>& parser, size_t
 void read_make_list(OperationParser<op::make_list>& parser) {
   parser->init_length = parser.read_constant<int32_t>("init_length", 1);
   if (!parser.find_constant_value("init_length")) parser.read_input("init_length", "init_length");
-  const size_t count = parser.source.GetArgumentCount("elem_shape");
+  const size_t count = parser.qef_op.GetArgumentCount("elem_shape");
   for (size_t i = 0; i < count && parser.find_constant_value("elem_shape", i); ++i)
     parser->elem_shape.push_back(scalar_to_int32(*parser.find_constant_value("elem_shape", i)));
   if (parser->elem_shape.size() != count) {

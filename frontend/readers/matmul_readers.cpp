@@ -21,11 +21,11 @@ Tensor* add_vector_reshape(OperationParser<op::matmul>& parser, Tensor* tensor, 
   return op::add_vector_reshape(parser.context.subgraph(), *parser.op, tensor, out);
 }
 
-constexpr int64_t unknown = -1;
+constexpr int64_t unknown_count = -1;
 int64_t multiply_sizes(std::span<const int64_t> sizes) {
   int64_t count = 1;
   for (const int64_t size : sizes)
-    if (size < 0 || __builtin_mul_overflow(count, size, &count)) return unknown;
+    if (size < 0 || __builtin_mul_overflow(count, size, &count)) return unknown_count;
   return count;
 }
 
@@ -40,7 +40,7 @@ row_counts count_rows(const Tensor& x) {
 bool prefers_matvec(const row_counts& counts, const ParserSubgraphContext& context) {
   const target_hardware hardware = get_target_hardware(context.get_options().target);
   const int64_t limit = hardware.matrix_extension || hardware.vxa_generation ? 4 : 16;
-  return counts.rows != unknown && counts.rows < limit && counts.batches == 1;
+  return counts.rows != unknown_count && counts.rows < limit && counts.batches == 1;
 }
 
 // The `matvec` operation doesn't support bf16, and requires a matrix with a static shape.
@@ -61,7 +61,7 @@ bool prefers_sparse_matvec(const Tensor& weight, const Tensor& out) {
 struct matvec_operands { Tensor *vector, *matrix, *bias, *out; };
 int add_matvec(OperationParser<op::matmul>& parser, const matvec_operands& operands, bool transpose,
                bool keep_layout = false) {
-  OperationParser<op::matvec> matvec(parser.context, parser.source, parser.names);
+  OperationParser<op::matvec> matvec(parser.context, parser.qef_op, parser.opsets);
   matvec->set_input("vector", operands.vector);
   matvec->set_input("matrix", operands.matrix);
   if (operands.bias) matvec->set_input("bias", operands.bias);
@@ -76,30 +76,30 @@ int add_matvec(OperationParser<op::matmul>& parser, const matvec_operands& opera
 
 template <class Op>
 Tensor* read_required_argument(OperationParser<Op>& parser, const char* parameter, const char* message) {
-  Tensor* tensor = read_tensor_argument(parser.context, parser.source, parameter);
+  Tensor* tensor = read_tensor_argument(parser.context, parser.qef_op, parameter);
   if (!tensor) parser.fail(message);
   return tensor;
 }
 
-int parse_linear(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
-  return catch_read_failure(context, source, [&] {
-    OperationParser<op::matmul> parser(context, source, names);
+int parse_linear(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+  return catch_read_failure(context, qef_op, [&] {
+    OperationParser<op::matmul> parser(context, qef_op, opsets);
     Tensor* x = read_required_argument(parser, "x", " Failed to parse x argument");
-    Tensor* w = read_required_argument(parser, "weight", "Failed to parse weight argument");
-    Tensor* bias = read_optional_tensor_argument(context, source, "bias");
+    Tensor* weights = read_required_argument(parser, "weight", "Failed to parse weight argument");
+    Tensor* bias = read_optional_tensor_argument(context, qef_op, "bias");
     Tensor* out = parser.add_output("output", 0);
-    if (is_static_matrix(*w) && !has_bf16_tensor({x, w, bias, out})) {
+    if (is_static_matrix(*weights) && !has_bf16_tensor({x, weights, bias, out})) {
       const row_counts counts = count_rows(*x);
       if (counts.rows == 1 && !x->has_dynamic_shape() && !out->has_dynamic_shape()) {
         const target_hardware hardware = get_target_hardware(context.get_options().target);
         const uint64_t cache_size = hardware.first_cache_size ? hardware.first_cache_size : hardware.second_cache_size;
-        const bool exceeds_cache = cache_size < 2 * static_cast<uint64_t>(w->data_size_in_bytes());
+        const bool exceeds_cache = cache_size < 2 * static_cast<uint64_t>(weights->data_size_in_bytes());
         x = add_vector_reshape(parser, x, out);
-        return add_matvec(parser, {x, w, bias, add_vector_reshape(parser, out, out)}, false, exceeds_cache);
+        return add_matvec(parser, {x, weights, bias, add_vector_reshape(parser, out, out)}, false, exceeds_cache);
       }
-      const bool is_one_batch = counts.batches == 1 || counts.batches == unknown;
-      if (prefers_matvec(counts, context) || (is_one_batch && prefers_sparse_matvec(*w, *out)))
-        return add_matvec(parser, {x, w, bias, out}, false);
+      const bool is_one_batch = counts.batches == 1 || counts.batches == unknown_count;
+      if (prefers_matvec(counts, context) || (is_one_batch && prefers_sparse_matvec(*weights, *out)))
+        return add_matvec(parser, {x, weights, bias, out}, false);
     }
     // `matmul` needs matrices, so a vector becomes a matrix with one row.
     if (x->rank() == 1) {
@@ -108,7 +108,7 @@ int parse_linear(ParserSubgraphContext& context, const QEF::IROperation& source,
           "output", add_reshape(parser, out, {1, out->shape[0]}, out->name() + "{reshape for matmul output}", true));
     }
     parser->set_input("input0", x);
-    parser->set_input("input1", w);
+    parser->set_input("input1", weights);
     if (bias) parser->set_input("bias", bias);
     parser->transpose_y = true;
     return parser.add_operation_to_block();
@@ -123,7 +123,7 @@ bool is_multiplication_by_scalar(const Tensor& x, const Tensor& y, const Tensor&
 }
 
 template <class Op> int add_product_operation(OperationParser<op::matmul>& parser, Tensor* x, Tensor* y, Tensor* out) {
-  OperationParser<Op> product(parser.context, parser.source, parser.names);
+  OperationParser<Op> product(parser.context, parser.qef_op, parser.opsets);
   if constexpr (std::is_same_v<Op, op::binary_arithmetic>) product->function = 2;
   product->set_input("input0", x);
   product->set_input("input1", y);
@@ -143,9 +143,9 @@ bool is_vector_shaped(const Tensor& tensor) {
          unit_size_count + 1 >= static_cast<ptrdiff_t>(tensor.rank());
 }
 
-int parse_matmul(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
-  return catch_read_failure(context, source, [&] {
-    OperationParser<op::matmul> parser(context, source, names);
+int parse_matmul(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+  return catch_read_failure(context, qef_op, [&] {
+    OperationParser<op::matmul> parser(context, qef_op, opsets);
     Tensor* x = read_required_argument(parser, "x", "Failed to parse x argument");
     Tensor* y = read_required_argument(parser, "y", "Failed to parse y argument");
     bool transpose_x = parser.read_constant("transpose_x", false),

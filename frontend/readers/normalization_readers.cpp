@@ -21,8 +21,8 @@ template <class Op> Tensor* add_default_constant(OperationParser<Op>& parser, st
 // Binds gamma and beta. Operations need both or none, so if only one is given, the other becomes a constant: 1 for
 // gamma, 0 for beta.
 template <class Op> void read_gamma_and_beta(OperationParser<Op>& parser) {
-  Tensor* gamma = read_optional_tensor_argument(parser.context, parser.source, "gamma");
-  Tensor* beta = read_optional_tensor_argument(parser.context, parser.source, "beta");
+  Tensor* gamma = read_optional_tensor_argument(parser.context, parser.qef_op, "gamma");
+  Tensor* beta = read_optional_tensor_argument(parser.context, parser.qef_op, "beta");
   if (!gamma && !beta) return;
   const op::norm_kind norm = parser->norm;
   if (norm == op::norm_kind::layer_training && !(gamma && beta))

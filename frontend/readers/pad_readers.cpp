@@ -15,7 +15,7 @@ namespace {
 
 // Handles negative pads, which crop the tensor. Applies the positive pads first, then adds a slice that crops the
 // padded tensor.
-void crop_padded_result(OperationParser<op::pad>& parser, const std::vector<int64_t>& amounts) {
+void crop_padded_result(OperationParser<op::pad>& parser, const std::vector<int64_t>& signed_pads) {
   Subgraph& block = parser.context.subgraph();
   Tensor* result = parser.add_output("output", 0);
   Tensor* padded = add_tensor_like(block, *result, result->name() + "_pre_sliced");
@@ -25,7 +25,8 @@ void crop_padded_result(OperationParser<op::pad>& parser, const std::vector<int6
   crop->stride = crop->begin_mask = crop->end_mask = op::slice::int_list(rank, 1);
   size_list sizes = result->shape;
   for (size_t k = 0; k < rank; ++k) {
-    const int64_t before = std::min<int64_t>(amounts[2 * k], 0), after = std::min<int64_t>(amounts[2 * k + 1], 0);
+    const int64_t before = std::min<int64_t>(signed_pads[2 * k], 0),
+                  after = std::min<int64_t>(signed_pads[2 * k + 1], 0);
     if (before) crop->begin[k] = -before, crop->begin_mask[k] = 0;
     if (after) crop->end[k] = after, crop->end_mask[k] = 0;
     if (sizes[k] >= 0) sizes[k] -= before + after;
@@ -46,13 +47,13 @@ void read_pad_amounts(OperationParser<op::pad>& parser) {
     parser.create_output("output");
     return;
   }
-  std::vector<int64_t> amounts = parser.read_ints("pad");
-  if (amounts.size() % 2 != 0 || amounts.size() > 2 * rank)
+  std::vector<int64_t> signed_pads = parser.read_ints("pad");
+  if (signed_pads.size() % 2 != 0 || signed_pads.size() > 2 * rank)
     parser.fail("Pad cannot exceed twice of input rank and must be even");
-  amounts.insert(amounts.begin(), 2 * rank - amounts.size(), 0);       // dimensions without pads come first
-  std::ranges::transform(amounts, parser->pads.begin(), [](int64_t n) { return std::max<int64_t>(n, 0); });
-  if (amounts == parser->pads) parser.create_output("output");
-  else crop_padded_result(parser, amounts);
+  signed_pads.insert(signed_pads.begin(), 2 * rank - signed_pads.size(), 0);  // dimensions without pads come first
+  std::ranges::transform(signed_pads, parser->pads.begin(), [](int64_t n) { return std::max<int64_t>(n, 0); });
+  if (signed_pads == parser->pads) parser.create_output("output");
+  else crop_padded_result(parser, signed_pads);
 }
 
 void read_pad_mode(OperationParser<op::pad>& parser) {
@@ -68,7 +69,7 @@ void read_pad_mode(OperationParser<op::pad>& parser) {
 
 // --- tile ---
 
-int parse_tile(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
+int parse_tile(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
   const OpReader read_tile = make_reader<op::tile>(in("input", "x"), [](OperationParser<op::tile>& parser) {
     const size_t rank = parser->input("input")->rank();
     if (parser.find_constant_value("reps"))
@@ -76,10 +77,10 @@ int parse_tile(ParserSubgraphContext& context, const QEF::IROperation& source, c
     else parser.read_input("reps", "reps"), parser->reps.assign(rank, -1);
   }, out());
   const OpReader read_copy = make_reader<op::copy>(in("input", "x"), out());
-  const QEF::IRValue* reps = source.TryGetParameterValue("reps", 0);
-  const auto counts = reps ? reps->AsTensor().TryGetDataView<int32_t>() : std::nullopt;
-  const bool is_copy = counts && std::ranges::all_of(*counts, [](int32_t n) { return n == 1; });
-  return (is_copy ? read_copy : read_tile)(context, source, names);
+  const QEF::IRValue* reps = qef_op.TryGetParameterValue("reps", 0);
+  const auto repetitions = reps ? reps->AsTensor().TryGetDataView<int32_t>() : std::nullopt;
+  const bool is_copy = repetitions && std::ranges::all_of(*repetitions, [](int32_t n) { return n == 1; });
+  return (is_copy ? read_copy : read_tile)(context, qef_op, opsets);
 }
 
 // --- Images ---
@@ -94,22 +95,22 @@ void read_shuffle(OperationParser<op::shuffle>& parser) {
                                  : parser->mode == pixel_unshuffle ? "downscale_factor"
                                  : parser->has_border()            ? "block_shape"
                                                                    : "block_size";
-  const std::vector<int64_t> values = parser.read_ints(factor_parameter);
-  if (values.empty() || values.size() > parser->factors.size()) parser.fail("Invalid scaling factor value");
-  std::ranges::copy(values, parser->factors.begin());
+  const std::vector<int64_t> factors = parser.read_ints(factor_parameter);
+  if (factors.empty() || factors.size() > parser->factors.size()) parser.fail("Invalid scaling factor value");
+  std::ranges::copy(factors, parser->factors.begin());
   if (!parser->has_border()) return;
 
   const bool is_space_to_batch = parser->mode == space_to_batch;
-  const Tensor& images = is_space_to_batch ? x : result;
-  const std::vector<int64_t> amounts = parser.read_ints(is_space_to_batch ? "paddings" : "crops");
+  const Tensor& unpadded = is_space_to_batch ? x : result;
+  const std::vector<int64_t> pads_or_crops = parser.read_ints(is_space_to_batch ? "paddings" : "crops");
   parser->paddings.assign(4, 0);
-  parser->paddings.insert(parser->paddings.end(), amounts.begin(), amounts.end());
-  size_list sizes = images.shape;
-  for (size_t k = 2; k < sizes.size(); ++k)
-    if (sizes[k] >= 0) sizes[k] += parser->paddings[2 * k] + parser->paddings[2 * k + 1];
-  auto padded = std::make_unique<Tensor>("_anon_padded(of:" + images.name() + ")");
+  parser->paddings.insert(parser->paddings.end(), pads_or_crops.begin(), pads_or_crops.end());
+  size_list padded_sizes = unpadded.shape;
+  for (size_t k = 2; k < padded_sizes.size(); ++k)
+    if (padded_sizes[k] >= 0) padded_sizes[k] += parser->paddings[2 * k] + parser->paddings[2 * k + 1];
+  auto padded = std::make_unique<Tensor>("_anon_padded(of:" + unpadded.name() + ")");
   padded->data_type = x.data_type;
-  padded->set_shape(std::move(sizes));
+  padded->set_shape(std::move(padded_sizes));
   parser->set_output("padded", parser.context.add_tensor(std::move(padded)));
 }
 

@@ -38,19 +38,19 @@ void read_pads(PoolParser& parser) {
 void fit_end_pads(PoolParser& parser) {
   const size_list &input_sizes = parser->input("input")->shape, &output_sizes = parser->output("output")->shape;
   for (size_t i = 0; i + 2 < input_sizes.size() && i + 2 < output_sizes.size(); ++i) {
-    uint64_t& after = parser->pads[2 * i + 1];
+    uint64_t& end_pad = parser->pads[2 * i + 1];
     const int64_t output_size = output_sizes[i + 2], input_size = input_sizes[i + 2];
     if (output_size <= 0 || input_size < 0) continue;
-    const uint64_t last_start = uint64_t(output_size - 1) * parser->strides[i],
-                   needed_size = last_start + parser->kernel_sizes[i];
+    const uint64_t last_window_start = uint64_t(output_size - 1) * parser->strides[i],
+                   needed_size = last_window_start + parser->kernel_sizes[i];
     const uint64_t available_size = parser->pads[2 * i] + uint64_t(input_size);
     // With `ceil_mode`, the last window may exceed the padding by less than a stride. It must not start in the padding
     // at the end.
-    const uint64_t max_excess = parser->ceil_mode ? parser->strides[i] - 1 : 0;
-    if (available_size + after + max_excess < needed_size ||
-        (parser->ceil_mode && last_start != 0 && last_start >= available_size))
+    const uint64_t max_window_excess = parser->ceil_mode ? parser->strides[i] - 1 : 0;
+    if (available_size + end_pad + max_window_excess < needed_size ||
+        (parser->ceil_mode && last_window_start != 0 && last_window_start >= available_size))
       parser.fail("input size and padding don't have enough elements to generate output");
-    after = needed_size > available_size ? needed_size - available_size : 0;
+    end_pad = needed_size > available_size ? needed_size - available_size : 0;
   }
 }
 

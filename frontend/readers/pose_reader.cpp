@@ -21,8 +21,8 @@ bool report_mismatch() { return log_and_decline(text<256>("VELT VIO Pose: wrong 
 
 class pose_reader {
  public:
-  pose_reader(ParserSubgraphContext& context, const QEF::IRFunction& function)
-      : context_(context), function_(function) {}
+  pose_reader(ParserSubgraphContext& context, const QEF::IRFunction& qef_function)
+      : context_(context), function_(qef_function) {}
 
   bool create_pose_operation() {
     if (!bind_inputs() || !create_outputs() || !collect_constants()) return false;
@@ -43,18 +43,18 @@ class pose_reader {
   }
 
  private:
-  // Whether the tensor contains `rows` rows of `width` fp32 values. Dynamic sizes match any number of rows.
-  static bool has_rows(const Tensor& tensor, size_t width, int64_t rows) {
+  // Whether the tensor contains `row_count` rows of `width` fp32 values. Dynamic sizes match any number of rows.
+  static bool has_rows(const Tensor& tensor, size_t width, int64_t row_count) {
     if (tensor.data_type != VELTDataTypeFloat32 || tensor.rank() != 3 || tensor.is_buffer() ||
         tensor.shape[2] != static_cast<int64_t>(width))
       return false;
     bool is_unknown = false;
     for (const int64_t size : {tensor.shape[0], tensor.shape[1]}) {
       if (size < 0) is_unknown = true;
-      else if (size == 0 || rows % size != 0) return false;
-      else rows /= size;
+      else if (size == 0 || row_count % size != 0) return false;
+      else row_count /= size;
     }
-    return is_unknown || rows == 1;
+    return is_unknown || row_count == 1;
   }
   static size_t row_width(const Tensor& tensor) {
     return tensor.rank() == 3 && tensor.shape[2] > 0 ? static_cast<size_t>(tensor.shape[2]) : 0;
@@ -119,11 +119,12 @@ class pose_reader {
     const auto sizes = value.GetType().AsTensorType().GetDimensions();
     const bool is_matrix = expected.inputs != pose_dimension::none;
     if (!value.TryGetDataView<float>() || sizes.size() != (is_matrix ? 2 : 1)) return false;
-    const auto matches = [&](pose_dimension dimension, int64_t size) {
+    const auto matches_or_sets_size = [&](pose_dimension dimension, int64_t size) {
       if (dimension == pose_dimension::hidden && sizes_.hidden == 0) sizes_.hidden = static_cast<size_t>(size);
       return sizes_[dimension] == static_cast<size_t>(size);
     };
-    return matches(expected.outputs, sizes[0]) && (!is_matrix || matches(expected.inputs, sizes[1]));
+    return matches_or_sets_size(expected.outputs, sizes[0]) &&
+           (!is_matrix || matches_or_sets_size(expected.inputs, sizes[1]));
   }
 
   ParserSubgraphContext& context_;
@@ -136,9 +137,9 @@ class pose_reader {
 
 }  // namespace
 
-bool read_vio_pose_function(ParserSubgraphContext& context, const QEF::IRFunction& function) {
+bool read_vio_pose_function(ParserSubgraphContext& context, const QEF::IRFunction& qef_function) {
   const bool keeps_fp32 = context.get_options().downconvert_mode == 0;       // the pose operation only supports fp32
-  return keeps_fp32 && pose_reader(context, function).create_pose_operation();
+  return keeps_fp32 && pose_reader(context, qef_function).create_pose_operation();
 }
 
 }  // namespace velt::graph_compiler

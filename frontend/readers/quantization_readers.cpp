@@ -15,8 +15,8 @@ namespace {
 // Binds an operand that is an argument in newer models, and an attribute in older ones.
 template <class Op>
 Tensor& read_argument_or_attribute(OperationParser<Op>& parser, const char* name, const char* parameter) {
-  if (parser.source.IsParameterSet(parameter)) return parser.read_input(name, parameter);
-  Tensor* const tensor = read_tensor_attribute(parser.context, parser.source, parameter);
+  if (parser.qef_op.IsParameterSet(parameter)) return parser.read_input(name, parameter);
+  Tensor* const tensor = read_tensor_attribute(parser.context, parser.qef_op, parameter);
   if (!tensor) parser.fail("Failed to parse " + std::string(parameter) + " argument");
   parser->set_input(name, tensor);
   return *tensor;
@@ -25,7 +25,7 @@ Tensor& read_argument_or_attribute(OperationParser<Op>& parser, const char* name
 // Returns an axis that is an argument or an attribute, or -1 if the model has neither.
 template <class Op> int64_t read_optional_axis(const OperationParser<Op>& parser, const char* name, size_t rank) {
   const QEF::IRValue* value = parser.find_constant_value(name);
-  if (!value) value = parser.source.TryGetAttribute(name);
+  if (!value) value = parser.qef_op.TryGetAttribute(name);
   if (!value) return -1;
   const int64_t axis = scalar_to_int32(*value);
   return axis < 0 ? axis + static_cast<int64_t>(rank) : axis;
@@ -33,9 +33,10 @@ template <class Op> int64_t read_optional_axis(const OperationParser<Op>& parser
 
 // Reads constant weights with scales and zero points. The compiler dequantizes them to a constant tensor. Exception: if
 // the graph is optimized for size, 8-bit weights stay quantized, and an operation dequantizes them at run time.
-int parse_affine_dequantize(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
-  return catch_read_failure(context, source, [&] {
-    OperationParser<op::affine_dequantize> parser(context, source, names);
+int parse_affine_dequantize(ParserSubgraphContext& context, const QEF::IROperation& qef_op,
+                            const ParseContext& opsets) {
+  return catch_read_failure(context, qef_op, [&] {
+    OperationParser<op::affine_dequantize> parser(context, qef_op, opsets);
     const Tensor& data = read_argument_or_attribute(parser, "quantized_data", "quantized_data");
     const Tensor& scale = read_argument_or_attribute(parser, "scale", "scale");
     const Tensor& zero_point = read_argument_or_attribute(parser, "zero_point", "zero_point");
@@ -46,7 +47,7 @@ int parse_affine_dequantize(ParserSubgraphContext& context, const QEF::IROperati
     if (const char* error_text = op::find_affine_type_error(out.data_type, data.data_type, zero_point.data_type))
       parser.fail(error_text);
     auto constant = std::make_unique<TensorConstant>(out);
-    constant->attribute_strings = read_string_set_attribute(source);
+    constant->attribute_strings = read_string_set_attribute(qef_op);
     const auto as_constant = [](const Tensor& tensor) -> const TensorConstant& {
       return static_cast<const TensorConstant&>(tensor);
     };
@@ -62,7 +63,7 @@ int parse_affine_dequantize(ParserSubgraphContext& context, const QEF::IROperati
 using QuantizeParser = OperationParser<op::quantize>;
 
 void read_zero_point(QuantizeParser& parser, const char* parameter, quantization_scheme scheme_with_zero_point) {
-  if (!parser.source.IsParameterSet(parameter)) return;
+  if (!parser.qef_op.IsParameterSet(parameter)) return;
   parser.read_input("zero_point", parameter);
   parser->scheme = scheme_with_zero_point;
 }
@@ -132,7 +133,7 @@ constexpr NamedCode schemes[] = {
 
 void read_kbit_quantize(QuantizeParser& parser) {
   read_group_size(parser, parser.read_input("input", "x"));
-  if (parser.source.IsParameterSet("custom_lut")) parser.read_input("custom_lut", "custom_lut");
+  if (parser.qef_op.IsParameterSet("custom_lut")) parser.read_input("custom_lut", "custom_lut");
   std::string scheme_name = parser.read_constant<std::string>("scheme", "ASYMMETRIC");
   for (char& c : scheme_name) c = c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
   const uint32_t scheme = find_code(schemes, scheme_name, 0);
@@ -148,7 +149,7 @@ void read_kbit_dequantize(QuantizeParser& parser) {
   const Tensor& packed = parser.read_input("input", "x");
   parser.read_input("scale", "scale");
   read_zero_point(parser, "zero_point", quantization_scheme::asymmetric);
-  if (parser.source.IsParameterSet("custom_lut")) {
+  if (parser.qef_op.IsParameterSet("custom_lut")) {
     parser.read_input("custom_lut", "custom_lut");
     parser->scheme = quantization_scheme::symmetric_lut;
   }
@@ -167,18 +168,19 @@ void read_lut_block_sizes(DepalettizeParser& parser, const Tensor& indices, cons
     parser.fail("rank of lut (rank=" + std::to_string(table.rank()) +
                 ") must be exactly 2 greater than that of indices (rank=" + std::to_string(indices.rank()) + ")");
   for (size_t k = 0; k < indices.rank(); ++k) {
-    const int64_t size = indices.shape[k], blocks = table.shape[k];
-    if (blocks <= 0 || size % blocks != 0)
-      parser.fail("indices->shape[" + std::to_string(k) + "] = " + std::to_string(size) +
-                  " is not an exact multiple of lut->shape[" + std::to_string(k) + "] = " + std::to_string(blocks));
-    parser->block_sizes.push_back(static_cast<uint64_t>(size / blocks));
+    const int64_t index_count = indices.shape[k], table_count = table.shape[k];
+    if (table_count <= 0 || index_count % table_count != 0)
+      parser.fail("indices->shape[" + std::to_string(k) + "] = " + std::to_string(index_count) +
+                  " is not an exact multiple of lut->shape[" + std::to_string(k) +
+                  "] = " + std::to_string(table_count));
+    parser->block_sizes.push_back(static_cast<uint64_t>(index_count / table_count));
   }
 }
 
 // Handles lookup tables with vectors as entries if the vectors lie along an axis other than the last one. The operation
 // can only write vectors along the last dimension, so its result is reshaped and permuted.
 void add_vector_permutation(DepalettizeParser& parser, const Tensor& indices, int64_t vector_length) {
-  const int64_t last = static_cast<int64_t>(indices.rank()) - 1, axis = parser->vector_axis;
+  const int64_t last_axis = static_cast<int64_t>(indices.rank()) - 1, axis = parser->vector_axis;
   Tensor* const result = parser.add_output("output", 0);
   const auto make_name = [&](const char* prefix) { return prefix + std::string(result->name()) + ")"; };
   const auto insert_vector_size = [&](int64_t position) {
@@ -186,20 +188,21 @@ void add_vector_permutation(DepalettizeParser& parser, const Tensor& indices, in
     sizes.insert(sizes.begin() + position, vector_length);
     return sizes;
   };
-  std::vector<int64_t> sizes = indices.shape, order(indices.rank());
-  sizes.back() *= vector_length;
-  std::iota(order.begin(), order.end(), 0);
-  order.insert(order.begin() + axis + 1, last + 1);
-  Tensor* const flat = add_intermediate_tensor(parser.context, *result, make_name("lva(of:"), sizes);
-  Tensor* const expanded =
-      add_intermediate_tensor(parser.context, *result, make_name("lva_reshape(of:"), insert_vector_size(last + 1));
+  std::vector<int64_t> depalettized_sizes = indices.shape, permutation(indices.rank());
+  depalettized_sizes.back() *= vector_length;
+  std::iota(permutation.begin(), permutation.end(), 0);
+  permutation.insert(permutation.begin() + axis + 1, last_axis + 1);
+  Tensor* const depalettized =
+      add_intermediate_tensor(parser.context, *result, make_name("lva(of:"), depalettized_sizes);
+  Tensor* const with_vector_axis =
+      add_intermediate_tensor(parser.context, *result, make_name("lva_reshape(of:"), insert_vector_size(last_axis + 1));
   Tensor* const permuted =
       add_intermediate_tensor(parser.context, *result, make_name("lva_permute(of:"), insert_vector_size(axis + 1));
-  add_internal_op<op::reshape>(parser.context, *parser.op, "reshape", flat, expanded);
-  add_internal_op<op::permute>(parser.context, *parser.op, "permute", expanded, permuted).perm = order;
+  add_internal_op<op::reshape>(parser.context, *parser.op, "reshape", depalettized, with_vector_axis);
+  add_internal_op<op::permute>(parser.context, *parser.op, "permute", with_vector_axis, permuted).perm = permutation;
   add_internal_op<op::reshape>(parser.context, *parser.op, "reshape", permuted, result);
-  parser->vector_axis = last;
-  parser->set_output("output", flat);
+  parser->vector_axis = last_axis;
+  parser->set_output("output", depalettized);
 }
 
 void read_lut_to_dense(DepalettizeParser& parser) {

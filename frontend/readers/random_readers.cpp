@@ -10,7 +10,7 @@ using op::random;
 void read_seed(OperationParser<random>& parser) {
   parser->seed = parser.read_constant<int32_t>("seed", 0);
   if (parser.context.weights_inline()) return;
-  auto seed = TensorConstant::make_int32(anonymous_argument_name(parser.source, "seed"), std::span(&parser->seed, 1));
+  auto seed = TensorConstant::make_int32(anonymous_argument_name(parser.qef_op, "seed"), std::span(&parser->seed, 1));
   parser->set_input("seed", parser.context.add_tensor(std::move(seed)));
 }
 

@@ -31,6 +31,6 @@ ReaderRows state_readers();
 
 // If the function is the pose network, adds a single operation that computes it, and returns true. Otherwise returns
 // false and changes nothing, and the caller must read the function's operations.
-bool read_vio_pose_function(ParserSubgraphContext& context, const QEF::IRFunction& function);
+bool read_vio_pose_function(ParserSubgraphContext& context, const QEF::IRFunction& qef_function);
 
 }  // namespace velt::graph_compiler

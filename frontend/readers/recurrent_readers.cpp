@@ -32,9 +32,9 @@ void read_inputs(OperationParser<recurrent>& parser) {
   if (parser->cell_type == cell::lstm) parser.read_input("initial_c", "initial_c");
   for (const char* name : {"weight_ih", "weight_hh"}) parser.read_input(name, name);
   for (const char* name : {"peephole", "weight_ih_back", "weight_hh_back", "peephole_back"})
-    if (parser.source.IsParameterSet(name)) parser.read_input(name, name);
+    if (parser.qef_op.IsParameterSet(name)) parser.read_input(name, name);
   for (const char* name : {"bias", "input_bias", "bias_back"})
-    if (parser.source.IsParameterSet(name)) read_bias(parser, name);
+    if (parser.qef_op.IsParameterSet(name)) read_bias(parser, name);
 }
 
 void read_direction(OperationParser<recurrent>& parser) {
@@ -82,7 +82,7 @@ void read_clip(OperationParser<recurrent>& parser) {
 // Binds the bias of the recurrent product, which an attribute refers to by name. The reset gate is applied after this
 // bias has been added.
 void read_recurrent_bias(OperationParser<recurrent>& parser) {
-  const QEF::IRValue* name = parser.source.TryGetAttribute("torch_bias");
+  const QEF::IRValue* name = parser.qef_op.TryGetAttribute("torch_bias");
   if (!name) return;
   Tensor* const bias = parser.context.find_tensor(name->GetScalar<std::string>());
   if (!bias) parser.fail("Failed to parse bias argument");

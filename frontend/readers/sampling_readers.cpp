@@ -28,10 +28,10 @@ void read_crop(OperationParser<op::slice>& parser) {
     size_t axis;
   } cropped_axes[] = {{"crop_height", rank - 2}, {"crop_width", rank - 1}};
   for (const auto& [name, axis] : cropped_axes) {
-    const std::vector<int64_t> amounts = parser.read_ints(name);
-    if (rank < 2 || amounts.size() != 2) parser.fail(" Failed to parse `" + std::string(name) + "`");
-    slice.begin[axis] = amounts[0];
-    if (amounts[1] > 0) slice.end[axis] = -amounts[1], slice.end_mask[axis] = 0;
+    const std::vector<int64_t> margins = parser.read_ints(name);
+    if (rank < 2 || margins.size() != 2) parser.fail(" Failed to parse `" + std::string(name) + "`");
+    slice.begin[axis] = margins[0];
+    if (margins[1] > 0) slice.end[axis] = -margins[1], slice.end_mask[axis] = 0;
   }
   parser.create_output("output");
   slice.normalize_bounds();
@@ -44,8 +44,8 @@ constexpr NamedCode resize_sampling_modes[] = {
 
 // Reports an error, but continues reading the operation.
 void report_error(const OperationParser<op::resize>& parser, const char* text) {
-  parser.context.report_message(MessageLevel::error, parser.source.GetLocation().ToString(), text,
-                                qef_op_id(parser.source));
+  parser.context.report_message(MessageLevel::error, parser.qef_op.GetLocation().ToString(), text,
+                                qef_op_id(parser.qef_op));
 }
 
 void read_scale_factors(OperationParser<op::resize>& parser) {
@@ -118,7 +118,7 @@ float read_pad_value(const OperationParser<op::crop_resize>& parser) {
 void read_crop_resize(OperationParser<op::crop_resize>& parser) {
   parser.read_input("input", "x");
   const auto read_optional = [&](const char* name, const char* parameter) {
-    Tensor* const tensor = read_optional_tensor_argument(parser.context, parser.source, parameter);
+    Tensor* const tensor = read_optional_tensor_argument(parser.context, parser.qef_op, parameter);
     if (tensor) parser->set_input(name, tensor);
     return tensor != nullptr;
   };

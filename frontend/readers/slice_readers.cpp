@@ -9,17 +9,17 @@
 namespace velt::graph_compiler {
 namespace {
 
-using list = op::slice_base::int_list;
+using int_list = op::slice_base::int_list;
 
 // Reads the bounds or masks of all dimensions. If the argument isn't constant, binds it as an input with the same name,
 // and marks the values as unknown.
 template <class Op>
-void read_bounds_or_mask(OperationParser<Op>& parser, const char* name, list& values, int64_t default_value,
+void read_bounds_or_mask(OperationParser<Op>& parser, const char* name, int_list& values, int64_t default_value,
                          bool is_mask = false) {
   const size_t rank = parser->input("input")->rank();
   const QEF::IRValue* value = parser.find_constant_value(name);
   if (!value) {
-    const bool is_set = parser.source.IsParameterSet(name);
+    const bool is_set = parser.qef_op.IsParameterSet(name);
     if (is_set) parser.read_input(name, name);
     values.assign(rank, is_set ? QEF::unknown_value : default_value);
     return;
@@ -44,14 +44,14 @@ template <class Op> void read_index_bounds(OperationParser<Op>& parser) {
   read_bounds_or_mask(parser, "stride", slice.stride, 1);
   read_bounds_or_mask(parser, "begin_mask", slice.begin_mask, 0, true);
   read_bounds_or_mask(parser, "end_mask", slice.end_mask, 0, true);
-  if (parser.source.IsParameterSet("squeeze_mask") && !parser.find_constant_value("squeeze_mask"))
+  if (parser.qef_op.IsParameterSet("squeeze_mask") && !parser.find_constant_value("squeeze_mask"))
     parser.fail("no support for non-constant squeeze_mask");
   read_bounds_or_mask(parser, "squeeze_mask", slice.squeeze_mask, 0, true);
 }
 
 void reset_strides_and_masks(op::slice_base& slice, size_t rank) {
   slice.stride.assign(rank, 1);
-  slice.begin_mask = slice.end_mask = slice.squeeze_mask = list(rank, 0);
+  slice.begin_mask = slice.end_mask = slice.squeeze_mask = int_list(rank, 0);
 }
 
 void read_slice_by_index(OperationParser<op::slice>& parser) {
@@ -65,9 +65,9 @@ void read_slice_by_index(OperationParser<op::slice>& parser) {
   // Kernels only support positive strides. So the slice is read in ascending order, and then reversed.
   Subgraph& block = parser.context.subgraph();
   Tensor* result = parser.add_output("output", 0);
-  Tensor* ascending = add_tensor_like(block, *result, "pre_reverse(of:" + result->name() + ")");
-  op::insert_reverse(block, parser->reverse_axes, ascending, result);
-  parser->set_output("output", ascending);
+  Tensor* ascending_slice = add_tensor_like(block, *result, "pre_reverse(of:" + result->name() + ")");
+  op::insert_reverse(block, parser->reverse_axes, ascending_slice, result);
+  parser->set_output("output", ascending_slice);
 }
 
 // Reverses the replacement along axes with a negative stride, because kernels only write slices with positive strides.
@@ -75,9 +75,9 @@ template <class Op> void reverse_replacement(OperationParser<Op>& parser, const 
   if (parser->reverse_axes.empty()) return;
   Subgraph& block = parser.context.subgraph();
   Tensor* replacement = parser->input(name);
-  Tensor* ascending = add_tensor_like(block, *replacement, "pre_reverse(of:" + replacement->name() + ")");
-  op::insert_reverse(block, parser->reverse_axes, replacement, ascending);
-  parser->set_input(name, ascending);
+  Tensor* ascending_slice = add_tensor_like(block, *replacement, "pre_reverse(of:" + replacement->name() + ")");
+  op::insert_reverse(block, parser->reverse_axes, replacement, ascending_slice);
+  parser->set_input(name, ascending_slice);
 }
 
 template <class Op> void read_slice_and_replacement(OperationParser<Op>& parser, const char* replacement_name) {
@@ -107,18 +107,18 @@ void read_slice_by_size_grad(OperationParser<op::slice_grad>& parser) {
 }
 
 // Adds one slice operation for each output of `split`.
-int parse_split(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
-  return catch_read_failure(context, source, [&] {
+int parse_split(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+  return catch_read_failure(context, qef_op, [&] {
     int64_t next_begin = 0;
-    const size_t count = source.GetOutputs().size();
+    const size_t count = qef_op.GetOutputs().size();
     for (size_t i = 0; i < count; ++i) {
-      OperationParser<op::slice> parser(context, source, names);
+      OperationParser<op::slice> parser(context, qef_op, opsets);
       const Tensor& x = parser.read_input("input", "x");
       const int64_t axis = parser.read_axis("axis", x.rank(), 0), length = x.shape[size_t(axis)];
       const std::vector<int64_t> sizes = parser.read_ints("split_sizes");
       op::slice& slice = *parser.op;
       reset_strides_and_masks(slice, x.rank());
-      slice.begin = slice.end = list(x.rank(), 0);
+      slice.begin = slice.end = int_list(x.rank(), 0);
       slice.end_mask.assign(x.rank(), 1);
       slice.end_mask[size_t(axis)] = 0;
       int64_t &begin = slice.begin[size_t(axis)], &end = slice.end[size_t(axis)];

@@ -6,7 +6,7 @@ namespace velt::graph_compiler {
 namespace {
 
 void add_index_output(OperationParser<op::topk>& parser) {
-  if (parser.source.GetOutputs().size() > 1) parser.create_output("output_indices", 1);
+  if (parser.qef_op.GetOutputs().size() > 1) parser.create_output("output_indices", 1);
 }
 
 void read_suppression_limits(OperationParser<op::non_maximum_suppression>& parser) {
@@ -19,17 +19,17 @@ void read_suppression_limits(OperationParser<op::non_maximum_suppression>& parse
 // Adds the outputs, and two scratch tensors with a score and an index for each box.
 void add_suppression_outputs(OperationParser<op::non_maximum_suppression>& parser) {
   constexpr const char* names[] = {"output_boxes", "output_scores", "output_indices", "n_selected"};
-  const size_t count = parser.source.GetOutputs().size();
+  const size_t count = parser.qef_op.GetOutputs().size();
   if (count > std::size(names)) parser.fail("non_maximum_suppression has 4 results at the most");
   for (size_t i = 0; i < count; ++i) parser.create_output(names[i], i);
   const Tensor &boxes = *parser->input("boxes"), &scores = *parser->input("scores");
   const size_t box_axis = parser->has_score_threshold ? 1 : 2;
   if (boxes.rank() <= box_axis) parser.fail("boxes must have 3 dimensions");
-  const auto add_scratch_tensor = [&](const char* binding, std::string name, VELTDataType type) {
+  const auto add_scratch_tensor = [&](const char* output_name, std::string name, VELTDataType type) {
     auto tensor = std::make_unique<Tensor>(std::move(name));
     tensor->data_type = type;
     tensor->set_shape({boxes.shape[box_axis]});
-    parser->set_output(binding, parser.context.add_tensor(std::move(tensor)));
+    parser->set_output(output_name, parser.context.add_tensor(std::move(tensor)));
   };
   add_scratch_tensor("temp_reduce_max", "_anon_reduce_sum_for_nms_score={" + scores.name() + "}", boxes.data_type);
   add_scratch_tensor("temp_indices", "_anon_indices_for_nms_from_boxes={" + boxes.name() + "}", VELTDataTypeInt32);

@@ -9,39 +9,39 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Creates a copy operation and calls read(parser), which binds its operands. The operation is `copy_interleave` if the
-// layout is interleaved, otherwise `copy`.
+// Creates a copy operation and calls bind_operands(parser), which binds its operands. The operation is
+// `copy_interleave` if the layout is interleaved, otherwise `copy`.
 template <class F>
-int create_copy(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names,
-                const BufferLayout& layout, F&& read) {
-  const auto create_as = [&]<class Op>(std::type_identity<Op>) {
-    OperationParser<Op> parser(context, source, names);
-    return read(parser);
+int create_copy_operation(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets,
+                          const BufferLayout& layout, F&& bind_operands) {
+  const auto create_operation = [&]<class Op>(std::type_identity<Op>) {
+    OperationParser<Op> parser(context, qef_op, opsets);
+    return bind_operands(parser);
   };
-  return layout.is_interleaved() ? create_as(std::type_identity<op::copy_interleave>())
-                                 : create_as(std::type_identity<op::copy>());
+  return layout.is_interleaved() ? create_operation(std::type_identity<op::copy_interleave>())
+                                 : create_operation(std::type_identity<op::copy>());
 }
 
-Tensor& read_input_argument(ParserSubgraphContext& context, const QEF::IROperation& source) {
-  Tensor* input = read_tensor_argument(context, source, "input");
+Tensor& read_input_argument(ParserSubgraphContext& context, const QEF::IROperation& qef_op) {
+  Tensor* input = read_tensor_argument(context, qef_op, "input");
   if (!input) throw ReadFailure{MessageLevel::error, "Failed to parse input argument"};
   return *input;
 }
 
 // --- States --------------------------------------------------------------------------------------------------------
 
-MutableTensor& read_state_argument(ParserSubgraphContext& context, const QEF::IROperation& source) {
+MutableTensor& read_state_argument(ParserSubgraphContext& context, const QEF::IROperation& qef_op) {
   if (context.get_options().state_mode == StateMode::disabled)
     throw ReadFailure{MessageLevel::unsupported, "state support is disabled"};
-  MutableTensor* state = read_input_argument(context, source).as_mutable();
+  MutableTensor* state = read_input_argument(context, qef_op).as_mutable();
   if (!state) throw ReadFailure{MessageLevel::error, "input must be a state variable"};
   return *state->newest_version();
 }
 
-int parse_read_state(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
-  return catch_read_failure(context, source, [&] {
-    MutableTensor& state = read_state_argument(context, source);
-    return create_copy(context, source, names, state.layout, [&](auto& parser) {
+int parse_read_state(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+  return catch_read_failure(context, qef_op, [&] {
+    MutableTensor& state = read_state_argument(context, qef_op);
+    return create_copy_operation(context, qef_op, opsets, state.layout, [&](auto& parser) {
       parser->set_input("input", &state);
       parser.create_output("output");
       return parser.add_operation_to_block();
@@ -51,10 +51,10 @@ int parse_read_state(ParserSubgraphContext& context, const QEF::IROperation& sou
 
 // Adds a write to a state. The write creates a new version of the state, and must execute after all operations that
 // read the previous version.
-int parse_write_state(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
-  return catch_read_failure(context, source, [&] {
-    MutableTensor& previous = read_state_argument(context, source);
-    return create_copy(context, source, names, previous.layout, [&](auto& parser) {
+int parse_write_state(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+  return catch_read_failure(context, qef_op, [&] {
+    MutableTensor& previous = read_state_argument(context, qef_op);
+    return create_copy_operation(context, qef_op, opsets, previous.layout, [&](auto& parser) {
       parser.read_input("input", "data");
       Subgraph& block = context.subgraph();
       // In a nested block, nothing would depend on the write, so it would be removed as dead code.
@@ -74,12 +74,12 @@ int parse_write_state(ParserSubgraphContext& context, const QEF::IROperation& so
 
 // --- Buffers -------------------------------------------------------------------------------------------------------
 
-int parse_buffer_to_tensor(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
-  return catch_read_failure(context, source, [&] {
-    Tensor& input = read_input_argument(context, source);
+int parse_buffer_to_tensor(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+  return catch_read_failure(context, qef_op, [&] {
+    Tensor& input = read_input_argument(context, qef_op);
     // Pixel buffers aren't TensorBuffers, since they have the layout of ordinary tensors.
     const auto* buffer = dynamic_cast<const TensorBuffer*>(&input);
-    return create_copy(context, source, names, buffer ? buffer->layout : BufferLayout(), [&](auto& parser) {
+    return create_copy_operation(context, qef_op, opsets, buffer ? buffer->layout : BufferLayout(), [&](auto& parser) {
       parser->set_input("input", &input);
       if (parser.create_output("output").is_buffer()) parser.fail("Output of tensor_buffer_to_tensor must be a tensor");
       return parser.add_operation_to_block();
@@ -87,8 +87,8 @@ int parse_buffer_to_tensor(ParserSubgraphContext& context, const QEF::IROperatio
   });
 }
 
-uint64_t read_row_alignment(const QEF::IROperation& source) {
-  const QEF::IRValue* value = source.TryGetParameterValue("row_alignment_in_bytes", 0);
+uint64_t read_row_alignment(const QEF::IROperation& qef_op) {
+  const QEF::IRValue* value = qef_op.TryGetParameterValue("row_alignment_in_bytes", 0);
   if (!value) return 0;
   const auto alignment = value->GetScalar<uint64_t>();
   if (!std::has_single_bit(alignment))
@@ -97,25 +97,25 @@ uint64_t read_row_alignment(const QEF::IROperation& source) {
 }
 
 // Copies a tensor to a buffer. The type of the result determines the memory layout.
-int parse_tensor_to_buffer(ParserSubgraphContext& context, const QEF::IROperation& source, const ParseContext& names) {
-  return catch_read_failure(context, source, [&] {
-    Tensor& input = read_input_argument(context, source);
-    const uint64_t row_alignment = read_row_alignment(source);
+int parse_tensor_to_buffer(ParserSubgraphContext& context, const QEF::IROperation& qef_op, const ParseContext& opsets) {
+  return catch_read_failure(context, qef_op, [&] {
+    Tensor& input = read_input_argument(context, qef_op);
+    const uint64_t row_alignment = read_row_alignment(qef_op);
     if (input.is_buffer())
       throw ReadFailure{MessageLevel::error, "Input of parse_tensor_to_tensor_buffer must be a tensor"};
-    const QEF::IRNamedValueType& result = source.GetOutputs()[0];
+    const QEF::IRNamedValueType& result = qef_op.GetOutputs()[0];
     const auto prototype =
-        read_value_type(result.GetName(), result.GetType(), source.GetLocation(), context.get_options());
+        read_value_type(result.GetName(), result.GetType(), qef_op.GetLocation(), context.get_options());
     const auto* buffer = dynamic_cast<const TensorBuffer*>(prototype.get());
     if (!buffer)
       throw ReadFailure{prototype ? MessageLevel::error : 0u, "the result of tensor_to_tensor_buffer is no buffer"};
-    return create_copy(context, source, names, buffer->layout, [&](auto& parser) {
+    return create_copy_operation(context, qef_op, opsets, buffer->layout, [&](auto& parser) {
       parser->set_input("input", &input);
       parser.create_output("output");
       if constexpr (std::is_same_v<std::decay_t<decltype(*parser.op)>, op::copy_interleave>) {
         parser->row_alignment = row_alignment;
         // Strides that aren't constant are bound as an input, to which the operation writes the actual strides.
-        if (source.IsParameterSet("strides") && !parser.find_constant_value("strides"))
+        if (qef_op.IsParameterSet("strides") && !parser.find_constant_value("strides"))
           parser.read_input("strides", "strides");
       }
       return parser.add_operation_to_block();

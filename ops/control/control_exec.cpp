@@ -52,7 +52,8 @@ int execute_subgraph_in_order_op(const OpCall& call) {
   return GraphExecute(writable_context(call), op_params<subgraph_params>(call).subgraph);
 }
 
-// Branches access the inputs and outputs of the conditional directly, so no tensors are copied.
+// Executes one of two branches. Branches access the inputs and outputs of the conditional directly, so no tensors are
+// copied.
 int execute_subgraph_cond_op(const OpCall& call) {
   const cond_params& record = op_params<cond_params>(call);
   const void* predicate = get_tensor_data(call.context, call.input());
@@ -61,9 +62,9 @@ int execute_subgraph_cond_op(const OpCall& call) {
   return GraphExecute(writable_context(call), condition ? record.then_branch : record.else_branch);
 }
 
-// Ensures that results of the partition that belong to an outer partition, such as the results of a branch, have enough
-// memory. Their sizes were unknown when the outer partition was planned. Skips nested partitions, which call this
-// function themselves when they are planned, and still have the sizes of the last execution.
+// Ensures that tensors that a partition writes, but that belong to an outer partition, have enough memory: for example,
+// the results of a branch. Their sizes were unknown when the outer partition was planned. Skips nested partitions,
+// which call this function themselves when they are planned, and still have the sizes of the last execution.
 static int allocate_results_outside_partition(GraphInternal& context, uint32_t partition) {
   for (uint32_t block = partition; block <= context.subgraphs[partition].last_nested; ++block) {
     if (block != partition && !context.subgraphs[block].is_control_flow_body) {
@@ -94,12 +95,13 @@ int execute_subgraph_dynamic_planning_op(const OpCall& call) {
                      static_cast<unsigned long long>(deduction.failed_op)),
            deduction.result;
 
-  // If the partition is in a loop, the plan of the last iteration usually still fits.
+  // If the partition is executed in a loop, the memory plan of the last iteration usually still fits.
   if (!try_reuse_last_plan(context, subgraph, subgraph)) {
-    const uint64_t size = plan_subgraph_workspace(context, subgraph, context.settings.workspace_planning_mode);
-    if (size == IR::none) return fail("determine layout");
+    const uint64_t workspace_size =
+        plan_subgraph_workspace(context, subgraph, context.settings.workspace_planning_mode);
+    if (workspace_size == IR::none) return fail("determine layout");
     resolve_workspace_addresses(context, function);
-    if (allocate_subgraph_workspace(context, subgraph, size) != 0) return fail("allocate workspace");
+    if (allocate_subgraph_workspace(context, subgraph, workspace_size) != 0) return fail("allocate workspace");
   }
   if (allocate_function_outputs(context, subgraph) != 0) return fail("allocate outputs");
   // If some shapes are still unknown, operations ensure the capacity of their outputs when they are executed.
@@ -115,7 +117,7 @@ int execute_callee(const OpCall& call, const Callee& callee, std::span<velt_grap
     return report_error(*callee.context,
                         "%s has no weights. Please use VELTGraphContextSetWeights on its context first.",
                         get_function_name(*callee.context, *callee.function));
-  const ScopedCallState saved(writable_context(call), *callee.context);
+  const ScopedCallState saved_state(writable_context(call), *callee.context);
   if (const int result = set_args(*callee.context, arguments, *callee.function, false)) return result;
   if (!callee.context->shapes_supplied[callee.function->index])
     return report_error(*callee.context, "Dynamic input shapes were not set before calling %s",

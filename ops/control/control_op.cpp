@@ -32,33 +32,33 @@ std::vector<Tensor*> find_numbered_tensors(const Operation::Bindings& bindings, 
 }
 
 // Returns the size in bytes of the scratch memory that the runtime needs to plan a partition and its nested blocks.
-uint64_t plan_scratch_bytes(const Subgraph& partition) {
-  const uint64_t tensors = partition.program()->total_tensor_count();
+uint64_t planning_scratch_bytes(const Subgraph& partition) {
+  const uint64_t total_tensor_count = partition.program()->total_tensor_count();
   uint64_t bytes = 0;
   std::vector<const Subgraph*> worklist{&partition};
   while (!worklist.empty()) {
     const Subgraph* block = worklist.back();
     worklist.pop_back();
-    bytes += dynamic_plan_table_bytes(tensors, block->tensors.size(), 2);
+    bytes += dynamic_plan_table_bytes(total_tensor_count, block->tensors.size(), 2);
     block->visit_operations([&](const Operation* op) {
-      for (const Operation::NestedBlock& carried : op->carried_tensors()) worklist.push_back(carried.subgraph);
+      for (const Operation::NestedBlock& nested : op->carried_tensors()) worklist.push_back(nested.subgraph);
       return 0;
     });
   }
   return bytes;
 }
 
-void append_ir_tensors(auto& operands, const TensorMap& map, const std::vector<Tensor*>& tensors) {
-  for (const Tensor* tensor : tensors) operands.push_back(map.at(tensor));
+void append_ir_tensors(auto& operands, const TensorMap& ir_tensors, const std::vector<Tensor*>& tensors) {
+  for (const Tensor* tensor : tensors) operands.push_back(ir_tensors.at(tensor));
 }
 
 template <class Record>
-int emit_call_with_all_operands(const Operation& op, IR::gen::Builder& builder, const TensorMap& map,
+int emit_call_with_all_operands(const Operation& op, IR::gen::Builder& builder, const TensorMap& ir_tensors,
                                 uint32_t kernel_id, const Record& record) {
-  IR::gen::Operation description = make_kernel_call(op, map, kernel_id);
-  description.scratch_size = op.get_scratch_size(op.target_unit);
-  description.set_parameters(record);
-  builder.add_operation(std::move(description));
+  IR::gen::Operation ir_call = make_kernel_call(op, ir_tensors, kernel_id);
+  ir_call.scratch_size = op.get_scratch_size(op.target_unit);
+  ir_call.set_parameters(record);
+  builder.add_operation(std::move(ir_call));
   return 0;
 }
 
@@ -74,22 +74,23 @@ namespace {
 
 // Returns the tensor that a branch copies to its only result. Returns null if the branch contains any other operation.
 Tensor* find_forwarded_tensor(const Subgraph& branch) {
-  Tensor *first = nullptr, *last = nullptr;
+  Tensor *source = nullptr, *last_copy = nullptr;
   const int has_other_operation = branch.visit_operations([&](const Operation* op) {
-    if (!dynamic_cast<const copy*>(op) || !input_output_tensors_match(*op) || (last && op->input("input") != last))
+    if (!dynamic_cast<const copy*>(op) || !input_output_tensors_match(*op) ||
+        (last_copy && op->input("input") != last_copy))
       return 1;
-    if (!first) first = op->input("input");
-    last = op->output("output");
+    if (!source) source = op->input("input");
+    last_copy = op->output("output");
     return 0;
   });
-  return has_other_operation ? nullptr : first;
+  return has_other_operation ? nullptr : source;
 }
 
 }  // namespace
 
 bool cond::find_fusion() {
-  // With dynamic sizes, the results of the branches could have different shapes, which `select` would broadcast. It
-  // also doesn't support types of less than 8 bits.
+  // With dynamic sizes, the results of the branches could have different shapes, which `select` would broadcast.
+  // `select` also doesn't support types of less than 8 bits.
   return outputs().size() == 1 && !output("output0")->has_dynamic_shape() &&
          element_bytes(output("output0")->data_type) > 0 && find_forwarded_tensor(*then_branch) &&
          find_forwarded_tensor(*else_branch);
@@ -105,7 +106,7 @@ bool cond::apply_fusion() {
   int input_index = 1;
   for (Subgraph* branch : {then_branch, else_branch}) {
     Tensor* value = find_forwarded_tensor(*branch);
-    // a constant that belongs to the branch
+    // a constant of the branch, which is moved out because the branch will be removed
     if (branch->owns(value)) value = owner->add_tensor(branch->release_tensor(value));
     select->set_input("input" + std::to_string(input_index++), value);
   }
@@ -171,9 +172,9 @@ int while_loop::finalize_kernel(TargetUnit) {
   const std::string name = "workspace(for: while op_id=" + std::to_string(id) + ")";
   workspace_ = add_scratch_tensor(own_subgraph ? *own_subgraph : *owner, name, 0);
   if (has_dynamic_loop_vars())
-    set_output("layout_workspace",
-               add_scratch_tensor(*owner, "layout_" + name,
-                                  int64_t(std::max(plan_scratch_bytes(*cond_block), plan_scratch_bytes(*body_block)))));
+    set_output("layout_workspace", add_scratch_tensor(*owner, "layout_" + name,
+                                                      int64_t(std::max(planning_scratch_bytes(*cond_block),
+                                                                       planning_scratch_bytes(*body_block)))));
   return 0;
 }
 
@@ -182,7 +183,8 @@ int while_loop::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors,
   append_ir_tensors(call.outputs, tensors, find_numbered_tensors(outputs(), "output"));
   append_ir_tensors(call.outputs, tensors, body_results);
   append_ir_tensors(call.outputs, tensors, {cond_var, workspace_});
-  if (const Tensor* layout = find_output("layout_workspace")) call.outputs.push_back(tensors.at(layout));
+  if (const Tensor* layout_workspace = find_output("layout_workspace"))
+    call.outputs.push_back(tensors.at(layout_workspace));
   append_ir_tensors(call.inputs, tensors, find_numbered_tensors(inputs(), "loop_var"));
   for (const auto& [name, tensor] : inputs())
     if (!name.starts_with("loop_var")) call.inputs.push_back(tensors.at(tensor));
@@ -205,13 +207,13 @@ std::string call::to_string() const {
 }
 
 int call::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  IR::gen::Operation description = make_kernel_call(*this, tensors, KERNEL_CALL, {}, {});
-  for (const std::string& result : results) description.outputs.push_back(tensors.at(output(result)));
-  append_ir_tensors(description.inputs, tensors, list_tensors(inputs()));
-  description.set_parameters(call_params{function_name.size()});
+  IR::gen::Operation ir_call = make_kernel_call(*this, tensors, KERNEL_CALL, {}, {});
+  for (const std::string& result : results) ir_call.outputs.push_back(tensors.at(output(result)));
+  append_ir_tensors(ir_call.inputs, tensors, list_tensors(inputs()));
+  ir_call.set_parameters(call_params{function_name.size()});
   const auto name = std::as_bytes(std::span(function_name.c_str(), function_name.size() + 1));
-  description.parameters.insert(description.parameters.end(), name.begin(), name.end());
-  builder.add_operation(std::move(description));
+  ir_call.parameters.insert(ir_call.parameters.end(), name.begin(), name.end());
+  builder.add_operation(std::move(ir_call));
   return 0;
 }
 
@@ -224,7 +226,7 @@ int subgraph_invocation::generate_ir(IR::gen::Builder& builder, const TensorMap&
                                      subgraph_params{subgraph->ir_index});
 }
 
-uint64_t subgraph_dynamic_plan::get_scratch_size(TargetUnit) const { return plan_scratch_bytes(*subgraph); }
+uint64_t subgraph_dynamic_plan::get_scratch_size(TargetUnit) const { return planning_scratch_bytes(*subgraph); }
 
 int subgraph_dynamic_plan::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   return emit_call_with_all_operands(*this, builder, tensors, KERNEL_SUBGRAPH_DYNAMIC_PLANNING,
@@ -254,7 +256,9 @@ int subgraph_outputs_sink::generate_ir(IR::gen::Builder& builder, const TensorMa
 // --- Creating operations and capturing tensors --------------------------------------------------------
 
 void bind_captured_tensors(Operation& op, std::initializer_list<const Subgraph*> blocks) {
-  TensorSet bound;         // includes initial values of loop variables, because casts may replace the originals
+  // Initial values of loop variables are also bound as captured tensors, because casts may replace the operands
+  // "loop_var".
+  TensorSet bound;
   for (const Subgraph* block : blocks)
     for (Tensor* tensor : block->captured_tensors(false))
       if (!op.writes(tensor) && bound.insert(tensor).second)
@@ -269,22 +273,22 @@ static Operation* find_executing_operation(const Subgraph& block) {
 }
 
 Subgraph& find_block_outside_loops(Subgraph& block, const Tensor& value) {
-  Subgraph* result = &block;
-  for (const Subgraph* inner = &block; inner != value.owner; inner = inner->parent) {
-    const Operation* op = find_executing_operation(*inner);
-    // The loop changes the value, so an operation on it must stay inside.
+  Subgraph* outermost = &block;
+  for (const Subgraph* current_block = &block; current_block != value.owner; current_block = current_block->parent) {
+    const Operation* op = find_executing_operation(*current_block);
+    // The loop changes the value, so an operation that reads it must stay inside the loop.
     if (op->writes(&value)) break;
-    if (dynamic_cast<const while_loop*>(op)) result = inner->parent;
+    if (dynamic_cast<const while_loop*>(op)) outermost = current_block->parent;
   }
-  return *result;
+  return *outermost;
 }
 
 void capture_tensor(const Subgraph& block, Tensor* tensor) {
-  for (const Subgraph* inner = &block; inner != tensor->owner; inner = inner->parent) {
-    Operation* op = find_executing_operation(*inner);
-    size_t count = 0;
-    while (op->find_input(numbered_name("input", count))) ++count;
-    if (!op->reads(tensor)) op->set_input(numbered_name("input", count), tensor);
+  for (const Subgraph* current_block = &block; current_block != tensor->owner; current_block = current_block->parent) {
+    Operation* op = find_executing_operation(*current_block);
+    size_t input_count = 0;
+    while (op->find_input(numbered_name("input", input_count))) ++input_count;
+    if (!op->reads(tensor)) op->set_input(numbered_name("input", input_count), tensor);
   }
 }
 
@@ -292,8 +296,8 @@ void release_captured_tensor(const Subgraph& block, const Tensor* tensor) {
   const auto binds_tensor = [&](const Operation::NestedBlock& nested) {
     return !nested.subgraph->users_and_producers_of(tensor).empty();
   };
-  for (const Subgraph* inner = &block; inner != tensor->owner; inner = inner->parent) {
-    Operation* op = find_executing_operation(*inner);
+  for (const Subgraph* current_block = &block; current_block != tensor->owner; current_block = current_block->parent) {
+    Operation* op = find_executing_operation(*current_block);
     if (std::ranges::any_of(op->carried_tensors(), binds_tensor)) return;
     const std::vector<Tensor*> captured = find_numbered_tensors(op->inputs(), "input");
     const auto found = std::ranges::find(captured, tensor);
@@ -308,8 +312,8 @@ void add_outputs_sink(Subgraph& block) {
   auto sink = std::make_unique<subgraph_outputs_sink>();
   sink->kind = "subgraph_outputs_sink";
   sink->type = "internal.subgraph_outputs_sink";
-  size_t count = 0;
-  for (Tensor* output : block.outputs) sink->set_input(numbered_name("input", count++), output);
+  size_t input_count = 0;
+  for (Tensor* output : block.outputs) sink->set_input(numbered_name("input", input_count++), output);
   auto empty_tensor = std::make_unique<Tensor>("cond_sink_out{subgraph: " + std::to_string(block.id) + "}");
   empty_tensor->set_shape({0});
   empty_tensor->data_type = 1;

@@ -6,8 +6,8 @@
 
 namespace velt::graph_compiler::op {
 
-// Base class of these operations. Their results can't be strided views, because blocks and functions are compiled for
-// contiguous tensors.
+// Base class of operations that execute blocks or functions. Their results can't be strided views, because blocks and
+// functions are compiled for contiguous tensors.
 class control_flow : public Operation {
  public:
   bool can_use_view(const Tensor&, const Tensor&) const override { return false; }

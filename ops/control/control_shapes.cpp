@@ -46,28 +46,31 @@ int deduce_cond_shapes(const ShapeCall& call) {
   mark_output_sizes_unknown(call);
   const int else_status = rededuce_subgraph_shapes(call.context, record.else_branch).result;
 
-  bool has_difference = false;
-  SizeChoice choice = SizeChoice::largest;
+  bool any_size_differs = false;
+  SizeChoice size_choice = SizeChoice::largest;
   for (size_t i = 0; i < then_sizes.size(); ++i) {
     SizeWriter sizes = call.output_sizes(i);
     for (size_t k = 0; k < sizes.rank(); ++k) {
       const int64_t then_size = then_sizes[i][k], else_size = sizes[k];
       if (then_size == else_size || !sizes.is_dynamic(k)) continue;
-      if (!has_difference) choice = call.choose_assumed_size();
-      has_difference = true;
+      if (!any_size_differs) size_choice = call.choose_assumed_size();
+      any_size_differs = true;
       const int64_t largest = then_size < 0 || else_size < 0 ? IR::dynamic_size : std::max(then_size, else_size);
-      sizes.force_size(k, choice == SizeChoice::largest ? largest : choice == SizeChoice::first ? then_size : else_size);
+      sizes.force_size(k, size_choice == SizeChoice::largest ? largest
+                          : size_choice == SizeChoice::first ? then_size
+                                                             : else_size);
     }
   }
-  return std::max({then_status, else_status, int{has_difference}});
+  return std::max({then_status, else_status, int{any_size_differs}});
 }
 
 // Deduces the shapes of a call's results, in the context of the called function.
 int deduce_call_shapes(const ShapeCall& call) {
   const Callee callee = find_callee(call.context, call.op);
   if (!callee.function) return -1;
-  const size_t outputs = callee.function->output_count, argument_count = outputs + callee.function->input_count;
-  const auto inputs = get_op_operands(call.context, call.op).subspan(outputs, argument_count - outputs);
+  const size_t output_count = callee.function->output_count,
+               argument_count = output_count + callee.function->input_count;
+  const auto inputs = get_op_operands(call.context, call.op).subspan(output_count, argument_count - output_count);
   if (std::ranges::any_of(inputs, [&](IR::TensorId id) {
         return has_unknown_size(call.context, get_tensor(call.context, id));
       })) {
@@ -75,24 +78,25 @@ int deduce_call_shapes(const ShapeCall& call) {
     return call.is_executing ? -1 : 2;
   }
 
-  small_vector<std::array<uint64_t, max_rank>, 8> sizes(argument_count);
-  small_vector<velt_graph_shape_t, 8> shapes(argument_count);
-  for (size_t i = outputs; i < argument_count; ++i) {
+  small_vector<std::array<uint64_t, max_rank>, 8> argument_sizes(argument_count);
+  small_vector<velt_graph_shape_t, 8> argument_shapes(argument_count);
+  for (size_t i = output_count; i < argument_count; ++i) {
     const IR::SerializedTensor& operand = get_op_tensor(call.context, call.op, i);
-    std::copy_n(get_tensor_sizes(call.context, operand), operand.rank, sizes[i].begin());
-    shapes[i] = {operand.rank, sizes[i].data()};
+    std::copy_n(get_tensor_sizes(call.context, operand), operand.rank, argument_sizes[i].begin());
+    argument_shapes[i] = {operand.rank, argument_sizes[i].data()};
   }
-  // Discard the function's memory plan, which may be too small for the sizes of this call.
+  // Discard the memory plan of the called function: it may be too small for the sizes of this call.
   if (!call.is_executing) discard_workspace_plan(*callee.context, *callee.function);
   const ScopedAssignment may_be_skipped_scope(callee.context->state->may_be_skipped, call.is_speculative);
   const ScopedAssignment choices_scope(callee.context->state->size_choices, call.context.state->size_choices);
-  const int result = set_dynamic_shapes(*callee.context, *callee.function, {shapes.data(), argument_count});
-  if (result < 0) return -1;
+  const int deduction_result =
+      set_dynamic_shapes(*callee.context, *callee.function, {argument_shapes.data(), argument_count});
+  if (deduction_result < 0) return -1;
   callee.context->shapes_supplied[callee.function->index] = shapes_from_calling_graph;
   // The sizes are estimates, and may be smaller after the call. So no memory is allocated for the results yet.
-  if (call.is_executing && result > 0) mark_output_sizes_unknown(call);
-  else copy_callee_shapes(call.context, call.op, callee, result == 0);
-  return call.is_executing ? 0 : result;
+  if (call.is_executing && deduction_result > 0) mark_output_sizes_unknown(call);
+  else copy_callee_shapes(call.context, call.op, callee, deduction_result == 0);
+  return call.is_executing ? 0 : deduction_result;
 }
 
 void copy_callee_shapes(GraphInternal& context, const IR::SerializedOperationV3& op, const Callee& callee,

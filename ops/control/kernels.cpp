@@ -43,7 +43,7 @@ bool is_block_workspace(const Operands& operands, const IR::SerializedTensor& te
          tensor.rank == 1 && tensor.layout == IR::Layout::plain && tensor.subgraph == subgraph;
 }
 
-bool can_hold_flag(const Operands& operands, const IR::SerializedTensor& tensor) {
+bool can_hold_bool(const Operands& operands, const IR::SerializedTensor& tensor) {
   return !operands.is_static(tensor) || operands.byte_size_or_zero(tensor) >= 1;
 }
 
@@ -57,17 +57,18 @@ bool is_valid_loop_variable(const Operands& operands, const while_params& loop, 
     return memory.id.storage() != IR::Storage::workspace || memory.subgraph <= operands.subgraph;
   };
   const IR::SerializedTensor &variable = get_storage_root(operands.graph, operands.output(loop.variable_index(i)).id),
-                             &next = get_storage_root(operands.graph, operands.output(loop.body_result_index(i)).id);
+                             &next_value =
+                                 get_storage_root(operands.graph, operands.output(loop.body_result_index(i)).id);
   const auto is_interleaved = [&](const IR::SerializedTensor& tensor) {
     return resolve_mutable_version(operands.graph, tensor).layout >= IR::Layout::interleaved;
   };
   if (is_interleaved(operands.output(loop.variable_index(i))) ||
       is_interleaved(operands.output(loop.body_result_index(i))) || is_interleaved(operands.input(i)))
     return false;
-  const bool is_in_body = next.subgraph >= loop.body_block &&
-                          next.subgraph <= operands.graph.subgraphs[loop.body_block].last_nested;
+  const bool is_in_body = next_value.subgraph >= loop.body_block &&
+                          next_value.subgraph <= operands.graph.subgraphs[loop.body_block].last_nested;
   return is_outside_blocks(variable) && is_outside_blocks(get_storage_root(operands.graph, operands.input(i).id)) &&
-         (next.id.storage() != IR::Storage::workspace || is_in_body || &next == &variable);
+         (next_value.id.storage() != IR::Storage::workspace || is_in_body || &next_value == &variable);
 }
 
 }  // namespace
@@ -81,23 +82,23 @@ bool verify(const cond_params& record, const Operands& operands) {
   return mark_control_flow_body_as_executed(operands, record.then_branch) &&
          mark_control_flow_body_as_executed(operands, record.else_branch) &&
          is_block_workspace(operands, operands.output(operands.output_count() - 1), operands.subgraph) &&
-         can_hold_flag(operands, operands.input());
+         can_hold_bool(operands, operands.input());
 }
 
 bool verify(const while_params& record, const Operands& operands) {
-  const uint64_t variables = record.variable_count;
-  if (operands.output_count() < 2 * variables + 2 || operands.input_count() < variables) return false;
+  const uint64_t variable_count = record.variable_count;
+  if (operands.output_count() < 2 * variable_count + 2 || operands.input_count() < variable_count) return false;
   if (!mark_control_flow_body_as_executed(operands, record.cond_block) ||
       !mark_control_flow_body_as_executed(operands, record.body_block))
     return false;
-  const Operands own_operands{operands.graph, operands.op, record.own_subgraph, nullptr};
-  if (record.own_subgraph != while_params::none &&
-      !(is_separately_planned(operands, record.own_subgraph) && is_nested_subgraph(own_operands, record.cond_block) &&
-        is_nested_subgraph(own_operands, record.body_block)))
+  const Operands operands_in_own_subgraph{operands.graph, operands.op, record.own_subgraph, nullptr};
+  if (record.own_subgraph != while_params::none && !(is_separately_planned(operands, record.own_subgraph) &&
+                                                     is_nested_subgraph(operands_in_own_subgraph, record.cond_block) &&
+                                                     is_nested_subgraph(operands_in_own_subgraph, record.body_block)))
     return false;
-  for (uint32_t i = 0; i < variables; ++i)
+  for (uint32_t i = 0; i < variable_count; ++i)
     if (!is_valid_loop_variable(operands, record, i)) return false;
-  return can_hold_flag(operands, operands.output(record.condition_index())) &&
+  return can_hold_bool(operands, operands.output(record.condition_index())) &&
          is_block_workspace(operands, operands.output(record.workspace_index()),
                             record.own_subgraph == while_params::none ? operands.subgraph : record.own_subgraph);
 }
@@ -113,7 +114,7 @@ bool verify(const call_params& record, const Operands& operands) {
     return false;
   for (uint64_t i = 0; i < callee->output_count + callee->input_count; ++i) {
     const IR::SerializedTensor& argument = graph.tensors[callee->first_tensor + i];
-    // states are written by the function, so they can't be constants
+    // the function writes its states, so the caller can't pass constants for them
     const bool is_state = argument.id.storage() == IR::Storage::user_in_out;
     const bool is_constant = get_storage_root(operands.graph, operands[i].id).id.storage() == IR::Storage::constant;
     if (argument.rank != operands[i].rank || (is_state && is_constant)) return false;

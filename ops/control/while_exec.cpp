@@ -40,7 +40,7 @@ int copy_and_cache(const OpCall& loop, uint32_t destination, uint32_t source, bo
   void* const destination_data = loop.data(destination);
   const void* const source_data = loop.data(source);
   if (!destination_data || !source_data) return -1;
-  if (destination_data == source_data) return 0;         // also updated in place, but with dynamic sizes
+  if (destination_data == source_data) return 0;         // the tensors share memory, but have dynamic sizes
   const TensorShape destination_shape = get_tensor_shape(context, destination_tensor),
                     source_shape = get_tensor_shape(context, source_tensor);
   if (destination_shape.data_type != source_shape.data_type ||
@@ -64,7 +64,7 @@ int copy_and_cache(const OpCall& loop, uint32_t destination, uint32_t source, bo
 }
 
 // Returns the name of the loop, for dumps: what follows "while_loop:" in the name of the condition's result.
-std::string find_loop_name(const GraphView& context, const IR::SerializedTensor& flag) {
+std::string find_loop_name_for_dumps(const GraphView& context, const IR::SerializedTensor& flag) {
   if (context.debug_tensor_names.empty()) return "unknown";
   const std::string name = get_tensor_debug_name(context, flag.id.index()), mark = "while_loop:";
   const size_t found = name.find(mark);
@@ -79,7 +79,7 @@ class Loop {
         condition_{loop_.cond_block, "_cond_itr"}, body_{loop_.body_block, "_body_itr"} {
     const ContextSettings& settings = context_.settings;
     if (settings.debug_intermediates || settings.nan_inf_checks)
-      name_ = find_loop_name(context_, operand(loop_.condition_index()));
+      loop_name_ = find_loop_name_for_dumps(context_, operand(loop_.condition_index()));
   }
 
   int execute() {
@@ -87,7 +87,7 @@ class Loop {
     const auto body_result_index = [&](uint32_t i) { return loop_.body_result_index(i); };
     if (has_dynamic_variables_ && initialize_shapes(initial_value_index) != 0) return -1;
     if (const int result = copy_to_variables(initial_value_index)) return result;
-    copies_.assign(loop_.variable_count, {});
+    cached_copies_.assign(loop_.variable_count, {});
     for (uint64_t iteration = 0;; ++iteration) {
       if (const int result = execute_block(condition_, iteration)) return result;
       const void* flag = call_.data(loop_.condition_index());
@@ -102,7 +102,7 @@ class Loop {
  private:
   struct Block {
     uint32_t subgraph;
-    const char* kind;                 // part of the name under which dumps list the execution
+    const char* dump_suffix;          // end of the name under which dumps list an execution of the block
     bool is_planned = false, has_dynamic_shapes = false;
     // Version of the shapes for which the block was planned; 0 if its shapes also depend on values.
     uint64_t shape_version = 0;
@@ -112,14 +112,14 @@ class Loop {
 
   int execute_block(Block& block, uint64_t iteration) {
     if (has_dynamic_variables_ && plan_block_if_needed(block) != 0) return -1;
-    if (!name_) return GraphExecute(context_, block.subgraph);
+    if (!loop_name_) return GraphExecute(context_, block.subgraph);
     return GraphExecute(context_, block.subgraph,
-                        "__wl_" + *name_ + block.kind + std::to_string(iteration) + "__");
+                        "__wl_" + *loop_name_ + block.dump_suffix + std::to_string(iteration) + "__");
   }
 
-  template <class Source> int copy_to_variables(Source&& source_index) {
+  template <class SourceIndex> int copy_to_variables(SourceIndex&& source_index) {
     for (uint32_t i = 0; i < loop_.variable_count; ++i) {
-      CachedCall& copy = copies_[i];
+      CachedCall& copy = cached_copies_[i];
       if (context_.state->is_current(copy)) copy.run(copy.operand_data[0], &copy.operand_data[1], copy.n);
       else if (const int result =
                    copy_and_cache(call_, loop_.variable_index(i), source_index(i), loop_.single_thread, copy))
@@ -129,7 +129,7 @@ class Loop {
   }
 
   // Copies the shapes of the source operands to the variables. Allocates more memory for variables that no longer fit.
-  template <class Source> int update_variable_shapes(Source&& source_index) {
+  template <class SourceIndex> int update_variable_shapes(SourceIndex&& source_index) {
     for (uint32_t i = 0; i < loop_.variable_count; ++i) {
       const IR::SerializedTensor& variable = operand(loop_.variable_index(i));
       if (variable.rank == 0) continue;
@@ -139,7 +139,7 @@ class Loop {
     return 0;
   }
 
-  template <class Source> int initialize_shapes(Source&& initial_value_index) {
+  template <class SourceIndex> int initialize_shapes(SourceIndex&& initial_value_index) {
     if (loop_.own_subgraph == while_params::none) return -1;
     resolve_workspace_addresses(context_, get_subgraph_function(context_, loop_.own_subgraph));
     for (uint32_t i = 0; i < loop_.variable_count; ++i)
@@ -171,8 +171,8 @@ class Loop {
   const bool has_dynamic_variables_;
   Block condition_, body_;
   // Cached copies from the results of the body, one for each variable.
-  small_vector<CachedCall, 4> copies_{loop_.variable_count};
-  std::optional<std::string> name_;   // name of the loop; only set if intermediate results are dumped or checked
+  small_vector<CachedCall, 4> cached_copies_{loop_.variable_count};
+  std::optional<std::string> loop_name_;  // only set if intermediate results are dumped or checked
 };
 
 }  // namespace

@@ -23,7 +23,7 @@ ConstantSource::pointer constant_source(const Operation& op, const char* name) {
   return static_cast<const TensorConstant*>(op.input(name))->source;
 }
 
-// The kernel for each number of bits of an index, or 0 if it isn't supported.
+// Kernel ids, indexed by the number of bits of a palette index. 0 if no kernel supports this number.
 constexpr uint32_t depalettize_kernels[9] = {0,
                                              KERNEL_BLOCK_DEPALETTIZE_UINT1_GENERIC,
                                              KERNEL_BLOCK_DEPALETTIZE_UINT2_GENERIC,
@@ -61,13 +61,13 @@ uint64_t block_depalettize::index_bits() const {
 
 int block_depalettize::validate() {
   const Tensor &indices = *input("input"), &table = *input("lut"), &out = *output("output");
-  constexpr VELTDataType tables[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeBFloat16, VELTDataTypeInt8,
-                                     VELTDataTypeUInt8};
+  constexpr VELTDataType table_types[] = {VELTDataTypeFloat16, VELTDataTypeFloat32, VELTDataTypeBFloat16,
+                                          VELTDataTypeInt8, VELTDataTypeUInt8};
   const auto contains = [](VELTDataType type, std::span<const VELTDataType> types) {
     return std::ranges::find(types, type) != types.end();
   };
   if (table.data_type != out.data_type) return reject(*this, unsupported, "lut type must match output type");
-  if (!contains(table.data_type, tables)) return reject(*this, unsupported, "unsupported lut data type");
+  if (!contains(table.data_type, table_types)) return reject(*this, unsupported, "unsupported lut data type");
   const uint32_t bits = element_bits(indices.data_type);
   if ((indices.data_type & 0x40000) == 0 || bits > 8 || depalettize_kernels[bits] == 0)
     return reject(*this, unsupported, "unsupported indices data type");
@@ -78,10 +78,10 @@ int block_depalettize::validate() {
 
 int block_depalettize::check_single_table() {
   const Tensor &indices = *input("input"), &out = *output("output");
-  const auto entries = uint64_t(input("lut")->shape[0]);
+  const auto entry_count = uint64_t(input("lut")->shape[0]);
   if (out.has_dynamic_shape())
     return reject(*this, error, "constexpr_lut_to_dense should output a const Tensor with known shape");
-  if (!std::has_single_bit(entries)) return reject(*this, error, "LUT size must be power of 2");
+  if (!std::has_single_bit(entry_count)) return reject(*this, error, "LUT size must be power of 2");
   const uint64_t bits = index_bits(), count = uint64_t(out.num_elements());
   if (bits > 8 || bits == 3 || depalettize_kernels[bits] == 0)
     return reject(*this, error, "Received unsupported palettization bits. Only { 1, 2, 4, 6, 8 } - bit palettization "
@@ -98,19 +98,19 @@ int block_depalettize::check_block_tables() {
   const uint64_t bits = index_bits();
   if (out.rank() != rank) return reject(*this, unsupported, "output rank != input rank");
   if (table.rank() != rank + 2) return reject(*this, unsupported, "lut rank != input rank + 2");
-  const int64_t entries = table.shape[rank], vector_length = table.shape[rank + 1];
-  if (entries != int64_t{1} << bits)
-    return reject(*this, unsupported, "lut.shape[-2] (num_palettes=" + std::to_string(entries) +
+  const int64_t entry_count = table.shape[rank], vector_length = table.shape[rank + 1];
+  if (entry_count != int64_t{1} << bits)
+    return reject(*this, unsupported, "lut.shape[-2] (num_palettes=" + std::to_string(entry_count) +
                                           ") does not match range of indices data type (uint" + std::to_string(bits) +
                                           ")");
   if (vector_axis == -1 && vector_length != 1)
     return reject(*this, unsupported, "vector_axis must be supplied if lut.shape[-1] != 1");
   for (size_t k = 0; k < rank; ++k) {
-    const int64_t factor = int64_t(k) == vector_axis ? vector_length : 1;
-    if (indices.shape[k] < 0 || factor < 0) continue;              // dynamic sizes are checked at run time
-    if (const int64_t expected = indices.shape[k] * factor; out.shape[k] != expected)
+    const int64_t size_factor = int64_t(k) == vector_axis ? vector_length : 1;
+    if (indices.shape[k] < 0 || size_factor < 0) continue;         // dynamic sizes are checked at run time
+    if (const int64_t expected_size = indices.shape[k] * size_factor; out.shape[k] != expected_size)
       return reject(*this, unsupported, "output->size[" + std::to_string(k) + "]=" + std::to_string(out.shape[k]) +
-                                            " != expected_output_size=" + std::to_string(expected));
+                                            " != expected_output_size=" + std::to_string(expected_size));
   }
   return 0;
 }
@@ -148,12 +148,12 @@ int sparse_to_dense::validate() {
   // Check the mask now. When the constant is written, an error message couldn't name the operation.
   if (input("mask")->is_constant()) {
     const std::vector<std::byte> mask = constant_source(*this, "mask")->materialize();
-    const size_t values = element_count(view_of(*input("nonzero_data"))),
-                 n = std::min(static_cast<size_t>(out.num_elements()), 8 * mask.size()),
-                 set_bits = count_set_bits(reinterpret_cast<const uint8_t*>(mask.data()), n);
-    if (set_bits > values)
+    const size_t nonzero_count = element_count(view_of(*input("nonzero_data"))),
+                 mask_bit_count = std::min(static_cast<size_t>(out.num_elements()), 8 * mask.size()),
+                 set_bits = count_set_bits(reinterpret_cast<const uint8_t*>(mask.data()), mask_bit_count);
+    if (set_bits > nonzero_count)
       return reject(*this, error, "constexpr_sparse_to_dense: mask has " + std::to_string(set_bits) +
-                                       " bits set, nonzero_data " + std::to_string(values) + " values");
+                                       " bits set, nonzero_data " + std::to_string(nonzero_count) + " values");
   }
   return 0;
 }

@@ -27,9 +27,9 @@
 namespace velt {
 namespace {
 
-// Products with more rows are faster if all weights are decompressed first.
-constexpr size_t max_rows = 64;
-constexpr size_t elements_per_lookup = 1024;         // cost of a lookup, in decompressed elements
+// Matrix products with more rows are faster if all weights are decompressed first.
+constexpr size_t max_fused_rows = 64;
+constexpr size_t lookup_cost_in_elements = 1024;
 // Size of the decompressed weights that a thread processes at a time. For each chunk, the other operand is packed
 // again, so small chunks would be slow.
 constexpr size_t min_chunk_bytes = 1 << 17, max_chunk_bytes = 1 << 19;
@@ -42,7 +42,7 @@ struct compressed_weights {
   size_t rows_per_block;
   std::function<int(size_t rows, std::span<const row_destination> destinations)> decompress;
   // Parameters of weights that are quantized to 8 bits, otherwise null.
-  const dequantizer* byte_quantized = nullptr;
+  const dequantizer* byte_dequantizer = nullptr;
 
   bool decompress_rows(range rows, void* out) const {
     const row_destination destination{rows.begin, out};
@@ -52,28 +52,29 @@ struct compressed_weights {
 
 // Whether the product reads the decompressed weights in packed rows, each of which has the weights of one result
 // column.
-bool has_row_layout(const view& weights, size_t columns, size_t inner, size_t stride) {
-  return weights.size[0] == columns && weights.size[1] == inner && stride == inner;
+bool has_row_layout(const view& weights, size_t columns, size_t row_length, size_t row_stride) {
+  return weights.size[0] == columns && weights.size[1] == row_length && row_stride == row_length;
 }
 
 bool is_byte(VELTDataType type) { return type == VELTDataTypeInt8 || type == VELTDataTypeUInt8; }
 
-// Converts the scales or zero points of some rows to fp32, with `blocks` values for each row. Supports a single value
-// for all weights, or contiguous values for each row. Returns false for other layouts.
-bool read_scales(const dequantizer& source, const view& scales, range rows, size_t blocks, float* out) {
-  const auto strides = strides_over_blocks(scales, source.out, source.blocks);
+// Converts the scales or zero points of some rows to fp32, with `blocks_per_row` values for each row. Supports a single
+// value for all weights, or contiguous values for each row. Returns false for other layouts.
+bool read_scales(const dequantizer& quantized, const view& scales, range rows, size_t blocks_per_row, float* out) {
+  const auto strides = strides_over_blocks(scales, quantized.out, quantized.blocks);
   const element_conversion to_fp32(scales.data_type, VELTDataTypeFloat32);
-  const size_t count = (rows.end - rows.begin) * blocks;
+  const size_t scale_count = (rows.end - rows.begin) * blocks_per_row;
   if (!strides || !to_fp32) return false;
   if (element_count(scales) == 1) {
     to_fp32.convert(1, scales.data, out);
-    std::fill_n(out, count, *out);
+    std::fill_n(out, scale_count, *out);
     return true;
   }
   const auto [row_stride, block_stride] = std::pair((*strides)[0], (*strides)[1]);
-  if (source.blocks[0] != 1 || row_stride != static_cast<ptrdiff_t>(blocks) || (blocks > 1 && block_stride != 1))
+  if (quantized.blocks[0] != 1 || row_stride != static_cast<ptrdiff_t>(blocks_per_row) ||
+      (blocks_per_row > 1 && block_stride != 1))
     return false;
-  to_fp32.convert(count, element_ptr(scales, static_cast<ptrdiff_t>(rows.begin) * row_stride), out);
+  to_fp32.convert(scale_count, element_ptr(scales, static_cast<ptrdiff_t>(rows.begin) * row_stride), out);
   return true;
 }
 
@@ -82,26 +83,28 @@ bool read_scales(const dequantizer& source, const view& scales, range rows, size
 // must be decompressed.
 struct quantized_rows { view codes; weight_scales scales; };
 std::optional<quantized_rows> read_quantized_rows(const compressed_weights& weights, range rows, void* buffer) {
-  if (!weights.byte_quantized || rows.begin == rows.end) return {};
-  const dequantizer& source = *weights.byte_quantized;
-  const VELTDataType type = source.out.data_type;
-  const size_t inner = source.out.size[1],
-               block_length = source.blocks[1] == 0 ? inner : std::min<size_t>(source.blocks[1], inner),
-               count = rows.end - rows.begin;
-  const bool has_integer_zeros = !source.zero.data || is_byte(source.zero.data_type);
+  if (!weights.byte_dequantizer || rows.begin == rows.end) return {};
+  const dequantizer& quantized = *weights.byte_dequantizer;
+  const VELTDataType type = quantized.out.data_type;
+  const size_t row_length = quantized.out.size[1],
+               block_length = quantized.blocks[1] == 0 ? row_length : std::min<size_t>(quantized.blocks[1], row_length),
+               row_count = rows.end - rows.begin;
+  const bool has_integer_zeros = !quantized.zero.data || is_byte(quantized.zero.data_type);
   // Callers may pass unaligned memory.
   const bool is_aligned = reinterpret_cast<uintptr_t>(buffer) % alignof(float) == 0;
-  if (!is_aligned || block_length < 8 || inner % block_length != 0 || !have_same_sizes(source.codes, source.out) ||
-      (is_fp16_or_bf16(type) && (source.scale.data_type != type || !has_integer_zeros)))
+  if (!is_aligned || block_length < 8 || row_length % block_length != 0 ||
+      !have_same_sizes(quantized.codes, quantized.out) ||
+      (is_fp16_or_bf16(type) && (quantized.scale.data_type != type || !has_integer_zeros)))
     return {};
-  const size_t blocks_per_row = inner / block_length;
-  auto *const scales = static_cast<float*>(buffer), *const zeros =
-                                                        source.zero.data ? scales + count * blocks_per_row : nullptr;
-  if (!read_scales(source, source.scale, rows, blocks_per_row, scales) ||
-      (zeros && !read_scales(source, source.zero, rows, blocks_per_row, zeros)))
+  const size_t blocks_per_row = row_length / block_length;
+  auto *const scales = static_cast<float*>(buffer), *const zeros = quantized.zero.data
+                                                                       ? scales + row_count * blocks_per_row
+                                                                       : nullptr;
+  if (!read_scales(quantized, quantized.scale, rows, blocks_per_row, scales) ||
+      (zeros && !read_scales(quantized, quantized.zero, rows, blocks_per_row, zeros)))
     return {};
-  view codes = source.codes;
-  codes.size[0] = count;
+  view codes = quantized.codes;
+  codes.size[0] = row_count;
   codes.data = element_ptr(codes, static_cast<ptrdiff_t>(rows.begin) * codes.stride[0]);
   return quantized_rows{codes, {scales, zeros, block_length, type}};
 }
@@ -110,40 +113,40 @@ std::optional<quantized_rows> read_quantized_rows(const compressed_weights& weig
 // column corresponds to a row of the weights.
 //
 // First tries to multiply quantized weights directly, for which the number of columns must be a multiple of
-// `code_column_multiple` (0: never). If `multiply` returns a nonzero value, or for remaining columns, decompresses the
-// weights to `buffer` and passes null for `quantized_rows`. Returns false if this fails, too. In this case, some
+// `quantized_column_multiple` (0: never). If `multiply` returns a nonzero value, or for remaining columns, decompresses
+// the weights to `buffer` and passes null for `quantized_rows`. Returns false if this fails, too. In this case, some
 // columns may already be written.
 template <class F>
-bool multiply_in_chunks(const compressed_weights& compressed, size_t threads, size_t code_column_multiple,
+bool multiply_in_chunks(const compressed_weights& compressed, size_t threads, size_t quantized_column_multiple,
                         F&& multiply) {
-  // Splitting products at multiples of 16 columns doesn't change the order of sums.
-  constexpr size_t column_group = 16;
+  // If chunks begin at multiples of 16 columns, terms are added in the same order as without chunks.
+  constexpr size_t column_alignment = 16;
   const view& weights = compressed.decompressed;
-  // Plan about eight chunks for each thread, so that all threads finish at about the same time.
+  // Create about eight chunks for each thread, so that all threads finish at about the same time.
   const size_t columns = weights.size[0], row_bytes = weights.size[1] * element_bytes(weights.data_type),
-               column_unit = std::lcm(column_group, compressed.rows_per_block),
+               chunk_multiple = std::lcm(column_alignment, compressed.rows_per_block),
                target_columns = columns / (8 * resolve_thread_count(threads)),
                chunk_columns =
                    std::max(std::clamp(target_columns, min_chunk_bytes / row_bytes, max_chunk_bytes / row_bytes) /
-                                column_unit,
+                                chunk_multiple,
                             size_t{1}) *
-                   column_unit;
+                   chunk_multiple;
   threads = std::min(resolve_thread_count(threads), columns / chunk_columns);
   if (threads == 0) return false;
   std::atomic<bool> has_succeeded = true;
   parallel_apply((columns - 1) / chunk_columns + 1, threads, [&](size_t i, size_t thread) {
-    range columns_of_chunk{i * chunk_columns, std::min(columns, (i + 1) * chunk_columns)};
+    range remaining_columns{i * chunk_columns, std::min(columns, (i + 1) * chunk_columns)};
     void* const buffer = static_cast<std::byte*>(weights.data) + thread * chunk_columns * row_bytes;
-    const range code_columns{
-        columns_of_chunk.begin,
-        code_column_multiple == 0
-            ? columns_of_chunk.begin
-            : columns_of_chunk.end - (columns_of_chunk.end - columns_of_chunk.begin) % code_column_multiple};
-    if (const auto codes = read_quantized_rows(compressed, code_columns, buffer);
-        codes && multiply(code_columns, buffer, &*codes) == 0)
-      columns_of_chunk.begin = code_columns.end;
-    if (columns_of_chunk.begin != columns_of_chunk.end &&
-        !(compressed.decompress_rows(columns_of_chunk, buffer) && multiply(columns_of_chunk, buffer, nullptr) == 0))
+    const range quantized_columns{
+        remaining_columns.begin,
+        quantized_column_multiple == 0
+            ? remaining_columns.begin
+            : remaining_columns.end - (remaining_columns.end - remaining_columns.begin) % quantized_column_multiple};
+    if (const auto quantized = read_quantized_rows(compressed, quantized_columns, buffer);
+        quantized && multiply(quantized_columns, buffer, &*quantized) == 0)
+      remaining_columns.begin = quantized_columns.end;
+    if (remaining_columns.begin != remaining_columns.end &&
+        !(compressed.decompress_rows(remaining_columns, buffer) && multiply(remaining_columns, buffer, nullptr) == 0))
       has_succeeded = false;
   });
   return has_succeeded;
@@ -151,7 +154,8 @@ bool multiply_in_chunks(const compressed_weights& compressed, size_t threads, si
 
 bool run_fused_matvec(const compressed_weights& weights, const OpCall& product) {
   const auto layer = load_matvec_layer(product);
-  if (!layer || layer->x.size[1] > max_rows || is_softmax(layer->activation.function) || layer->w.stride[0] != 1 ||
+  if (!layer || layer->x.size[1] > max_fused_rows || is_softmax(layer->activation.function) ||
+      layer->w.stride[0] != 1 ||
       !has_row_layout(weights.decompressed, layer->w.size[1], layer->w.size[0],
                       static_cast<size_t>(layer->w.stride[1])))
     return false;
@@ -172,23 +176,23 @@ bool run_fused_matvec(const compressed_weights& weights, const OpCall& product) 
 bool run_fused_matmul(const compressed_weights& weights, const OpCall& product) {
   const auto matmul = resolve_product(product.context, product.op);
   view out, right, left, bias;
-  if (!matmul || matmul->rows > max_rows || matmul->batch_rank != 0 || !matmul->transpose_y ||
+  if (!matmul || matmul->rows > max_fused_rows || matmul->batch_rank != 0 || !matmul->transpose_y ||
       !has_row_layout(weights.decompressed, matmul->columns, matmul->inner, matmul->right_row_stride) ||
       !load_operands(product, {&out, &right, &left, &bias}) ||
       (bias.data && (bias.rank != 1 || bias.size[0] != matmul->columns)))
     return false;
-  const view row = matrix_view(left.data, left.data_type, matmul->inner, 1,
-                             matmul->transpose_x ? static_cast<ptrdiff_t>(matmul->left_row_stride) : 1, 0);
+  const view left_row = matrix_view(left.data, left.data_type, matmul->inner, 1,
+                                  matmul->transpose_x ? static_cast<ptrdiff_t>(matmul->left_row_stride) : 1, 0);
   const auto multiply = [&](range columns, void* decompressed, const quantized_rows* quantized) {
     velt_graph_matmul_params params = *matmul;
     params.columns = columns.end - columns.begin;
     params.single_thread = 1;
-    view out_part = out, weights_part = right, bias_part = bias;
-    weights_part.data = decompressed;
-    advance_data(out_part, static_cast<ptrdiff_t>(columns.begin));
-    if (bias.data) advance_data(bias_part, static_cast<ptrdiff_t>(columns.begin) * bias.stride[0]);
-    return quantized ? dequantizing_gemv(quantized->codes, quantized->scales, row, out_part, bias_part)
-                     : run_product(params, out_part, weights_part, left, bias_part);
+    view out_columns = out, weights_of_columns = right, bias_of_columns = bias;
+    weights_of_columns.data = decompressed;
+    advance_data(out_columns, static_cast<ptrdiff_t>(columns.begin));
+    if (bias.data) advance_data(bias_of_columns, static_cast<ptrdiff_t>(columns.begin) * bias.stride[0]);
+    return quantized ? dequantizing_gemv(quantized->codes, quantized->scales, left_row, out_columns, bias_of_columns)
+                     : run_product(params, out_columns, weights_of_columns, left, bias_of_columns);
   };
   return multiply_in_chunks(weights, matmul->single_thread, matmul->rows == 1 ? 8 : 0, multiply);
 }
@@ -201,15 +205,16 @@ bool run_fused_gather(const compressed_weights& weights, const OpCall& gather) {
   const indexed_operands operands = load_gather_operands(gather);
   if (!operands.access || !operands.gathered.data || !operands.indices.data ||
       operands.gathered.data_type != table.data_type ||
-      element_count(operands.indices) > std::max(table.size[0] / 4, element_count(table) / elements_per_lookup))
+      element_count(operands.indices) > std::max(table.size[0] / 4, element_count(table) / lookup_cost_in_elements))
     return false;
-  const auto slice = operands.access->slice_axes();
+  const auto slice_axes = operands.access->slice_axes();
   if (operands.access->tuple_length != 1 || operands.access->selected_dimensions[0].size != table.size[0] ||
-      slice.size() + 1 != table.rank)
+      slice_axes.size() + 1 != table.rank)
     return false;
-  size_t row_length = 1;                             // elements of a slice, which must be contiguous
-  for (size_t k = slice.size(); k-- > 0; row_length *= slice[k].size)
-    if (slice[k].size != 1 && slice[k].out_stride != static_cast<ptrdiff_t>(row_length)) return false;
+  size_t row_length = 1;                             // number of elements in a row of the table, which must be
+                                                     // contiguous in the output
+  for (size_t k = slice_axes.size(); k-- > 0; row_length *= slice_axes[k].size)
+    if (slice_axes[k].size != 1 && slice_axes[k].out_stride != static_cast<ptrdiff_t>(row_length)) return false;
   struct row_collector final : slice_visitor {
     view out;
     // Number of elements in a row of the table. The stride can't be used instead, because it is arbitrary if the table
@@ -222,19 +227,19 @@ bool run_fused_gather(const compressed_weights& weights, const OpCall& gather) {
             {static_cast<size_t>(offsets[indexed_side] / row_length), element_ptr(out, offsets[gathered_side])});
       });
     }
-  } rows;
-  rows.out = operands.gathered, rows.row_length = static_cast<ptrdiff_t>(row_length);
-  rows.destinations.reserve(element_count(operands.indices));
-  if (for_each_index(*operands.access, operands.indices, operands.rule, rows) != 0) return false;
+  } collector;
+  collector.out = operands.gathered, collector.row_length = static_cast<ptrdiff_t>(row_length);
+  collector.destinations.reserve(element_count(operands.indices));
+  if (for_each_index(*operands.access, operands.indices, operands.rule, collector) != 0) return false;
   const auto& record = op_params<velt_graph_gather_params>(gather);
   const size_t threads = available_threads(resolve_thread_count(record.single_thread)),
                task_count = threads == 1 || element_count(operands.gathered) < min_parallel_elements
                                 ? 1
-                                : std::min(rows.destinations.size(), 4 * threads);
+                                : std::min(collector.destinations.size(), 4 * threads);
   std::atomic<bool> has_succeeded = true;
   parallel_apply(task_count, threads, [&](size_t i, size_t) {
-    const range chunk = even_chunk(rows.destinations.size(), i, task_count);
-    if (weights.decompress(1, std::span(rows.destinations).subspan(chunk.begin, chunk.end - chunk.begin)) != 0)
+    const range chunk = even_chunk(collector.destinations.size(), i, task_count);
+    if (weights.decompress(1, std::span(collector.destinations).subspan(chunk.begin, chunk.end - chunk.begin)) != 0)
       has_succeeded = false;
   });
   return has_succeeded;
@@ -250,20 +255,20 @@ view slice_rows(view tensor, range rows) {
 
 // Returns palettized weights, or nullopt if their layout isn't supported. All palettes must apply to the same number of
 // rows. The result refers to the views, which must outlive it.
-std::optional<compressed_weights> make_palettized_weights(const view& out, const view& codes, const view& table) {
-  const size_t row_bits = static_cast<size_t>(codes.stride[0]) * element_bits(codes.data_type);
-  if (!out.data || element_count(out) == 0 || !codes.data || !table.data || !is_packed(out) || !is_packed(codes) ||
-      codes.rank != out.rank || codes.size[0] != out.size[0] || table.rank != codes.rank + 2 || table.size[0] == 0 ||
-      codes.size[0] % table.size[0] != 0 || row_bits % 8 != 0)
+std::optional<compressed_weights> make_palettized_weights(const view& out, const view& indices, const view& table) {
+  const size_t row_bits = static_cast<size_t>(indices.stride[0]) * element_bits(indices.data_type);
+  if (!out.data || element_count(out) == 0 || !indices.data || !table.data || !is_packed(out) || !is_packed(indices) ||
+      indices.rank != out.rank || indices.size[0] != out.size[0] || table.rank != indices.rank + 2 ||
+      table.size[0] == 0 || indices.size[0] % table.size[0] != 0 || row_bits % 8 != 0)
     return {};
-  const size_t rows_per_block = codes.size[0] / table.size[0];
-  const auto decompress = [&, rows_per_block](size_t count, std::span<const row_destination> destinations) {
+  const size_t rows_per_block = indices.size[0] / table.size[0];
+  const auto decompress = [&, rows_per_block](size_t row_count, std::span<const row_destination> destinations) {
     const auto has_failed = [&](const row_destination& destination) {
-      const range rows{destination.first, destination.first + count},
+      const range rows{destination.first, destination.first + row_count},
           tables{rows.begin / rows_per_block, (rows.end - 1) / rows_per_block + 1};
       view out_rows = slice_rows(out, rows);
       out_rows.data = destination.out;
-      return depalettize(out_rows, slice_rows(codes, rows), slice_rows(table, tables)) != 0;
+      return depalettize(out_rows, slice_rows(indices, rows), slice_rows(table, tables)) != 0;
     };
     return std::ranges::any_of(destinations, has_failed) ? -1 : 0;
   };
@@ -278,16 +283,16 @@ bool are_disjoint(const view& results, std::initializer_list<view> operands) {
 
 }  // namespace
 
-size_t run_fused_dequantization(const OpCall& call, std::span<const IR::SerializedOperationV3> behind) {
+size_t run_fused_dequantization(const OpCall& call, std::span<const IR::SerializedOperationV3> next_operations) {
   const IR::SerializedTensor& weights = call.output();
-  if (behind.empty() || behind[0].input_count < 2 || weights.rank < 2) return 0;
-  const OpCall consumer{call.context, behind[0], call.scratch};
+  if (next_operations.empty() || next_operations[0].input_count < 2 || weights.rank < 2) return 0;
+  const OpCall consumer{call.context, next_operations[0], call.scratch};
   const bool is_matvec = consumer.input(1).id == weights.id;
   if (consumer.input(is_matvec).id != weights.id || !can_elide_result(call.context, weights, call.op, 2)) return 0;
-  const bool is_gather = behind[0].kernel_id == KERNEL_GATHER;
+  const bool is_gather = next_operations[0].kernel_id == KERNEL_GATHER;
   // A gather must read the weights as its first operand.
   if (is_gather ? is_matvec : weights.rank != 2) return 0;
-  const view results = make_tensor_view(call.context, consumer.output());
+  const view consumer_output = make_tensor_view(call.context, consumer.output());
   const auto run_fused = [&](const compressed_weights& compressed) -> size_t {
     const bool has_succeeded = is_gather   ? run_fused_gather(compressed, consumer)
                                : is_matvec ? run_fused_matvec(compressed, consumer)
@@ -302,16 +307,16 @@ size_t run_fused_dequantization(const OpCall& call, std::span<const IR::Serializ
       if (const auto palettized = view_as_palettized(out, codes, table))
         codes = palettized->indices, table = palettized->table;
     const auto palettes = make_palettized_weights(out, codes, table);
-    return palettes && are_disjoint(results, {codes, table}) ? run_fused(*palettes) : 0;
+    return palettes && are_disjoint(consumer_output, {codes, table}) ? run_fused(*palettes) : 0;
   }
-  const dequantizer source = read_dequantizer(call);
-  if (!source.out.data || element_count(source.out) == 0 || !is_packed(source.out) ||
-      !are_disjoint(results, {source.codes, source.scale, source.zero, source.table}))
+  const dequantizer quantized = read_dequantizer(call);
+  if (!quantized.out.data || element_count(quantized.out) == 0 || !is_packed(quantized.out) ||
+      !are_disjoint(consumer_output, {quantized.codes, quantized.scale, quantized.zero, quantized.table}))
     return 0;
-  const size_t rows_per_block = source.blocks[0];
-  return run_fused({source.out, rows_per_block < source.out.size[0] ? std::max(rows_per_block, size_t{1}) : 1,
-                    [&](auto... rows) { return dequantize_rows(source, rows...); },
-                    is_byte(source.codes.data_type) ? &source : nullptr});
+  const size_t rows_per_block = quantized.blocks[0];
+  return run_fused({quantized.out, rows_per_block < quantized.out.size[0] ? std::max(rows_per_block, size_t{1}) : 1,
+                    [&](auto... rows) { return dequantize_rows(quantized, rows...); },
+                    is_byte(quantized.codes.data_type) ? &quantized : nullptr});
 }
 
 }  // namespace velt

@@ -40,7 +40,7 @@ block_sizes read_block_sizes(const dequantize_nd_params& record) {
 struct dequantization_rule {
   const char* type_error = nullptr;      // beginning of the error message for unsupported output types
   bool has_nibbles = true;               // each byte contains two 4-bit values
-  enum { subtract, add, look_up } rule = subtract;
+  enum { subtract, add, look_up } zero_point_use = subtract;
 };
 
 constexpr dequantization_rule find_dequantization_rule(uint32_t kernel) {
@@ -55,24 +55,25 @@ constexpr dequantization_rule find_dequantization_rule(uint32_t kernel) {
     case KERNEL_DEQUANTIZE_ND_ASYMMETRIC_SCALE_OUTSIDE_4BIT:
       return {"execute_kbit_dequantize_nd_asymmetric_scale_outside_4bit_op encountered unsupported"};
     case KERNEL_DEQUANTIZE_GENERIC: return {"execute_dequantize_generic_op encountered unsupported output", false};
-    default: return {nullptr, false};                  // 8-bit values
+    default: return {nullptr, false};                  // kernels for 8-bit values
   }
 }
 
 template <class Record> dequantizer make_dequantizer(const OpCall& call) {
-  const dequantization_rule decoding = find_dequantization_rule(call.op.kernel_id);
+  const dequantization_rule dequantization = find_dequantization_rule(call.op.kernel_id);
   const view codes = optional_input_view(call, 0);
   dequantizer args{.out = make_tensor_view(call.context, call.output()),
-                   .codes = decoding.has_nibbles ? view_as_nibbles(codes) : codes,
+                   .codes = dequantization.has_nibbles ? view_as_nibbles(codes) : codes,
                    .scale = optional_input_view(call, 1),
                    .zero = optional_input_view(call, 2),
                    .table = {},
                    .blocks = read_block_sizes(op_params<Record>(call)),
-                   .adds_zero = decoding.rule == dequantization_rule::add};
-  if (decoding.rule == dequantization_rule::look_up)
+                   .adds_zero = dequantization.zero_point_use == dequantization_rule::add};
+  if (dequantization.zero_point_use == dequantization_rule::look_up)
     args.table = optional_input_view(call, call.input_count() - 1), args.zero = {};
-  // With these rules, quantized values are unsigned, even if the operand has a signed type.
-  if (decoding.rule != dequantization_rule::subtract && args.codes.data_type == VELTDataTypeInt4)
+  // Values that index a table, or to which the zero point is added, are unsigned, even if the operand has a signed
+  // type.
+  if (dequantization.zero_point_use != dequantization_rule::subtract && args.codes.data_type == VELTDataTypeInt4)
     args.codes.data_type = VELTDataTypeUInt4;
   return args;
 }
@@ -178,40 +179,41 @@ int execute_affine_dequantize_conv(const OpCall& call) {
   const bool has_single_scale = args.scale.rank == 0;
   const size_t group_size =
       channels_per_group(op_params<affine_dequantize_repack_params>(call).repack_format, channel_count);
-  const size_t channels = has_single_scale ? channel_count : std::min(channel_count, scale_count),
-               count = element_count(args.codes);
-  if (channels == 0 || count == 0) return 0;
-  const size_t weights_per_channel = count / channel_count, full_groups = channels / group_size,
-               remaining_channels = channels % group_size;
-  const size_t required_count = full_groups * weights_per_channel * group_size +
+  const size_t dequantized_channel_count = has_single_scale ? channel_count : std::min(channel_count, scale_count),
+               weight_count = element_count(args.codes);
+  if (dequantized_channel_count == 0 || weight_count == 0) return 0;
+  const size_t weights_per_channel = weight_count / channel_count,
+               full_group_count = dequantized_channel_count / group_size,
+               remaining_channels = dequantized_channel_count % group_size;
+  const size_t required_count = full_group_count * weights_per_channel * group_size +
                                 (remaining_channels ? (weights_per_channel - 1) * group_size + remaining_channels : 0);
   for (const view* operand : {&args.out, &args.codes, &args.scale, &args.zero})
     if (!operand->data || !is_packed(*operand)) return -1;
-  if (count < required_count || element_count(args.out) < required_count ||
-      (args.zero.rank != 0 && element_count(args.zero) < channels))
+  if (weight_count < required_count || element_count(args.out) < required_count ||
+      (args.zero.rank != 0 && element_count(args.zero) < dequantized_channel_count))
     return -1;
-  // Dequantizes consecutive groups with `width` channels each, as a tensor [groups, weights_per_channel, width]. Each
-  // channel has its own scale and zero point.
-  const auto dequantize_groups = [&](size_t first_group, size_t groups, size_t width) {
+  // Dequantizes consecutive groups with `channels_in_group` channels each, as a tensor of shape [group_count,
+  // weights_per_channel, channels_in_group]. Each channel has its own scale and zero point.
+  const auto dequantize_groups = [&](size_t first_group, size_t group_count, size_t channels_in_group) {
     dequantizer group_args = args;
     group_args.blocks = {1, 0, 1};
-    for (view* v : {&group_args.out, &group_args.codes}) {
-      v->rank = 3;
-      v->size[0] = groups, v->size[1] = weights_per_channel, v->size[2] = width;
-      v->stride[0] = static_cast<ptrdiff_t>(weights_per_channel * group_size),
-      v->stride[1] = static_cast<ptrdiff_t>(group_size);
-      v->stride[2] = 1;
-      v->data = element_ptr(*v, first_group * weights_per_channel * group_size);
+    for (view* weights : {&group_args.out, &group_args.codes}) {
+      weights->rank = 3;
+      weights->size[0] = group_count, weights->size[1] = weights_per_channel, weights->size[2] = channels_in_group;
+      weights->stride[0] = static_cast<ptrdiff_t>(weights_per_channel * group_size),
+      weights->stride[1] = static_cast<ptrdiff_t>(group_size);
+      weights->stride[2] = 1;
+      weights->data = element_ptr(*weights, first_group * weights_per_channel * group_size);
     }
-    for (view* v : {&group_args.scale, &group_args.zero}) {
-      if (v->rank == 0) continue;
-      v->rank = 1, v->size[0] = groups * width, v->stride[0] = 1;
-      v->data = element_ptr(*v, first_group * group_size);
+    for (view* scales : {&group_args.scale, &group_args.zero}) {
+      if (scales->rank == 0) continue;
+      scales->rank = 1, scales->size[0] = group_count * channels_in_group, scales->stride[0] = 1;
+      scales->data = element_ptr(*scales, first_group * group_size);
     }
     return dequantize(group_args);
   };
-  if (full_groups && dequantize_groups(0, full_groups, group_size) != 0) return -1;
-  return remaining_channels ? dequantize_groups(full_groups, 1, remaining_channels) : 0;
+  if (full_group_count && dequantize_groups(0, full_group_count, group_size) != 0) return -1;
+  return remaining_channels ? dequantize_groups(full_group_count, 1, remaining_channels) : 0;
 }
 
 int execute_depalettize(const OpCall& call) {
@@ -239,7 +241,7 @@ dequantizer read_dequantizer(const OpCall& call) {
                                                                  : make_dequantizer<dequantize_nd_params>(call);
 }
 
-// Sizes and types are checked by the executors.
+// The executors check sizes and types, so only the axis is verified here.
 static bool verify(const kbit_quantize_params& record, const Operands& operands) {
   return record.axis < operands.input().rank || (record.block_size == no_blocks && operands.input().rank == 0);
 }

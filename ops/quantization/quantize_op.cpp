@@ -52,10 +52,10 @@ std::optional<quantize::axis_blocks> quantize::blocked_axis() const {
   const Tensor& tensor = float_operand();
   std::optional<axis_blocks> result;
   for (size_t k = 0; k < block_sizes.size(); ++k) {
-    const int64_t size = tensor.shape[k], block = block_sizes[k] == 0 ? size : block_sizes[k];
-    if (block == (kbit_style ? 1 : size)) continue;
+    const int64_t size = tensor.shape[k], block_size = block_sizes[k] == 0 ? size : block_sizes[k];
+    if (block_size == (kbit_style ? 1 : size)) continue;
     if (result) return {};
-    result = {k, block < 0 ? 0 : static_cast<uint32_t>(block)};
+    result = {k, block_size < 0 ? 0 : static_cast<uint32_t>(block_size)};
   }
   return result;
 }
@@ -80,9 +80,9 @@ uint32_t quantize::select_kernel() const {
   return select_quantization_kernel({.is_dequantize = is_dequantize,
                                      .kbit_style = kbit_style,
                                      .scheme = scheme,
-                                     .in = is_dequantize ? code_type() : float_type,
-                                     .out = is_dequantize ? float_type : code_type(),
-                                     .zero_point = zero ? zero->data_type : VELTDataType{0},
+                                     .input_type = is_dequantize ? code_type() : float_type,
+                                     .output_type = is_dequantize ? float_type : code_type(),
+                                     .zero_point_type = zero ? zero->data_type : VELTDataType{0},
                                      .has_table = table && table->num_elements() == 16 && is_floating(table->data_type),
                                      .blocks = axis            ? quantization_case::along_one_axis
                                                : has_one_scale ? quantization_case::not_blocked
@@ -112,8 +112,8 @@ std::string quantize::to_string() const {
 int quantize::validate() {
   if (select_kernel() == 0 || block_sizes.size() > max_rank)
     return reject(*this, unsupported, "unsupported (de)quantization operation");
-  const char* const limit = can_fold(*this) || must_constexpr_replace() ? nullptr : find_block_error();
-  return limit ? reject(*this, unsupported, limit) : 0;
+  const char* const block_error = can_fold(*this) || must_constexpr_replace() ? nullptr : find_block_error();
+  return block_error ? reject(*this, unsupported, block_error) : 0;
 }
 
 const char* quantize::find_block_error() const {
@@ -126,10 +126,10 @@ const char* quantize::find_block_error() const {
       // If a byte contains several quantized values, the tensor's last dimension counts bytes.
       const bool is_packed = packed_bits != 0 && k + 1 == in.rank();
       const int64_t size = is_packed && in.shape[k] >= 0 ? in.shape[k] * 8 / packed_bits : in.shape[k];
-      const int64_t block = block_sizes[k] == 0 ? size : block_sizes[k];
-      const uint64_t bits = static_cast<uint64_t>(block) * static_cast<uint64_t>(in.strides[k]) *
+      const int64_t block_size = block_sizes[k] == 0 ? size : block_sizes[k];
+      const uint64_t bits = static_cast<uint64_t>(block_size) * static_cast<uint64_t>(in.strides[k]) *
                             (is_packed ? packed_bits : element_bits(in.data_type));
-      if (size > block && block >= 0 && in.strides[k] >= 0 && bits % 8 != 0)
+      if (size > block_size && block_size >= 0 && in.strides[k] >= 0 && bits % 8 != 0)
         return "start of each input block must be byte-aligned";
     }
   const uint32_t kernel = select_kernel();

@@ -14,7 +14,7 @@ namespace velt::graph_compiler::op {
 class quantize : public Operation {
  public:
   const bool is_dequantize;
-  const bool kbit_style;                         // not one of the operators `quantize` and `dequantize`
+  const bool kbit_style;                         // whether the operator is neither `quantize` nor `dequantize`
   quantization_scheme scheme = quantization_scheme::symmetric_full;
   // Number of elements along each dimension that share a scale; 0 for all elements along the dimension. If the list is
   // empty, the whole tensor shares a scale.

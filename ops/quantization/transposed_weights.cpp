@@ -14,7 +14,7 @@ namespace {
 
 struct code_transposition final : ComparableRecord<code_transposition> {
   code_matrix codes;
-  size_t result_row_stride = 0;                      // number of quantized values from one row to the next
+  size_t result_row_stride = 0;                      // distance of the rows of the result, in quantized values
   bool operator==(const code_transposition&) const = default;
 };
 
@@ -96,9 +96,9 @@ void transpose_inputs(block_depalettize& op) {
 // Returns the number of adjacent elements along an axis that share a palette or scale.
 uint64_t shared_block_length(const Operation& decompression, size_t axis) {
   const auto size = uint64_t(decompression.output("output")->shape[axis]);
-  if (const auto* palette = dynamic_cast<const block_depalettize*>(&decompression)) {
-    const Tensor& table = *palette->input("lut");
-    return table.rank() == 1 || table.shape[axis] == 1 ? size : palette->block_sizes[axis];
+  if (const auto* depalettization = dynamic_cast<const block_depalettize*>(&decompression)) {
+    const Tensor& table = *depalettization->input("lut");
+    return table.rank() == 1 || table.shape[axis] == 1 ? size : depalettization->block_sizes[axis];
   }
   if (const auto* affine = dynamic_cast<const affine_dequantize*>(&decompression))
     return affine->axis != axis || affine->input("scale")->rank() + affine->input("zero_point")->rank() == 0 ? size : 1;
@@ -120,8 +120,8 @@ bool can_transpose_weights(const Operation& decompression) {
   // If each element has its own scale, transposed weights are only faster if their rows have this length.
   const int64_t min_row_length = has_single_thread_option(decompression) ? 128 : 32;
   if (out.rank() != 2) return false;
-  if (const auto* palette = dynamic_cast<const block_depalettize*>(&decompression)) {
-    const Tensor& table = *palette->input("lut");
+  if (const auto* depalettization = dynamic_cast<const block_depalettize*>(&decompression)) {
+    const Tensor& table = *depalettization->input("lut");
     return (table.rank() == 1 || table.shape.back() == 1) && has_long_blocks(decompression, 0);
   }
   const bool has_row_scales = shared_block_length(decompression, 1) == uint64_t(out.shape[1]);
@@ -131,7 +131,7 @@ bool can_transpose_weights(const Operation& decompression) {
 
 void transpose_weights(Operation& decompression) {
   if (auto* affine = dynamic_cast<affine_dequantize*>(&decompression)) return affine->transpose_quantized_data();
-  if (auto* palette = dynamic_cast<block_depalettize*>(&decompression)) transpose_inputs(*palette);
+  if (auto* depalettization = dynamic_cast<block_depalettize*>(&decompression)) transpose_inputs(*depalettization);
   else transpose_inputs(dynamic_cast<quantize&>(decompression));
   Tensor& out = *decompression.output("output");
   out.set_shape(swap_first_dimensions(out.shape));

@@ -85,39 +85,41 @@ class scaling_converter {
 
  public:
   explicit scaling_converter(const quantization_layer_parameters& layer)
-      : is_quantizing_(layer.function == VELTQuantize), in_(layer.i_desc.data_type), out_(layer.o_desc.data_type),
-        converts_32_bit_integers_(is_32_bit_integer(in_) && is_32_bit_integer(out_)),
-        to_fp32_(in_, VELTDataTypeFloat32) {}
+      : is_quantizing_(layer.function == VELTQuantize), input_type_(layer.i_desc.data_type),
+        output_type_(layer.o_desc.data_type),
+        converts_32_bit_integers_(is_32_bit_integer(input_type_) && is_32_bit_integer(output_type_)),
+        to_fp32_(input_type_, VELTDataTypeFloat32) {}
 
   void operator()(void* out, const void* in, size_t n, const block_scales& scales) const {
     float values[chunk_size];
     to_fp32_.convert(n, in, values);
     if (is_quantizing_) for (size_t i = 0; i < n; ++i) values[i] = values[i] * scales.scale[i] + scales.zero[i];
     else for (size_t i = 0; i < n; ++i) values[i] = (values[i] - scales.zero[i]) / scales.scale[i];
-    if (!converts_32_bit_integers_) return void(convert_values(n, VELTDataTypeFloat32, values, {}, out_, out, {}));
+    if (!converts_32_bit_integers_)
+      return void(convert_values(n, VELTDataTypeFloat32, values, {}, output_type_, out, {}));
     int32_t rounded[chunk_size];
-    convert_values(n, VELTDataTypeFloat32, values, {}, out_, rounded, {});
+    convert_values(n, VELTDataTypeFloat32, values, {}, output_type_, rounded, {});
     keep_unscaled_integers(static_cast<int32_t*>(out), static_cast<const int32_t*>(in), rounded, n, scales.scale,
                            scales.zero);
   }
 
  private:
-  // Replaces results that are inexact because fp32 can't represent all 32-bit integers: with a scale of 1 and a bias of
-  // 0, integers are copied. Integers saturate if the output type can't represent them, because only one of the types is
-  // signed.
+  // Corrects conversions between 32-bit integers, because fp32 can't represent all of them. With a scale of 1 and a
+  // bias of 0, the integers are copied. They saturate if the output type can't represent them, because only one of the
+  // types is signed.
   void keep_unscaled_integers(int32_t* out, const int32_t* in, const int32_t* rounded, size_t n, const float* scale,
                               const float* bias) const {
-    const int32_t min_value = in_ == out_ ? std::numeric_limits<int32_t>::min() : 0,
-                  out_of_range_result = out_ == VELTDataTypeInt32 ? std::numeric_limits<int32_t>::max() : 0;
+    const int32_t min_value = input_type_ == output_type_ ? std::numeric_limits<int32_t>::min() : 0,
+                  out_of_range_result = output_type_ == VELTDataTypeInt32 ? std::numeric_limits<int32_t>::max() : 0;
     for (size_t i = 0; i < n; ++i) {
-      const int32_t exact = in[i] < min_value ? out_of_range_result : in[i], computed = rounded[i],
-                    unscaled = scale[i] == 1 ? exact : computed;
-      out[i] = bias[i] == 0 ? unscaled : computed;
+      const int32_t saturated_input = in[i] < min_value ? out_of_range_result : in[i], fp32_result = rounded[i],
+                    unscaled = scale[i] == 1 ? saturated_input : fp32_result;
+      out[i] = bias[i] == 0 ? unscaled : fp32_result;
     }
   }
 
   const bool is_quantizing_;
-  const VELTDataType in_, out_;
+  const VELTDataType input_type_, output_type_;
   const bool converts_32_bit_integers_;
   const element_conversion to_fp32_;
 };
@@ -133,27 +135,27 @@ view make_scale_view(const VELTNDArrayDescriptor& vector, const float& default_v
 
 void quantize_tensor(const quantization_layer_parameters& layer, const view& out, const view& in, size_t axis) {
   static constexpr float one = 1, zero = 0;
-  size_t order[max_rank + 1];
-  uint64_t strides[max_rank + 1];
-  std::copy_n(in.stride, in.rank, strides);
-  argsort_ascending_small(in.rank, order, strides);
+  size_t axes_by_stride[max_rank + 1];
+  uint64_t input_strides[max_rank + 1];
+  std::copy_n(in.stride, in.rank, input_strides);
+  argsort_ascending_small(in.rank, axes_by_stride, input_strides);
   view sorted_out = out, sorted_in = in;
   block_sizes blocks{};
   for (size_t i = 0; i < in.rank; ++i) {
-    const size_t k = order[in.rank - 1 - i];
+    const size_t k = axes_by_stride[in.rank - 1 - i];
     sorted_out.size[i] = sorted_in.size[i] = in.size[k];
     sorted_out.stride[i] = out.stride[k], sorted_in.stride[i] = in.stride[k];
     blocks[i] = k == axis;
   }
-  const size_t type = dequantized_types::index_of(sorted_in.data_type);
-  const bool has_kernel = type < dequantized_types::size && element_bytes(sorted_out.data_type) == 1;
-  const chunk_function kernel =
-      has_kernel ? chunk_function(
-                       for_this_processor(code_kernel_table).quantize[sorted_out.data_type == VELTDataTypeUInt8][type])
+  const size_t input_type_index = dequantized_types::index_of(sorted_in.data_type);
+  const bool has_kernel = input_type_index < dequantized_types::size && element_bytes(sorted_out.data_type) == 1;
+  const chunk_function convert_chunk =
+      has_kernel ? chunk_function(for_this_processor(code_kernel_table)
+                                      .quantize[sorted_out.data_type == VELTDataTypeUInt8][input_type_index])
                  : scaling_converter(layer);
   for_each_scaled_chunk({sorted_out, sorted_in, make_scale_view(layer.scale, one), make_scale_view(layer.bias, zero),
                          blocks, false, !has_kernel},
-                        kernel);
+                        convert_chunk);
 }
 
 }  // namespace
