@@ -16,29 +16,30 @@ void destroy_wrapper(filter_record* record) {
   filter_free(&parameters, wrapper);
 }
 
-// Allocates memory for `buffer_count` batches of padded items.
-call_scratch allocate_padded_items(const padded_convolution_filter& layers, size_t batch_size, size_t buffer_count) {
-  return {layers.parameters, checked_mul(batch_size, layers.padded_stride),
-          buffer_count * element_bytes(layers.padded_item.data_type)};
+// Allocates scratch memory for `buffer_count` batches of padded inputs.
+call_scratch allocate_padded_items(const padded_convolution_filter& filter, size_t batch_size, size_t buffer_count) {
+  return {filter.parameters, checked_mul(batch_size, filter.padded_stride),
+          buffer_count * element_bytes(filter.padded_item.data_type)};
 }
 
 int apply_padding_convolution(const filter_record& record, const filter_call& call) {
-  const auto& layers = static_cast<const padded_convolution_filter&>(record);
-  const size_t stride = layers.padded_stride;
-  const call_scratch items = allocate_padded_items(layers, call.batch_size, 1);
-  if (!items.data) return report_failure("malloc failed");
-  if (VELTFilterApplyBatch(layers.padding, call.batch_size, call.in, call.in_stride, items.data, stride) != 0)
+  const auto& filter = static_cast<const padded_convolution_filter&>(record);
+  const size_t stride = filter.padded_stride;
+  const call_scratch padded_items = allocate_padded_items(filter, call.batch_size, 1);
+  if (!padded_items.data) return report_failure("malloc failed");
+  if (VELTFilterApplyBatch(filter.padding, call.batch_size, call.in, call.in_stride, padded_items.data, stride) != 0)
     return report_failure("Padding failed");
-  if (VELTFilterApplyBatch(layers.convolution, call.batch_size, items.data, stride, call.out, call.out_stride) != 0)
+  if (VELTFilterApplyBatch(filter.convolution, call.batch_size, padded_items.data, stride, call.out, call.out_stride) !=
+      0)
     return report_failure("Convolution failed");
   return 0;
 }
 
-// Returns the gradient with the dimensions that the padding layer uses. It may treat a row of a matrix as an image with
-// one row.
-VELTNDArrayDescriptor match_padded_layout(const VELTNDArrayDescriptor& delta, const padded_convolution_filter& layers) {
+// Returns the gradient with the dimensions that the padding layer uses, which may treat a row of a matrix as an image
+// with one row.
+VELTNDArrayDescriptor match_padded_layout(const VELTNDArrayDescriptor& delta, const padded_convolution_filter& filter) {
   VELTNDArrayDescriptor result = delta;
-  if (layers.padded_item.size[0] != result.size[1] + layers.padding_width || layers.padded_item.size[1] != 1 ||
+  if (filter.padded_item.size[0] != result.size[1] + filter.padding_width || filter.padded_item.size[1] != 1 ||
       result.size[0] != 1)
     return result;
   result.size[0] = result.size[1];
@@ -52,34 +53,36 @@ int report_backward_failure(const char* reason) {
 }
 
 int apply_padding_convolution_backward(const filter_record& record, const filter_call& call,
-                                       const filter_gradients& g) {
-  const auto& layers = static_cast<const padded_convolution_filter&>(record);
-  const size_t stride = layers.padded_stride, batch_size = call.batch_size;
+                                       const filter_gradients& gradients) {
+  const auto& filter = static_cast<const padded_convolution_filter&>(record);
+  const size_t stride = filter.padded_stride, batch_size = call.batch_size;
   if (!call.in) return report_backward_failure("input is null");
-  const call_scratch items = allocate_padded_items(layers, batch_size, 2);
-  if (!items.data) return report_backward_failure("allocation failed");
-  VELTNDArrayDescriptor padded_delta = layers.padded_item;
-  padded_delta.data = element_ptr(items.data, padded_delta.data_type, batch_size * stride);
-  if (VELTFilterApplyBatch(layers.padding, batch_size, call.in, call.in_stride, items.data, stride) != 0)
+  const call_scratch padded_items = allocate_padded_items(filter, batch_size, 2);
+  if (!padded_items.data) return report_backward_failure("allocation failed");
+  VELTNDArrayDescriptor padded_delta = filter.padded_item;
+  padded_delta.data = element_ptr(padded_items.data, padded_delta.data_type, batch_size * stride);
+  if (VELTFilterApplyBatch(filter.padding, batch_size, call.in, call.in_stride, padded_items.data, stride) != 0)
     return report_backward_failure("Padding failed");
-  if (VELTFilterApplyBackwardBatch(layers.convolution, batch_size, items.data, stride,
-                                   g.in_delta ? &padded_delta : nullptr, stride, call.out, call.out_stride, g.out_delta,
-                                   g.out_delta_stride, g.weights_delta, g.bias_delta) != 0)
+  if (VELTFilterApplyBackwardBatch(filter.convolution, batch_size, padded_items.data, stride,
+                                   gradients.in_delta ? &padded_delta : nullptr, stride, call.out, call.out_stride,
+                                   gradients.out_delta, gradients.out_delta_stride, gradients.weights_delta,
+                                   gradients.bias_delta) != 0)
     return report_backward_failure("Convolution backward failed");
-  if (!g.in_delta) return 0;
-  const VELTNDArrayDescriptor in_delta = match_padded_layout(*g.in_delta, layers);
-  if (VELTFilterApplyBackwardBatch(layers.padding, batch_size, call.in, call.in_stride, &in_delta, g.in_delta_stride,
-                                   items.data, stride, &padded_delta, stride, nullptr, nullptr) != 0)
+  if (!gradients.in_delta) return 0;
+  const VELTNDArrayDescriptor in_delta = match_padded_layout(*gradients.in_delta, filter);
+  if (VELTFilterApplyBackwardBatch(filter.padding, batch_size, call.in, call.in_stride, &in_delta,
+                                   gradients.in_delta_stride, padded_items.data, stride, &padded_delta, stride, nullptr,
+                                   nullptr) != 0)
     return report_backward_failure("Padding backward failed");
   return 0;
 }
 
 void destroy_padded_convolution(filter_record* record) {
-  auto* const layers = static_cast<padded_convolution_filter*>(record);
-  const filter_parameters parameters = layers->parameters;
-  VELTFilterDestroy(layers->padding);
-  VELTFilterDestroy(layers->convolution);
-  filter_free(&parameters, layers);
+  auto* const filter = static_cast<padded_convolution_filter*>(record);
+  const filter_parameters parameters = filter->parameters;
+  VELTFilterDestroy(filter->padding);
+  VELTFilterDestroy(filter->convolution);
+  filter_free(&parameters, filter);
 }
 
 }  // namespace
@@ -90,21 +93,22 @@ const filter_record& unwrap_filter(const filter_record& filter) {
 
 const filter_family wrapper_family = {
     .destroy = destroy_wrapper,
-    .log_call = [](const filter_record& f, const filter_call& call,
-                   const char* about) { log_filter_call(unwrap_filter(f), call, about); },
-    .append_summary = [](const filter_record& f, text<200>& summary) { summary = filter_summary(unwrap_filter(f)); }};
+    .log_call = [](const filter_record& filter, const filter_call& call,
+                   const char* call_text) { log_filter_call(unwrap_filter(filter), call, call_text); },
+    .append_summary = [](const filter_record& filter,
+                         text<200>& summary) { summary = filter_summary(unwrap_filter(filter)); }};
 
 const filter_family padded_convolution_family = {
     .apply = apply_padding_convolution,
     .backward = apply_padding_convolution_backward,
     .destroy = destroy_padded_convolution,
     .log_call = [](const filter_record&, const filter_call&,
-                   const char* about) { log_dump_line("VELT FUSED PADDING/CONVOLUTION ", "", about, nullptr); },
+                   const char* call_text) { log_dump_line("VELT FUSED PADDING/CONVOLUTION ", "", call_text, nullptr); },
     .append_summary =
         [](const filter_record& record, text<200>& summary) {
-          const auto& layers = static_cast<const padded_convolution_filter&>(record);
-          summary.append("{ %s } { %s }", filter_summary(*layers.padding).c_str(),
-                         filter_summary(*layers.convolution).c_str());
+          const auto& filter = static_cast<const padded_convolution_filter&>(record);
+          summary.append("{ %s } { %s }", filter_summary(*filter.padding).c_str(),
+                         filter_summary(*filter.convolution).c_str());
         }};
 
 }  // namespace velt

@@ -20,7 +20,7 @@ struct padded_convolution_filter : filter_record {
   filter_record* convolution = nullptr;
   VELTNDArrayDescriptor padded_item = {};    // descriptor of one padded batch item, without data
   uint64_t padded_stride = 0;                // distance between padded batch items, in elements
-  uint64_t padding_width = 0;                // total padding of the first dimension, in elements
+  uint64_t padding_width = 0;                // number of padding elements in the first dimension
 };
 
 extern const filter_family wrapper_family, padded_convolution_family;

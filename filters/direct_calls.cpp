@@ -54,11 +54,12 @@ struct copy_operands {
 
 constexpr direct_call_info copy_function = {
     "Copy", "Copysum", [](const void* argument) {
-      const auto& [s, d] = *static_cast<const copy_operands*>(argument);
-      return summary_text("COPY %zu %zu %zu %zu (%zu %zu %zu %zu) <-- %zu %zu %zu %zu (%zu %zu %zu %zu)", d.size[0],
-                          d.size[1], d.size[2], d.size[3], d.stride[0], d.stride[1], d.stride[2], d.stride[3],
-                          s.size[0], s.size[1], s.size[2], s.size[3], s.stride[0], s.stride[1], s.stride[2],
-                          s.stride[3]);
+      const auto& [source, destination] = *static_cast<const copy_operands*>(argument);
+      return summary_text("COPY %zu %zu %zu %zu (%zu %zu %zu %zu) <-- %zu %zu %zu %zu (%zu %zu %zu %zu)",
+                          destination.size[0], destination.size[1], destination.size[2], destination.size[3],
+                          destination.stride[0], destination.stride[1], destination.stride[2], destination.stride[3],
+                          source.size[0], source.size[1], source.size[2], source.size[3], source.stride[0],
+                          source.stride[1], source.stride[2], source.stride[3]);
     }};
 
 void log_copy(const copy_operands& operands, const filter_parameters* parameters) {
@@ -72,14 +73,17 @@ void log_copy(const copy_operands& operands, const filter_parameters* parameters
 // Returns which weights of an LSTM are arrays of pointers. Each gate has four bits: 1 for input weights, 2 for
 // recurrent weights, 4 for peephole weights.
 uint32_t get_pointer_weight_mask(const lstm_layer_parameters& layer) {
-  const auto is_array = [](const VELTNDArrayDescriptor& w) { return w.layout == VELTDataLayoutMatrixPointerArray; };
-  uint32_t mask = 0, shift = 0;
+  const auto is_pointer_array = [](const VELTNDArrayDescriptor& w) {
+    return w.layout == VELTDataLayoutMatrixPointerArray;
+  };
+  uint32_t mask = 0, gate_shift = 0;
   for (const lstm_gate_parameters* gate :
        {&layer.input_gate, &layer.forget_gate, &layer.candidate_gate, &layer.output_gate}) {
-    mask |= (is_array(gate->input_weights[0]) || is_array(gate->input_weights[1]) ? 1u : 0u) << shift;
-    mask |= (is_array(gate->recurrent_weights) ? 2u : 0u) << shift;
-    mask |= (is_array(gate->peephole_weights) ? 4u : 0u) << shift;
-    shift += 4;
+    mask |= (is_pointer_array(gate->input_weights[0]) || is_pointer_array(gate->input_weights[1]) ? 1u : 0u)
+            << gate_shift;
+    mask |= (is_pointer_array(gate->recurrent_weights) ? 2u : 0u) << gate_shift;
+    mask |= (is_pointer_array(gate->peephole_weights) ? 4u : 0u) << gate_shift;
+    gate_shift += 4;
   }
   return mask;
 }

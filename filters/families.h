@@ -8,11 +8,11 @@
 namespace velt {
 
 // The name of a layer type, and the functions of its family. If `family` is null, layers of this type can't be created,
-// and calls with such a filter are rejected.
+// and calls with such a layer are rejected.
 struct filter_row {
   const char* name;
   const filter_family* family = nullptr;
-  // Error message of VELTFilterApplyBatch, for layers that have C functions of their own.
+  // Error message of VELTFilterApplyBatch, for layers that must be called by other C functions.
   const char* apply_error = nullptr;
 };
 // Returns the row of a layer type. For unknown types, returns a row without a family.

@@ -92,7 +92,7 @@ int VELTFilterApplyBackwardTwoInputBatch(VELTFilter filter, size_t batch_size, c
 
 namespace {
 
-// The layer of an arithmetic call. If `filter` is null, the call must return `result`.
+// The result of checking the arguments of an arithmetic call. If `filter` is null, the C function must return `result`.
 struct arithmetic_lookup {
   const arithmetic_filter* filter = nullptr;
   int result = 0;
@@ -110,17 +110,19 @@ arithmetic_lookup check_arithmetic_call(VELTFilter filter, size_t batch_size) {
 }
 
 // Sets the gradients of trainable inputs to 0, for a batch without items.
-void zero_trainable_gradients(const filter_record* filter, size_t count, const VELTNDArrayDescriptor* const* in_delta) {
+void zero_trainable_gradients(const filter_record* filter, size_t input_count,
+                              const VELTNDArrayDescriptor* const* in_delta) {
   if (!filter || filter->type != filter_type::arithmetic || !in_delta) return;
   const auto& layer = static_cast<const arithmetic_filter&>(*filter);
-  for (size_t i = 0; count == layer.input_count() && i < count; ++i)
+  for (size_t i = 0; input_count == layer.input_count() && i < input_count; ++i)
     if (layer.operands[i].type == VELTTrainable) zero_gradients({in_delta[i]});
 }
 
-// Calls `check_batch_size` for the strides of all inputs. If `count` isn't the layer's number of inputs, returns true
-// without reading the strides, since the call will fail anyway.
-bool check_input_strides(const arithmetic_filter& filter, size_t batch_size, size_t count, const size_t* strides) {
-  for (size_t i = 0; strides && count == filter.input_count() && i < count; ++i)
+// Calls `check_batch_size` for the strides of all inputs. If `input_count` isn't the layer's number of inputs, returns
+// true without reading the strides, since the call will fail anyway.
+bool check_input_strides(const arithmetic_filter& filter, size_t batch_size, size_t input_count,
+                         const size_t* strides) {
+  for (size_t i = 0; strides && input_count == filter.input_count() && i < input_count; ++i)
     if (!check_batch_size(batch_size, {strides[i]})) return false;
   return true;
 }
@@ -287,7 +289,7 @@ int VELTPoolingFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, co
 void velt::zero_bias_gradient(const filter_record* filter, const VELTNDArrayDescriptor* gradient) {
   if (!filter || !gradient) return;
   VELTNDArrayDescriptor bias = *gradient;
-  if (filter->type == filter_type::pooling) {                  // the size in the descriptor is ignored
+  if (filter->type == filter_type::pooling) {                  // the size in the caller's descriptor is ignored
     bias.layout = VELTDataLayoutVector, bias.size[0] = static_cast<const pooling_filter&>(*filter).channels();
   } else if (filter->type == filter_type::fully_connected && bias.size[0] == 0) {
     const fully_connected_layer_parameters& layer = static_cast<const fully_connected_filter&>(*filter).layer;

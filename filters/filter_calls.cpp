@@ -13,8 +13,8 @@ namespace velt {
 bool check_batch_size(size_t batch_size, std::initializer_list<size_t> strides) {
   constexpr size_t max_elements = size_t{1} << 47;  // No address space has more elements.
   const auto is_addressable = [&](size_t stride) {
-    const auto extent = checked_mul(batch_size - 1, stride);
-    return extent && *extent <= max_elements;
+    const auto last_item_offset = checked_mul(batch_size - 1, stride);
+    return last_item_offset && *last_item_offset <= max_elements;
   };
   if (batch_size == 0 || (batch_size <= max_elements && std::ranges::all_of(strides, is_addressable))) return true;
   return report_failure<false>("VELT Apply: invalid batch size");

@@ -8,8 +8,8 @@
 namespace velt {
 namespace {
 
-const normalization_layer_parameters& as_normalization_parameters(const void* description) {
-  return *static_cast<const normalization_layer_parameters*>(description);
+const normalization_layer_parameters& as_normalization_parameters(const void* layer_params) {
+  return *static_cast<const normalization_layer_parameters*>(layer_params);
 }
 normalization_filter& as_normalization(void* layer) { return *static_cast<normalization_filter*>(layer); }
 const normalization_filter& as_normalization(const void* layer) {
@@ -18,10 +18,14 @@ const normalization_filter& as_normalization(const void* layer) {
 
 constexpr second_layer_type normalization_type = {
     .dump_title = "VELT => NORM ",
-    .input = [](const void* d) -> const VELTNDArrayDescriptor& { return as_normalization_parameters(d).i_desc; },
-    .output = [](const void* d) -> const VELTNDArrayDescriptor& { return as_normalization_parameters(d).o_desc; },
-    .create = [](fused_layer_kind kind, const void* d, const filter_parameters* parameters) -> void* {
-      return normalization_filter_create(kind, &as_normalization_parameters(d), parameters);
+    .input_descriptor = [](const void* layer_params) -> const VELTNDArrayDescriptor& {
+      return as_normalization_parameters(layer_params).i_desc;
+    },
+    .output_descriptor = [](const void* layer_params) -> const VELTNDArrayDescriptor& {
+      return as_normalization_parameters(layer_params).o_desc;
+    },
+    .create = [](fused_layer_kind kind, const void* layer_params, const filter_parameters* parameters) -> void* {
+      return normalization_filter_create(kind, &as_normalization_parameters(layer_params), parameters);
     },
     .destroy = [](void* layer) { normalization_filter_destroy(static_cast<normalization_filter*>(layer)); },
     .apply =
@@ -49,24 +53,24 @@ constexpr second_layer_type normalization_type = {
 // The second layer of a fused quantization. Quantizers have no layer objects, so their parameters are stored, together
 // with the allocation functions that free this struct.
 struct stored_quantizer {
-  quantization_layer_parameters description;
+  quantization_layer_parameters layer_params;
   filter_parameters parameters;
 };
-const quantization_layer_parameters& as_quantizer_parameters(const void* description) {
-  return *static_cast<const quantization_layer_parameters*>(description);
+const quantization_layer_parameters& as_quantizer_parameters(const void* layer_params) {
+  return *static_cast<const quantization_layer_parameters*>(layer_params);
 }
 
-void* create_quantizer(fused_layer_kind, const void* description, const filter_parameters* parameters) {
-  if (quantization_filter_apply(&as_quantizer_parameters(description), 1, 0, 0, true) != 0) return nullptr;
+void* create_quantizer(fused_layer_kind, const void* layer_params, const filter_parameters* parameters) {
+  if (quantization_filter_apply(&as_quantizer_parameters(layer_params), 1, 0, 0, true) != 0) return nullptr;
   void* const memory = filter_alloc(parameters, sizeof(stored_quantizer));
   if (!memory) return nullptr;
   return new (memory)
-      stored_quantizer{as_quantizer_parameters(description), parameters ? *parameters : filter_parameters{}};
+      stored_quantizer{as_quantizer_parameters(layer_params), parameters ? *parameters : filter_parameters{}};
 }
 
 int apply_quantizer(void* layer, const filter_call& call, bool) {
-  const auto& [description, parameters] = *static_cast<const stored_quantizer*>(layer);
-  quantization_layer_parameters quantizer = description;
+  const auto& [layer_params, parameters] = *static_cast<const stored_quantizer*>(layer);
+  quantization_layer_parameters quantizer = layer_params;
   quantizer.i_desc.data = const_cast<void*>(call.in);
   quantizer.o_desc.data = call.out;
   return VELTDirectApplyQuantizer(&quantizer, &parameters, call.batch_size, call.in_stride, call.out_stride);
@@ -74,8 +78,12 @@ int apply_quantizer(void* layer, const filter_call& call, bool) {
 
 constexpr second_layer_type quantizer_type = {
     .dump_title = "VELT FIRST FILTER => QUANT ",
-    .input = [](const void* d) -> const VELTNDArrayDescriptor& { return as_quantizer_parameters(d).i_desc; },
-    .output = [](const void* d) -> const VELTNDArrayDescriptor& { return as_quantizer_parameters(d).o_desc; },
+    .input_descriptor = [](const void* layer_params) -> const VELTNDArrayDescriptor& {
+      return as_quantizer_parameters(layer_params).i_desc;
+    },
+    .output_descriptor = [](const void* layer_params) -> const VELTNDArrayDescriptor& {
+      return as_quantizer_parameters(layer_params).o_desc;
+    },
     .create = create_quantizer,
     .destroy =
         [](void* layer) {
@@ -90,7 +98,7 @@ constexpr second_layer_type quantizer_type = {
     .set_state = nullptr,
     .describe =
         [](const void* layer, text<400>& details) {
-          details = quantization_summary(static_cast<const stored_quantizer*>(layer)->description);
+          details = quantization_summary(static_cast<const stored_quantizer*>(layer)->layer_params);
         }};
 
 }  // namespace

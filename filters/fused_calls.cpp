@@ -13,8 +13,8 @@
 namespace velt {
 namespace {
 
-// A C function for fused filters. Its messages contain `name`.
-struct entry_point {
+// Logs the errors of a C function for fused filters. Messages contain `name`.
+struct error_reporter {
   const char* name;
   int report_error(const char* reason) const { return velt::report_failure("VELT Fused Filter%s%s", name, reason); }
   template <class... T> int report_when_dumping(format_for<T...> reason, T... values) const {
@@ -22,8 +22,8 @@ struct entry_point {
   }
   int report_empty_batch() const { return report_when_dumping(" Warning: Batch size is 0, nothing to do"), 0; }
 };
-constexpr entry_point forward{""}, backward{" Backward"}, forward_multi{" Multi-Input"},
-    backward_multi{" Backward Multi-Input"};
+constexpr error_reporter forward_errors{""}, backward_errors{" Backward"}, multi_input_forward_errors{" Multi-Input"},
+    multi_input_backward_errors{" Backward Multi-Input"};
 
 constexpr const char* wrong_filter_error =
     ": Error wrong filter, this function should only be used for a filter created with VELTFilterCreateFusedLayer";
@@ -38,77 +38,79 @@ bool is_fused(const filter_record& filter) {
 struct fused_inputs {
   size_t count;
   const void** data;
-  const size_t* stride;
+  const size_t* strides;
 };
 
-int apply_first_layer(const fused_filter& filter, size_t batch_size, const fused_inputs& in, void* out, size_t stride) {
+int apply_first_layer(const fused_filter& filter, size_t batch_size, const fused_inputs& in, void* out,
+                      size_t out_stride) {
   return filter.type == filter_type::fused_arithmetic
-             ? VELTArithmeticFilterApplyBatch(filter.first_layer, batch_size, in.count, in.data, in.stride, out, stride)
-             : VELTFilterApplyBatch(filter.first_layer, batch_size, *in.data, *in.stride, out, stride);
+             ? VELTArithmeticFilterApplyBatch(filter.first_layer, batch_size, in.count, in.data, in.strides, out,
+                                              out_stride)
+             : VELTFilterApplyBatch(filter.first_layer, batch_size, *in.data, *in.strides, out, out_stride);
 }
 
 int apply_fused_filter(const fused_filter& filter, size_t batch_size, const fused_inputs& in, void* out,
                        size_t out_stride, bool training) {
   if (!check_batch_size(batch_size, {out_stride})) return -1;
   const bool is_arithmetic = filter.type == filter_type::fused_arithmetic;
-  const auto run_first_layer = [&](void* first_out, size_t stride) {
-    if (apply_first_layer(filter, batch_size, in, first_out, stride) == 0) return true;
-    is_arithmetic ? forward_multi.report_when_dumping(": Error arithmetic filter apply failed")
-                  : forward.report_when_dumping(": Error first filter apply failed");
+  const auto run_first_layer = [&](void* first_out, size_t first_out_stride) {
+    if (apply_first_layer(filter, batch_size, in, first_out, first_out_stride) == 0) return true;
+    is_arithmetic ? multi_input_forward_errors.report_when_dumping(": Error arithmetic filter apply failed")
+                  : forward_errors.report_when_dumping(": Error first filter apply failed");
     return false;
   };
   if (filter.is_in_place) {
     if (!run_first_layer(out, out_stride)) return -1;
     return filter.second_type->apply(filter.second_layer, {batch_size, out, out_stride, out, out_stride}, training);
   }
-  const size_t stride = filter.intermediate_stride;
-  const call_scratch intermediate(filter.parameters, checked_mul(batch_size, stride),
-                                  get_data_size(filter.intermediate.data_type));
-  if (!intermediate.data) return forward.report_when_dumping(": Error malloc failed");
-  if (!run_first_layer(intermediate.data, stride)) return -1;
-  return filter.second_type->apply(filter.second_layer, {batch_size, intermediate.data, stride, out, out_stride},
-                                   training);
+  const size_t intermediate_stride = filter.intermediate_stride;
+  const call_scratch intermediate_buffer(filter.parameters, checked_mul(batch_size, intermediate_stride),
+                                         get_data_size(filter.intermediate_descriptor.data_type));
+  if (!intermediate_buffer.data) return forward_errors.report_when_dumping(": Error malloc failed");
+  if (!run_first_layer(intermediate_buffer.data, intermediate_stride)) return -1;
+  return filter.second_type->apply(
+      filter.second_layer, {batch_size, intermediate_buffer.data, intermediate_stride, out, out_stride}, training);
 }
 
-// Returns the data type for the gradient of the intermediate tensor. It is that of the output gradient if the first
-// layer supports it, otherwise that of the intermediate tensor. Only fully connected layers support other types, except
-// fp16.
+// Returns the data type for the gradient of the intermediate tensor: that of the output gradient if the first layer
+// supports it, otherwise that of the intermediate tensor. Only fully connected layers support gradients of another type
+// than the tensor, except for fp16.
 VELTDataType get_intermediate_delta_type(const fused_filter& filter, VELTDataType out_delta_type) {
   const bool is_supported =
       filter.first_layer->type == filter_type::fully_connected && out_delta_type != VELTDataTypeFloat16;
-  return is_supported ? out_delta_type : filter.intermediate.data_type;
+  return is_supported ? out_delta_type : filter.intermediate_descriptor.data_type;
 }
 
-// The gradient of the intermediate tensor, between the first and the second layer.
+// The gradient of the intermediate tensor, which is the output of the first layer and the input of the second one.
 struct intermediate_delta {
   std::optional<size_t> stride;
-  call_scratch memory;
+  call_scratch buffer;
   VELTNDArrayDescriptor descriptor;
   intermediate_delta(const fused_filter& filter, size_t batch_size, const VELTNDArrayDescriptor& out_delta)
       : stride(packed_item_stride(out_delta)),
-        memory(filter.parameters, checked_mul(stride, batch_size),
+        buffer(filter.parameters, checked_mul(stride, batch_size),
                get_data_size(get_intermediate_delta_type(filter, out_delta.data_type))),
         descriptor(out_delta) {
     descriptor.flags = 0;
-    descriptor.data = memory.data;
+    descriptor.data = buffer.data;
     descriptor.data_type = get_intermediate_delta_type(filter, out_delta.data_type);
-    if (memory.data) std::memset(memory.data, 0, batch_size * *stride * get_data_size(descriptor.data_type));
+    if (buffer.data) std::memset(buffer.data, 0, batch_size * *stride * get_data_size(descriptor.data_type));
   }
 };
 
-// The output of the first layer, which the gradient of its activation needs. The forward call doesn't keep it, so it is
-// computed again.
-struct intermediate_output {
-  std::optional<call_scratch> memory;    // only allocated if the first layer has an activation
+// The output of the first layer, which is needed for the gradient of its activation. The forward call doesn't keep the
+// output, so it is computed again.
+struct first_layer_output {
+  std::optional<call_scratch> buffer;    // only allocated if the first layer has an activation
   const void* data = nullptr;
   size_t stride = 0;
   bool is_valid = true;
-  intermediate_output(const fused_filter& filter, size_t batch_size, const fused_inputs& in) {
+  first_layer_output(const fused_filter& filter, size_t batch_size, const fused_inputs& in) {
     if (!filter.has_activation) return;
-    memory.emplace(filter.parameters, checked_mul(batch_size, filter.intermediate_stride),
-                   get_data_size(filter.intermediate.data_type));
-    data = memory->data, stride = filter.intermediate_stride;
-    is_valid = data && apply_first_layer(filter, batch_size, in, memory->data, stride) == 0;
+    buffer.emplace(filter.parameters, checked_mul(batch_size, filter.intermediate_stride),
+                   get_data_size(filter.intermediate_descriptor.data_type));
+    data = buffer->data, stride = filter.intermediate_stride;
+    is_valid = data && apply_first_layer(filter, batch_size, in, buffer->data, stride) == 0;
   }
 };
 
@@ -126,18 +128,18 @@ struct second_layer_deltas {
   const VELTNDArrayDescriptor *beta = nullptr, *gamma = nullptr;
 };
 
-int report_missing_delta(const entry_point& call, const char* name) {
-  return call.report_when_dumping(
+int report_missing_delta(const error_reporter& errors, const char* name) {
+  return errors.report_when_dumping(
       ": Error %s delta pointer is NULL. backward computation of all active "
       "parameters must be done in a single function call. ",
       name);
 }
 
-int check_deltas(const entry_point& call, const fused_filter& filter, const second_layer_deltas& deltas) {
+int check_deltas(const error_reporter& errors, const fused_filter& filter, const second_layer_deltas& deltas) {
   if (!deltas.beta && filter.second_type->has_beta(filter.second_layer))
-    return report_missing_delta(call, "normalization beta");
+    return report_missing_delta(errors, "normalization beta");
   if (!deltas.gamma && filter.second_type->has_gamma(filter.second_layer))
-    return report_missing_delta(call, "normalization gamma");
+    return report_missing_delta(errors, "normalization gamma");
   return 0;
 }
 
@@ -155,15 +157,17 @@ void zero_parameter_gradients(const filter_record& record, size_t input_count, V
                                            nullptr, nullptr, in_delta, nullptr, nullptr, 0, nullptr, 0);
 }
 
-int apply_second_layer_backward(const entry_point& call, const fused_filter& filter, size_t batch_size, const void* out,
-                                size_t out_stride, const VELTNDArrayDescriptor& out_delta, size_t out_delta_stride,
-                                const second_layer_deltas& deltas, const intermediate_delta& delta) {
+int apply_second_layer_backward(const error_reporter& errors, const fused_filter& filter, size_t batch_size,
+                                const void* out, size_t out_stride, const VELTNDArrayDescriptor& out_delta,
+                                size_t out_delta_stride, const second_layer_deltas& deltas,
+                                const intermediate_delta& intermediate_gradient) {
   if (!check_batch_size(batch_size, {out_stride, out_delta_stride})) return -1;
   const filter_call second_call{batch_size, nullptr, 0, const_cast<void*>(out), out_stride};
-  const filter_gradients gradients{&delta.descriptor, *delta.stride, &out_delta, out_delta_stride, nullptr, nullptr};
+  const filter_gradients gradients{
+      &intermediate_gradient.descriptor, *intermediate_gradient.stride, &out_delta, out_delta_stride, nullptr, nullptr};
   if (filter.second_type->backward(filter.second_layer, second_call, gradients, deltas.beta, deltas.gamma) == 0)
     return 0;
-  return call.report_when_dumping(": Error normalization backward failed");
+  return errors.report_when_dumping(": Error normalization backward failed");
 }
 
 }  // namespace
@@ -173,10 +177,10 @@ using namespace velt;
 
 int VELTFusedFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* in, size_t in_stride, void* out,
                               size_t out_stride, bool training) {
-  if (!filter) return forward.report_error(": Error filter is NULL");
-  if (batch_size == 0) return forward.report_empty_batch();
+  if (!filter) return forward_errors.report_error(": Error filter is NULL");
+  if (batch_size == 0) return forward_errors.report_empty_batch();
   const filter_record& record = *as_record(filter);
-  if (!is_fused(record)) return forward.report_when_dumping(wrong_filter_error);
+  if (!is_fused(record)) return forward_errors.report_when_dumping(wrong_filter_error);
   log_call_when_dumping(record, {batch_size, in, in_stride, out, out_stride}, {}, {.training = training});
   const traced_call trace("Filter", &record, "FWD", batch_size);
   if (record.type == filter_type::fused_arithmetic)
@@ -187,11 +191,12 @@ int VELTFusedFilterApplyBatch(VELTFilter filter, size_t batch_size, const void* 
 
 int VELTFusedFilterApplyMultiInputBatch(VELTFilter filter, size_t batch_size, size_t number_of_inputs, const void** in,
                                         const size_t* in_stride, void* out, size_t out_stride, bool training) {
-  if (!filter) return forward_multi.report_error(": Error filter is NULL");
+  if (!filter) return multi_input_forward_errors.report_error(": Error filter is NULL");
   const filter_record& record = *as_record(filter);
   const traced_call trace("Filter", &record, "FWD", batch_size);
-  if (batch_size == 0) return forward_multi.report_empty_batch();
-  if (record.type != filter_type::fused_arithmetic) return forward_multi.report_when_dumping(only_arithmetic_error);
+  if (batch_size == 0) return multi_input_forward_errors.report_empty_batch();
+  if (record.type != filter_type::fused_arithmetic)
+    return multi_input_forward_errors.report_when_dumping(only_arithmetic_error);
   return apply_fused_filter(static_cast<const fused_filter&>(record), batch_size, {number_of_inputs, in, in_stride},
                             out, out_stride, training);
 }
@@ -200,37 +205,38 @@ int VELTFusedFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, cons
                                       VELTNDArrayDescriptor* in_delta, size_t in_delta_stride, const void* out,
                                       size_t out_stride, const VELTNDArrayDescriptor* out_delta,
                                       size_t out_delta_stride, VELTNDArrayDescriptor** delta_parameters) {
-  if (!filter) return backward.report_error(": Error filter is NULL");
+  if (!filter) return backward_errors.report_error(": Error filter is NULL");
   const filter_record& record = *as_record(filter);
   if (batch_size == 0)
-    return zero_parameter_gradients(record, 1, &in_delta, delta_parameters), backward.report_empty_batch();
-  if (!out_delta) return backward.report_error(": output delta is NULL");
-  if (!delta_parameters) return backward.report_error(": Error delta_parameters is NULL");
+    return zero_parameter_gradients(record, 1, &in_delta, delta_parameters), backward_errors.report_empty_batch();
+  if (!out_delta) return backward_errors.report_error(": output delta is NULL");
+  if (!delta_parameters) return backward_errors.report_error(": Error delta_parameters is NULL");
   if (record.type == filter_type::fused_quantization)
-    return backward.report_when_dumping(": Error - fused compute and quantization gradient is not support ");
+    return backward_errors.report_when_dumping(": Error - fused compute and quantization gradient is not support ");
   if (record.type == filter_type::fused_arithmetic)
     return VELTFusedFilterApplyBackwardMultiInputBatch(filter, batch_size, 1, &in, &in_stride, &in_delta,
                                                        &in_delta_stride, out, out_stride, out_delta, out_delta_stride,
                                                        delta_parameters);
-  if (record.type != filter_type::fused_normalization) return backward.report_when_dumping(wrong_filter_error);
+  if (record.type != filter_type::fused_normalization) return backward_errors.report_when_dumping(wrong_filter_error);
   log_call_when_dumping(record, {batch_size, in, in_stride, const_cast<void*>(out), out_stride}, {in_delta});
   const traced_call trace("FusedFilter", &record, "BWD", batch_size);
 
   const auto& fused = static_cast<const fused_filter&>(record);
   VELTNDArrayDescriptor *const weights_delta = delta_parameters[0], *const bias_delta = delta_parameters[1];
   const second_layer_deltas deltas{delta_parameters[2], delta_parameters[3]};
-  if (!weights_delta) return report_missing_delta(backward, "Weight");
-  if (!bias_delta && fused.has_bias) return report_missing_delta(backward, "bias");
-  if (check_deltas(backward, fused, deltas) != 0) return -1;
-  const intermediate_delta delta(fused, batch_size, *out_delta);
-  if (!delta.memory.data || apply_second_layer_backward(backward, fused, batch_size, out, out_stride, *out_delta,
-                                                        out_delta_stride, deltas, delta) != 0)
+  if (!weights_delta) return report_missing_delta(backward_errors, "Weight");
+  if (!bias_delta && fused.has_bias) return report_missing_delta(backward_errors, "bias");
+  if (check_deltas(backward_errors, fused, deltas) != 0) return -1;
+  const intermediate_delta intermediate_gradient(fused, batch_size, *out_delta);
+  if (!intermediate_gradient.buffer.data ||
+      apply_second_layer_backward(backward_errors, fused, batch_size, out, out_stride, *out_delta, out_delta_stride,
+                                  deltas, intermediate_gradient) != 0)
     return -1;
-  const intermediate_output intermediate(fused, batch_size, {1, &in, &in_stride});
-  if (!intermediate.is_valid) return -1;
+  const first_layer_output first_output(fused, batch_size, {1, &in, &in_stride});
+  if (!first_output.is_valid) return -1;
   return VELTFilterApplyBackwardBatch(fused.first_layer, batch_size, in, in_stride, in_delta, in_delta_stride,
-                                      intermediate.data, intermediate.stride, &delta.descriptor, *delta.stride,
-                                      weights_delta, bias_delta);
+                                      first_output.data, first_output.stride, &intermediate_gradient.descriptor,
+                                      *intermediate_gradient.stride, weights_delta, bias_delta);
 }
 
 int VELTFusedFilterApplyBackwardMultiInputBatch(VELTFilter filter, size_t batch_size, size_t number_of_inputs,
@@ -239,29 +245,31 @@ int VELTFusedFilterApplyBackwardMultiInputBatch(VELTFilter filter, size_t batch_
                                                 const void* out, size_t out_stride,
                                                 const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride,
                                                 VELTNDArrayDescriptor** delta_parameters) {
-  if (!filter) return backward_multi.report_error(": Error filter is NULL");
+  if (!filter) return multi_input_backward_errors.report_error(": Error filter is NULL");
   const filter_record& record = *as_record(filter);
   const traced_call trace("Filter", &record, "BWD", batch_size);
   if (batch_size == 0)
     return zero_parameter_gradients(record, number_of_inputs, in_delta, delta_parameters),
-           backward_multi.report_empty_batch();
-  if (!out_delta) return backward_multi.report_error(": output delta is NULL");
-  if (record.type != filter_type::fused_arithmetic) return backward_multi.report_when_dumping(only_arithmetic_error);
+           multi_input_backward_errors.report_empty_batch();
+  if (!out_delta) return multi_input_backward_errors.report_error(": output delta is NULL");
+  if (record.type != filter_type::fused_arithmetic)
+    return multi_input_backward_errors.report_when_dumping(only_arithmetic_error);
 
   const auto& fused = static_cast<const fused_filter&>(record);
   second_layer_deltas deltas;
   if (delta_parameters) deltas = {delta_parameters[0], delta_parameters[1]};
-  if (check_deltas(backward_multi, fused, deltas) != 0) return -1;
+  if (check_deltas(multi_input_backward_errors, fused, deltas) != 0) return -1;
   if (has_overwritten_input(fused, {number_of_inputs, in, in_stride}, out))
-    return backward_multi.report_error(": the gradient needs an input which the output has replaced");
-  const intermediate_delta delta(fused, batch_size, *out_delta);
-  if (!delta.memory.data) return report_failure("VELT Arithmetic Backward Multi-Input: failed to allocate memory");
-  if (apply_second_layer_backward(backward_multi, fused, batch_size, out, out_stride, *out_delta, out_delta_stride,
-                                  deltas, delta) != 0)
+    return multi_input_backward_errors.report_error(": the gradient needs an input which the output has replaced");
+  const intermediate_delta intermediate_gradient(fused, batch_size, *out_delta);
+  if (!intermediate_gradient.buffer.data)
+    return report_failure("VELT Arithmetic Backward Multi-Input: failed to allocate memory");
+  if (apply_second_layer_backward(multi_input_backward_errors, fused, batch_size, out, out_stride, *out_delta,
+                                  out_delta_stride, deltas, intermediate_gradient) != 0)
     return -1;
-  const intermediate_output intermediate(fused, batch_size, {number_of_inputs, in, in_stride});
-  if (!intermediate.is_valid) return -1;
+  const first_layer_output first_output(fused, batch_size, {number_of_inputs, in, in_stride});
+  if (!first_output.is_valid) return -1;
   return VELTArithmeticFilterApplyBackwardBatch(fused.first_layer, batch_size, number_of_inputs, in, in_stride,
-                                                in_delta, in_delta_stride, intermediate.data, intermediate.stride,
-                                                &delta.descriptor, *delta.stride);
+                                                in_delta, in_delta_stride, first_output.data, first_output.stride,
+                                                &intermediate_gradient.descriptor, *intermediate_gradient.stride);
 }

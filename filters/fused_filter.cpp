@@ -15,53 +15,54 @@ namespace {
 
 // Properties of the first layer in a fused filter, for checks and error messages.
 struct first_layer_info {
-  const char* error_title;  // beginning of error messages if the second layer is a normalization
+  const char* error_prefix;  // beginning of error messages if the second layer is a normalization
   const char* name;
   const char* quantized_name;
-  const VELTNDArrayDescriptor* output;
+  const VELTNDArrayDescriptor* output_descriptor;
   bool has_bias, has_activation;
-  VELTFilter (*create)(const void* description, const filter_parameters* parameters);
+  VELTFilter (*create)(const void* layer_params, const filter_parameters* parameters);
 };
 
 template <class Layer, VELTFilter (*create)(const Layer*, const filter_parameters*)>
-VELTFilter create_layer(const void* description, const filter_parameters* parameters) {
-  return create(static_cast<const Layer*>(description), parameters);
+VELTFilter create_layer(const void* layer_params, const filter_parameters* parameters) {
+  return create(static_cast<const Layer*>(layer_params), parameters);
 }
 
 template <class Layer, VELTFilter (*create)(const Layer*, const filter_parameters*)>
-first_layer_info make_weighted_layer_info(const void* description, const char* title, const char* name,
+first_layer_info make_weighted_layer_info(const void* layer_params, const char* error_prefix, const char* name,
                                           const char* quantized_name) {
-  const auto& d = *static_cast<const Layer*>(description);
-  return {title, name, quantized_name, &d.o_desc, d.bias.data != nullptr,
-          d.activation.function != VELTActivationFunctionIdentity, create_layer<Layer, create>};
+  const auto& layer = *static_cast<const Layer*>(layer_params);
+  return {error_prefix, name, quantized_name, &layer.o_desc, layer.bias.data != nullptr,
+          layer.activation.function != VELTActivationFunctionIdentity, create_layer<Layer, create>};
 }
 
 template <VELTFilter (*create)(const conv_layer_parameters*, const filter_parameters*)>
-first_layer_info make_convolution_info(const void* description) {
+first_layer_info make_convolution_info(const void* layer_params) {
   return make_weighted_layer_info<conv_layer_parameters, create>(
-      description, "VELT Fused Convolution and Normalization", "convolution", "Convolution");
+      layer_params, "VELT Fused Convolution and Normalization", "convolution", "Convolution");
 }
 
-bool get_first_layer_info(fused_layer_kind kind, const void* description, first_layer_info& info) {
+bool get_first_layer_info(fused_layer_kind kind, const void* layer_params, first_layer_info& info) {
   switch (kind) {
     case VELTConvolution:
-      info = make_convolution_info<VELTFilterCreateLayerConvolution>(description);
+      info = make_convolution_info<VELTFilterCreateLayerConvolution>(layer_params);
       return true;
     case VELTTransposedConvolution:
-      info = make_convolution_info<VELTFilterCreateLayerTransposedConvolution>(description);
+      info = make_convolution_info<VELTFilterCreateLayerTransposedConvolution>(layer_params);
       return true;
     case VELTFullyConnected:
       info = make_weighted_layer_info<fully_connected_layer_parameters, VELTFilterCreateLayerFullyConnected>(
-          description, "VELT Fused Fully Connected and Normalization", "fully connected", "Fully Connected");
+          layer_params, "VELT Fused Fully Connected and Normalization", "fully connected", "Fully Connected");
       return true;
   }
-  const auto& d = *static_cast<const arithmetic_layer_parameters*>(description);
-  const size_t inputs = d.arithmetic_function > 40 ? 0 : arithmetic_function_input_count(d.arithmetic_function);
-  if (inputs == 0 || !d.arithmetic_function_fields)
+  const auto& layer = *static_cast<const arithmetic_layer_parameters*>(layer_params);
+  const size_t input_count =
+      layer.arithmetic_function > 40 ? 0 : arithmetic_function_input_count(layer.arithmetic_function);
+  if (input_count == 0 || !layer.arithmetic_function_fields)
     return log_error("VELT Fused Arithmetic and Normalization: unsupported arithmetic function");
-  const auto* const operands = static_cast<const arithmetic_operand*>(d.arithmetic_function_fields);
-  info = {"VELT Fused Arithmetic and Normalization", "arithmetic", "", &operands[inputs].descriptor, false,
-          d.activation.function != VELTActivationFunctionIdentity,
+  const auto* const operands = static_cast<const arithmetic_operand*>(layer.arithmetic_function_fields);
+  info = {"VELT Fused Arithmetic and Normalization", "arithmetic", "", &operands[input_count].descriptor, false,
+          layer.activation.function != VELTActivationFunctionIdentity,
           create_layer<arithmetic_layer_parameters, VELTFilterCreateLayerArithmetic>};
   return true;
 }
@@ -73,7 +74,7 @@ bool check_quantizer_input(const first_layer_info& info, const VELTNDArrayDescri
   };
   if (output.layout != input.layout) return report_mismatch("output layout and Quantization input layout");
   if (output.data_type != input.data_type) return report_mismatch("output data type and Quantization input data type");
-  for (size_t k = 0; k < listed_rank(output.layout); ++k) {
+  for (size_t k = 0; k < descriptor_size_count(output.layout); ++k) {
     if (output.size[k] != input.size[k])
       return report_mismatch("output descriptor sizes and Quantization input descriptor sizes");
     if (output.stride[k] != input.stride[k])
@@ -121,30 +122,30 @@ const filter_family fused_normalization_family = {
 const filter_family fused_quantization_family = {.destroy = destroy_fused_filter, .log_call = dump_fused_filter};
 
 std::optional<size_t> packed_item_stride(const VELTNDArrayDescriptor& descriptor) {
-  view v;
-  if (ndarray_to_canonical(descriptor, v) != 0) return std::nullopt;
+  view tensor;
+  if (ndarray_to_canonical(descriptor, tensor) != 0) return std::nullopt;
   std::optional<size_t> stride = 1;
-  for (size_t k = 0; k < v.rank && stride; ++k) {
-    const auto extent = checked_mul(v.size[k], static_cast<size_t>(v.stride[k]));
-    stride = extent ? std::max(*stride, *extent) : extent;
+  for (size_t k = 0; k < tensor.rank && stride; ++k) {
+    const auto dimension_span = checked_mul(tensor.size[k], static_cast<size_t>(tensor.stride[k]));
+    stride = dimension_span ? std::max(*stride, *dimension_span) : dimension_span;
   }
   return stride;
 }
 
-fused_filter* create_fused_filter(fused_layer_kind first_kind, const void* first_description,
-                                  fused_layer_kind second_kind, const void* second_description,
+fused_filter* create_fused_filter(fused_layer_kind first_kind, const void* first_layer_params,
+                                  fused_layer_kind second_kind, const void* second_layer_params,
                                   const second_layer_type& second_type, const filter_parameters* parameters) {
   first_layer_info info;
-  if (!get_first_layer_info(first_kind, first_description, info)) return nullptr;
+  if (!get_first_layer_info(first_kind, first_layer_params, info)) return nullptr;
   const bool is_quantization = second_kind == VELTQuantization;
-  const char* const title = is_quantization ? "VELT Fused Compute and Quantization" : info.error_title;
+  const char* const error_prefix = is_quantization ? "VELT Fused Compute and Quantization" : info.error_prefix;
   const auto report_error = [&]<class... T>(format_for<T...> reason, T... values) {
-    return report_failure_with_errno<nullptr>("%s%s", title, reason.to_text(values...).c_str());
+    return report_failure_with_errno<nullptr>("%s%s", error_prefix, reason.to_text(values...).c_str());
   };
 
-  const VELTNDArrayDescriptor intermediate = ndarray_with_strides(*info.output),
-                              input = ndarray_with_strides(second_type.input(second_description)),
-                              output = ndarray_with_strides(second_type.output(second_description));
+  const VELTNDArrayDescriptor intermediate = ndarray_with_strides(*info.output_descriptor),
+                              input = ndarray_with_strides(second_type.input_descriptor(second_layer_params)),
+                              output = ndarray_with_strides(second_type.output_descriptor(second_layer_params));
   if (is_quantization) {
     if (!check_quantizer_input(info, intermediate, input)) return nullptr;
   } else if (intermediate.data_type != input.data_type || !ndarray_shapes_compatible(intermediate, input)) {
@@ -162,20 +163,21 @@ fused_filter* create_fused_filter(fused_layer_kind first_kind, const void* first
                  : first_kind == VELTArithmetic ? filter_type::fused_arithmetic
                                                 : filter_type::fused_normalization;
   filter->second_type = &second_type;
-  filter->intermediate = intermediate;
+  filter->intermediate_descriptor = intermediate;
   filter->intermediate_stride = *stride;
   filter->is_in_place =
       !is_quantization && output.data_type == input.data_type && ndarray_shapes_compatible(output, input);
   filter->has_bias = info.has_bias;
   filter->has_activation = info.has_activation;
   if (parameters) filter->parameters = *parameters;
-  filter->first_layer = static_cast<filter_record*>(info.create(first_description, parameters));
-  if (filter->first_layer) filter->second_layer = second_type.create(second_kind, second_description, parameters);
+  filter->first_layer = static_cast<filter_record*>(info.create(first_layer_params, parameters));
+  if (filter->first_layer) filter->second_layer = second_type.create(second_kind, second_layer_params, parameters);
   if (filter->second_layer) return filter;
-  const bool has_first = filter->first_layer != nullptr;
+  const bool was_first_layer_created = filter->first_layer != nullptr;
   VELTFilterDestroy(filter->first_layer);
   filter_free(parameters, filter);
-  if (is_quantization && has_first) return report_failure_with_errno<nullptr>("VELT Quantization filter failed");
+  if (is_quantization && was_first_layer_created)
+    return report_failure_with_errno<nullptr>("VELT Quantization filter failed");
   return report_error(" create filter failed");
 }
 

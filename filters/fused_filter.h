@@ -12,12 +12,12 @@ namespace velt {
 // The functions of a layer type that can be the second layer of a fused filter.
 struct second_layer_type {
   const char* dump_title;
-  const VELTNDArrayDescriptor& (*input)(const void* description);
-  const VELTNDArrayDescriptor& (*output)(const void* description);
+  const VELTNDArrayDescriptor& (*input_descriptor)(const void* layer_params);
+  const VELTNDArrayDescriptor& (*output_descriptor)(const void* layer_params);
 
-  // Creates a layer. The layer doesn't refer to the description after the call. If the description is invalid, logs an
-  // error and returns null.
-  void* (*create)(fused_layer_kind kind, const void* description, const filter_parameters* parameters);
+  // Creates a layer. The layer doesn't refer to `layer_params` after the call. If they are invalid, logs an error and
+  // returns null.
+  void* (*create)(fused_layer_kind kind, const void* layer_params, const filter_parameters* parameters);
   void (*destroy)(void* layer);
   int (*apply)(void* layer, const filter_call& call, bool training);
 
@@ -40,7 +40,7 @@ struct fused_filter : filter_record {
   filter_record* first_layer;
   const second_layer_type* second_type;
   void* second_layer;
-  VELTNDArrayDescriptor intermediate;        // output of the first layer, without data
+  VELTNDArrayDescriptor intermediate_descriptor;  // output of the first layer, without data
   size_t intermediate_stride;                // distance between batch items of the intermediate tensor, in elements
   bool is_in_place;                          // both layers write to the caller's output
   bool has_bias;
@@ -50,13 +50,13 @@ struct fused_filter : filter_record {
 
 extern const filter_family fused_normalization_family, fused_quantization_family;
 
-// Returns the number of elements from one packed batch item to the next, or nullopt after an overflow.
+// Returns the number of elements from one batch item to the next if a batch is packed, or nullopt after an overflow.
 std::optional<size_t> packed_item_stride(const VELTNDArrayDescriptor& descriptor);
 
-// Creates a fused filter. The descriptions must not be null, and the fusion must support both kinds of layers. If this
-// fails, logs an error and returns null.
-fused_filter* create_fused_filter(fused_layer_kind first_kind, const void* first_description,
-                                  fused_layer_kind second_kind, const void* second_description,
+// Creates a fused filter. The layer parameters must not be null, and the fusion must support both kinds of layers. If a
+// layer can't be created, logs an error and returns null.
+fused_filter* create_fused_filter(fused_layer_kind first_kind, const void* first_layer_params,
+                                  fused_layer_kind second_kind, const void* second_layer_params,
                                   const second_layer_type& second_type, const filter_parameters* parameters);
 
 }  // namespace velt

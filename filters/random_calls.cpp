@@ -68,14 +68,14 @@ VELTFilter VELTFilterCreateLayerDropout(const dropout_layer_parameters* layer, c
   return create_dropout_filter(layer, parameters);
 }
 
-int VELTGumbelMax(float* output, size_t S, const float* input, size_t K, float* noise, uint64_t* counter, float alpha,
-                  float beta, size_t noise_size) {
+int VELTGumbelMax(float* output, size_t sample_count, const float* input, size_t class_count, float* noise,
+                  uint64_t* counter, float alpha, float beta, size_t noise_size) {
   const default_fp_environment arithmetic;
-  if (!noise || !counter) return gumbel_max_rows(output, S, input, K, {}, alpha, beta), 0;
+  if (!noise || !counter) return gumbel_max_rows(output, sample_count, input, class_count, {}, alpha, beta), 0;
   if (noise_size < 16 || !std::has_single_bit(noise_size))
     return report_failure("VELT Activation Gumbel Max: noise buffer size (%zu) isn't power of 2 or smaller than 16",
                           noise_size);
-  gumbel_max_rows(output, S, input, K, {noise, counter, noise_size}, alpha, beta);
+  gumbel_max_rows(output, sample_count, input, class_count, {noise, counter, noise_size}, alpha, beta);
   return 0;
 }
 void VELTInitGumbel(uint64_t seed) { seed_gumbel_state(seed); }

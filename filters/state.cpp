@@ -14,18 +14,18 @@ int VELTFilterGetState(void* state, VELTFilter filter) {
   const default_fp_environment arithmetic;
   if (!filter) return report_failure_with_errno("VELT GetState: Error filter is NULL");
   if (!state) return report_failure_with_errno("VELT GetState: Target filter state is NULL");
-  const auto get = find_family(*as_record(filter)).get_state;
-  return get ? get(*as_record(filter), state)
-             : report_failure_with_errno("VELT GetState: Source filter is NOT Dropout filter");
+  const auto get_state = find_family(*as_record(filter)).get_state;
+  return get_state ? get_state(*as_record(filter), state)
+                   : report_failure_with_errno("VELT GetState: Source filter is NOT Dropout filter");
 }
 
 int VELTFilterSetState(VELTFilter filter, const void* state) {
   const default_fp_environment arithmetic;
   if (!filter) return report_failure_with_errno("VELT SetState: Error filter is NULL");
   if (!state) return report_failure_with_errno("VELT SetState: Source filter state is NULL");
-  const auto set = find_family(*as_record(filter)).set_state;
-  return set ? set(*static_cast<filter_record*>(filter), state)
-             : report_failure_with_errno("VELT SetState: Target filter is NOT Dropout/Normalization filter");
+  const auto set_state = find_family(*as_record(filter)).set_state;
+  return set_state ? set_state(*static_cast<filter_record*>(filter), state)
+                   : report_failure_with_errno("VELT SetState: Target filter is NOT Dropout/Normalization filter");
 }
 
 VELTNDArrayDescriptor VELTGetPointer(VELTFilter filter, VELTPointerTarget target) {

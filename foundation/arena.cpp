@@ -39,7 +39,7 @@ struct thread_arena {
 
 }  // namespace
 
-// The address sanitizer can only check objects that have allocations of their own.
+// The address sanitizer can only check objects that are allocated separately.
 #ifdef __SANITIZE_ADDRESS__
 void* arena_allocate(size_t size) { return ::operator new(size); }
 void arena_release(void* memory, size_t) noexcept { ::operator delete(memory); }

@@ -137,12 +137,13 @@ template <class... T> struct type_list {
     return i;
   }
 };
-// The element types of at least 8 bits. Tables that are indexed by type have the same order.
+// The element types of at least 8 bits. Tables that are indexed by type list their entries in this order.
 using whole_byte_types = type_list<half, float, bf16, int8_t, int16_t, int32_t, int64_t, uint8_t, uint16_t, uint32_t,
                                    uint64_t, boolean>;
 
 // Calls f(std::type_identity<T>{}), where T is the C++ type for a data type of at least 8 bits. Returns false, without
-// a call, for other data types. Use it once, at the outermost level, since all code in `f` is compiled for each type.
+// a call, for other data types. Call it once, at the outermost level, since the compiler generates all code in `f` for
+// each type.
 template <class F> constexpr bool with_type(VELTDataType code, F&& f) {
   const auto call_with_type = [&]<class T>(std::type_identity<T> type) { f(type); return true; };
   switch (code) {
@@ -168,29 +169,31 @@ constexpr float to_float(float x) { return x; }
 constexpr float to_float(bf16 x) { return std::bit_cast<float>(uint32_t{x.bits} << 16); }
 constexpr float to_float(boolean x) { return x.value ? 1.0f : 0.0f; }
 
-// Converts exactly. A signalling NaN becomes a quiet NaN, as with the instruction vcvtph2ps.
+// Converts fp16 to fp32, exactly. A signalling NaN becomes a quiet NaN, as with the instruction vcvtph2ps.
 constexpr float to_float(half x) {
-  const uint32_t sign = uint32_t{x.bits & 0x8000u} << 16, m = x.bits & 0x7fffu;
+  const uint32_t sign = uint32_t{x.bits & 0x8000u} << 16, magnitude = x.bits & 0x7fffu;
   uint32_t bits;
-  if (m < 0x400) bits = std::bit_cast<uint32_t>(static_cast<float>(m) * 0x1p-24f);
-  else if (m >= 0x7c00) bits = (m << 13) | 0x7f800000u | (m > 0x7c00 ? 0x400000u : 0u);
-  else bits = (m << 13) + (112u << 23);
+  if (magnitude < 0x400) bits = std::bit_cast<uint32_t>(static_cast<float>(magnitude) * 0x1p-24f);
+  else if (magnitude >= 0x7c00) bits = (magnitude << 13) | 0x7f800000u | (magnitude > 0x7c00 ? 0x400000u : 0u);
+  else bits = (magnitude << 13) + (112u << 23);
   return std::bit_cast<float>(bits | sign);
 }
 
-// Rounds to nearest even. Overflow gives infinity, small results are denormal, and a NaN becomes a quiet NaN.
+// Converts fp32 to fp16, rounding to nearest even. Overflow gives infinity, small results are denormal, and a NaN
+// becomes a quiet NaN.
 constexpr half to_half(float x) {
-  const uint32_t bits = std::bit_cast<uint32_t>(x), m = bits & 0x7fffffffu;
-  uint32_t r;
-  if (m > 0x7f800000u) r = 0x7e00u | ((m >> 13) & 0x3ffu);
-  else if (m < 0x38800000u) r = std::bit_cast<uint32_t>(std::bit_cast<float>(m) + 0.5f) - 0x3f000000u;
-  else if (m >= 0x477ff000u) r = 0x7c00u;
-  else r = (m + 0xfffu + ((m >> 13) & 1u) - (112u << 23)) >> 13;
-  return {static_cast<uint16_t>(r | (bits >> 16 & 0x8000u))};
+  const uint32_t bits = std::bit_cast<uint32_t>(x), magnitude = bits & 0x7fffffffu;
+  uint32_t half_bits;
+  if (magnitude > 0x7f800000u) half_bits = 0x7e00u | ((magnitude >> 13) & 0x3ffu);
+  else if (magnitude < 0x38800000u)
+    half_bits = std::bit_cast<uint32_t>(std::bit_cast<float>(magnitude) + 0.5f) - 0x3f000000u;
+  else if (magnitude >= 0x477ff000u) half_bits = 0x7c00u;
+  else half_bits = (magnitude + 0xfffu + ((magnitude >> 13) & 1u) - (112u << 23)) >> 13;
+  return {static_cast<uint16_t>(half_bits | (bits >> 16 & 0x8000u))};
 }
 
-// Rounds to nearest even. A NaN is truncated to its upper 16 bits. If no mantissa bit is left, the lowest bit is set,
-// so that the result is still a NaN.
+// Converts fp32 to bf16, rounding to nearest even. A NaN is truncated to its upper 16 bits. If no mantissa bit is left,
+// the lowest bit is set, so that the result is still a NaN.
 constexpr bf16 to_bf16(float x) {
   const uint32_t bits = std::bit_cast<uint32_t>(x);
   if ((bits & 0x7fffffffu) > 0x7f800000u)
@@ -219,26 +222,28 @@ template <class T> inline T from_double(double x) {
   }
 }
 
-// Rounds to nearest even, and saturates to the range of T. Returns 0 for a NaN.
+// Converts a float to an integer. Rounds to nearest even, and saturates to the range of T. Returns 0 for a NaN.
 template <std::integral T> inline T round_to(float x) {
   if (x != x) return 0;
-  const double r = std::nearbyint(static_cast<double>(x));
+  const double rounded = std::nearbyint(static_cast<double>(x));
   // The first integer above the range of T. It is exact as a double for every T, unlike the maximum of T.
   constexpr double range_end = 2.0 * static_cast<double>(std::numeric_limits<T>::max() / 2 + 1);
-  if (r >= range_end) return std::numeric_limits<T>::max();
-  if (r <= static_cast<double>(std::numeric_limits<T>::min())) return std::numeric_limits<T>::min();
-  return static_cast<T>(r);
+  if (rounded >= range_end) return std::numeric_limits<T>::max();
+  if (rounded <= static_cast<double>(std::numeric_limits<T>::min())) return std::numeric_limits<T>::min();
+  return static_cast<T>(rounded);
 }
 
-// Truncate toward zero as the instructions cvttss2si do: a NaN or a value out of range gives the most negative integer.
+// Convert a float to an integer. Truncate toward zero as the instructions cvttss2si do: a NaN or a value out of range
+// gives the most negative integer.
 constexpr int32_t truncate_to_int32(float x) {
   return x >= -0x1p31f && x < 0x1p31f ? static_cast<int32_t>(x) : std::numeric_limits<int32_t>::min();
 }
 constexpr int64_t truncate_to_int64(float x) {
   return x >= -0x1p63f && x < 0x1p63f ? static_cast<int64_t>(x) : std::numeric_limits<int64_t>::min();
 }
-// Truncates toward zero. Values out of range give the low bits of `truncate_to_int64` for uint32 and 64-bit types, and
-// of `truncate_to_int32` for other types. For uint64, all of its range is supported.
+// Converts a float to an integer. Truncates toward zero. Values out of range give the low bits of `truncate_to_int64`
+// for uint32 and 64-bit types, and of `truncate_to_int32` for other types. For uint64, the whole range of the type is
+// supported.
 template <std::integral T> constexpr T truncate_to(float x) {
   constexpr float half_range = 0x1p63f;
   if constexpr (std::is_same_v<T, uint64_t>)

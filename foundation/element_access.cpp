@@ -58,7 +58,7 @@ template <class T> float dequantize(const VELTNDArrayDescriptor& descriptor, T e
 
 }  // namespace
 
-bool has_element_access(const VELTNDArrayDescriptor& descriptor) {
+bool can_read_elements(const VELTNDArrayDescriptor& descriptor) {
   return is_indexed(descriptor.data_type) ? has_supported_palette(descriptor, all_float_types)
                                           : with_type(descriptor.data_type, [](auto) {});
 }

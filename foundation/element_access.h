@@ -1,7 +1,8 @@
 // Reads and writes single elements of a tensor, given by their index in memory; strides are ignored. These functions
 // are slow, and meant for rare types and shapes; kernels/conversion/ converts contiguous elements.
 //
-// Without data, reading returns 0 and writing does nothing. The same holds for unsupported types, after a message.
+// If the tensor has no data, reading returns 0 and writing does nothing. If its type isn't supported, the functions do
+// the same and log a message.
 #pragma once
 
 #include <velt/types.h>
@@ -12,7 +13,7 @@
 namespace velt {
 
 // Whether the elements of this tensor can be read. Palette indices can be read, but not written.
-bool has_element_access(const VELTNDArrayDescriptor& descriptor);
+bool can_read_elements(const VELTNDArrayDescriptor& descriptor);
 
 // Returns an element as a float. Integers are dequantized: data_scale * element + data_bias.
 float ndarray_get_float(const VELTNDArrayDescriptor& descriptor, size_t index);

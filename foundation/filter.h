@@ -91,12 +91,12 @@ template <class Filter> void free_filter(filter_record* filter) {
   filter_free(&parameters, filter);
 }
 
-// Returns the number of threads that a layer may use: the one in its parameters, or one per core if that is 0.
+// Returns the number of threads that a layer may use: `thread_count` of its parameters, or one per core if that is 0.
 inline size_t layer_thread_count(const filter_parameters& parameters) {
   return resolve_thread_count(parameters.thread_count);
 }
 
-// The two flags that together allow a layer to accumulate sums of 16-bit elements in 16 bits.
+// The flags that allow a layer to accumulate sums of 16-bit elements in 16 bits. Both must be set.
 constexpr VELTFlags narrow_accumulation_flags = 0x300000;
 inline bool accumulates_in_16_bits(const filter_parameters& parameters) {
   return (parameters.flags & narrow_accumulation_flags) == narrow_accumulation_flags;

@@ -16,14 +16,14 @@ template <class T> void append_values(details_text& line, const char* format, co
 }  // namespace
 
 details_text describe_tensor(const char* prefix, const VELTNDArrayDescriptor& descriptor) {
-  const size_t rank = listed_rank(descriptor.layout);
+  const size_t rank = descriptor_size_count(descriptor.layout);
   details_text line("%s ", prefix);
   append_values(line, "%zu ", descriptor.size, rank);
-  VELTNDArrayDescriptor packed_descriptor = descriptor, with_defaults = descriptor;
+  VELTNDArrayDescriptor packed_descriptor = descriptor, strided_descriptor = descriptor;
   std::fill_n(packed_descriptor.stride, max_rank, 0);
   ndarray_fill_default_strides(packed_descriptor);
-  ndarray_fill_default_strides(with_defaults);
-  if (!std::equal(with_defaults.stride, with_defaults.stride + rank, packed_descriptor.stride)) {
+  ndarray_fill_default_strides(strided_descriptor);
+  if (!std::equal(strided_descriptor.stride, strided_descriptor.stride + rank, packed_descriptor.stride)) {
     line.append("%sS ", prefix);
     append_values(line, "%zu ", descriptor.stride, rank);
   }
@@ -64,7 +64,7 @@ details_text describe_fields(const view& tensor) {
 
 details_text format_sizes(const VELTNDArrayDescriptor& descriptor) {
   details_text line;
-  append_values(line, " %zu", descriptor.size, listed_rank(descriptor.layout));
+  append_values(line, " %zu", descriptor.size, descriptor_size_count(descriptor.layout));
   return line;
 }
 
@@ -95,7 +95,7 @@ text<100> describe_call(const filter_call& call, const filter_gradients& gradien
   if (gradients.weights_delta) line.append(" -Wdelta");
   if (gradients.bias_delta) line.append(" -Bdelta");
   if (properties.training) line.append(" -training");
-  if (properties.direct) line.append(" -CDS 2");
+  if (properties.has_no_layer_object) line.append(" -CDS 2");
   return line;
 }
 

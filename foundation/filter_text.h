@@ -11,8 +11,8 @@ using details_text = text<400>;
 // Returns the sizes of a tensor, its strides if it isn't packed, and its type if that isn't fp32: "-I 3 4 -IS 1 8 -ID
 // fp16 " for the prefix "-I".
 details_text describe_tensor(const char* prefix, const VELTNDArrayDescriptor& descriptor);
-// Returns the same description of a view, except that strides are always included, and no blank precedes the type:
-// "-IDfp16 ".
+// Returns the same description as for a descriptor, except that strides are always included, and no blank precedes the
+// type: "-IDfp16 ".
 details_text describe_tensor(const char* prefix, const view& tensor);
 // Returns the first sizes of an image, and the strides of its rows and planes if these are padded: "-I 8 6 3 -IRS 9
 // -IIS 60 ". All strides must be set, because a stride of 0 isn't replaced by its default.
@@ -27,7 +27,7 @@ text<100> describe_bias(const VELTNDArrayDescriptor& bias);
 // Returns the parameters of a layer as command-line options, or an empty text for null.
 text<100> describe_parameters(const filter_parameters* parameters);
 
-struct call_properties { bool training = false, direct = false; };
+struct call_properties { bool training = false, has_no_layer_object = false; };
 text<100> describe_call(const filter_call& call, const filter_gradients& gradients = {},
                         call_properties properties = {});
 

@@ -7,8 +7,8 @@
 
 namespace velt {
 
-// Whether the type can hold all indices along an axis of this size. A negative size is unknown and accepted. uint16 and
-// fp32 are always accepted, even if large indices don't fit.
+// Whether the type can hold all indices along an axis with `size` elements. A negative size is unknown and accepted.
+// uint16 and fp32 are always accepted, even if large indices don't fit.
 constexpr bool can_hold_indices(VELTDataType type, int64_t size) {
   return size <= int64_t{1} << (type == VELTDataTypeInt32 ? 31 : type == VELTDataTypeUInt32 ? 32 : 62);
 }

@@ -49,12 +49,12 @@ void copy_runs(const T* in, ptrdiff_t in_stride, bool is_broadcast, T* out, size
 // Returns the number of elements after which the packed input repeats, or 0 if the input is already packed in the order
 // of the output.
 size_t find_period(const loop_nest<1>& nest, bool is_broadcast) {
-  size_t elements = nest.run_length, period = elements;
+  size_t packed_size = nest.run_length, period = packed_size;
   bool is_packed = !is_broadcast;
   for (size_t k = 0; k < nest.rank; ++k) {
-    is_packed = is_packed && nest.stride[0][k] == static_cast<ptrdiff_t>(elements);
-    elements *= nest.size[k];
-    if (nest.stride[0][k] != 0) period = elements;
+    is_packed = is_packed && nest.stride[0][k] == static_cast<ptrdiff_t>(packed_size);
+    packed_size *= nest.size[k];
+    if (nest.stride[0][k] != 0) period = packed_size;
   }
   return is_packed ? 0 : period;
 }
@@ -65,7 +65,7 @@ bool is_packed_in_each_call(const loop_nest<1>& nest, bool is_broadcast) {
   return find_period(nest, is_broadcast) > input_packer::max_elements;
 }
 
-void input_packer::pack_repeating_input() {
+void input_packer::pack_if_repeating() {
   period_ = find_period(nest_, is_broadcast_);
   is_contiguous_ = period_ == 0;
   if (is_contiguous_) return;
@@ -74,10 +74,10 @@ void input_packer::pack_repeating_input() {
     return;
   }
   pack_runs({0, period_ / nest_.run_length});
-  const size_t total = std::min(nest_.run_count() * nest_.run_length, period_ + max_elements);
-  for (size_t copied = period_, n; copied < total; copied += n) {
-    n = std::min(copied, total - copied);
-    std::memcpy(buffer_ + copied * element_size_, buffer_, n * element_size_);
+  const size_t filled_size = std::min(nest_.run_count() * nest_.run_length, period_ + max_elements);
+  for (size_t filled_elements = period_, copy_length; filled_elements < filled_size; filled_elements += copy_length) {
+    copy_length = std::min(filled_elements, filled_size - filled_elements);
+    std::memcpy(buffer_ + filled_elements * element_size_, buffer_, copy_length * element_size_);
   }
 }
 

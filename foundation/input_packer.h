@@ -1,6 +1,6 @@
-// Packs inputs whose runs are short, such as the color channels of a pixel. A kernel call for each run would be slow.
-// If the output is packed, inputs are copied to a buffer in the order of the output, up to 1024 elements at a time, and
-// a kernel call processes many runs.
+// Packs inputs whose contiguous runs are short, such as the color channels of a pixel, since a kernel call for each run
+// would be slow. If the output is packed, the inputs are copied to a buffer in the order of the output, up to 1024
+// elements at a time, and one kernel call processes many runs.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -19,15 +19,15 @@ template <size_t N> bool has_short_runs(const loop_nest<N>& nest, size_t max_run
   return packed_stride >= 4 * nest.run_length;
 }
 
-// Returns the loop nest with only this operand.
+// Returns the loop nest of a single operand.
 template <size_t N> loop_nest<1> operand_nest(const loop_nest<N>& nest, size_t operand) {
-  loop_nest<1> single_nest;
-  single_nest.run_length = nest.run_length, single_nest.rank = nest.rank, single_nest.size = nest.size,
-  single_nest.stride[0] = nest.stride[operand];
-  return single_nest;
+  loop_nest<1> result;
+  result.run_length = nest.run_length, result.rank = nest.rank, result.size = nest.size,
+  result.stride[0] = nest.stride[operand];
+  return result;
 }
 
-// An input in the order of the output: element i of the packed input is used for element i of the output.
+// An input that is read in the order of the output: element i of the packed input is used for element i of the output.
 class input_packer {
  public:
   static constexpr size_t max_elements = 1024;
@@ -43,7 +43,7 @@ class input_packer {
     is_broadcast_ = is_broadcast;
     data_ = static_cast<const std::byte*>(data);
     element_size_ = element_size;
-    pack_repeating_input();
+    pack_if_repeating();
   }
 
   // Returns a pointer to elements [first, first + count) of the packed input. `count` is at most `max_elements`. The
@@ -51,7 +51,7 @@ class input_packer {
   const void* packed_elements(size_t first, size_t count);
 
  private:
-  void pack_repeating_input();
+  void pack_if_repeating();
   void pack_runs(range runs);
 
   loop_nest<1> nest_;

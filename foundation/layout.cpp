@@ -20,7 +20,7 @@ enum class layout_kind : uint8_t {
   vector,              // one dimension with stride 1
   last_major,          // dimension 0 is the innermost one
   first_major,         // the last dimension is the innermost one; strides are listed from the innermost dimension on
-  row_major_matrix,    // like last_major, but views have the two dimensions in reverse order
+  row_major_matrix,    // like last_major, but views have its two dimensions in reverse order
   rotated,             // only supported for views; dimensions from the innermost to the outermost one: 1, 2, 0
   weights,             // convolution weights, stored like last_major
   unsized_weights,     // convolution weights, stored like last_major; only the kernels that use them know the size of
@@ -62,7 +62,7 @@ constexpr bool is_weights(layout_kind kind) {
 constexpr size_t size_overflow = ~size_t{0};
 constexpr size_t saturating_mul(size_t a, size_t b) { return checked_mul(a, b).value_or(size_overflow); }
 
-// The dimensions of a tensor from the innermost one on, which is the order of the strides in a descriptor.
+// The dimensions of a tensor, beginning with the innermost one, which is the order of the strides in a descriptor.
 struct dimension_order {
   struct dimension {
     size_t size;
@@ -73,18 +73,18 @@ struct dimension_order {
   size_t rank;
   std::array<dimension, max_rank> dimensions;
 
-  dimension_order(const VELTNDArrayDescriptor& descriptor, layout_kind kind, size_t dimension_count)
-      : rank(dimension_count) {
+  dimension_order(const VELTNDArrayDescriptor& descriptor, layout_kind kind, size_t rank_of_layout)
+      : rank(rank_of_layout) {
     size_t packed_stride = 1;
-    for (size_t j = 0; j < rank; ++j) {
-      const size_t reversed_index = rank - 1 - j, rotated_index = (j + 1) % rank;
+    for (size_t storage_index = 0; storage_index < rank; ++storage_index) {
+      const size_t reversed_index = rank - 1 - storage_index, rotated_index = (storage_index + 1) % rank;
       const size_t size_index = kind == layout_kind::first_major ? reversed_index
                                 : kind == layout_kind::rotated   ? rotated_index
-                                                                 : j;
-      const size_t size = descriptor.size[size_index], explicit_stride = descriptor.stride[j];
-      dimensions[j] = {size, packed_stride, explicit_stride ? explicit_stride : packed_stride,
-                       kind == layout_kind::row_major_matrix ? reversed_index : size_index};
-      packed_stride = saturating_mul(dimensions[j].stride, size);
+                                                                 : storage_index;
+      const size_t size = descriptor.size[size_index], explicit_stride = descriptor.stride[storage_index];
+      dimensions[storage_index] = {size, packed_stride, explicit_stride ? explicit_stride : packed_stride,
+                                   kind == layout_kind::row_major_matrix ? reversed_index : size_index};
+      packed_stride = saturating_mul(dimensions[storage_index].stride, size);
     }
   }
   const dimension* begin() const { return dimensions.data(); }
@@ -119,21 +119,22 @@ size_t count_packed_weights_elements(const VELTNDArrayDescriptor& descriptor) {
 }
 
 // Returns the number of elements between the first and the last one, both included, or `size_overflow`.
-size_t spanned_elements(const dimension_order& order) {
+size_t spanned_elements(const dimension_order& innermost_first) {
   std::optional<size_t> span = 1;
-  for (const auto& dimension : order)
+  for (const auto& dimension : innermost_first)
     span = dimension.packed_stride == size_overflow
                ? std::nullopt
                : checked_add(span, checked_mul(dimension.size - 1, dimension.stride));
   return span.value_or(size_overflow);
 }
 
-// Sets `count` bits to 0, beginning with bit number `first`. Other bits keep their values.
-void clear_bits(std::byte* base, size_t first, size_t count) {
-  for (; count > 0 && (first % 8 != 0 || count < 8); ++first, --count) base[first / 8] &= ~(std::byte{1} << first % 8);
-  if (count == 0) return;
-  std::memset(base + first / 8, 0, count / 8);
-  clear_bits(base, first + count / 8 * 8, count % 8);
+// Sets `bit_count` bits to 0, beginning with bit number `first_bit`. Other bits keep their values.
+void clear_bits(std::byte* base, size_t first_bit, size_t bit_count) {
+  for (; bit_count > 0 && (first_bit % 8 != 0 || bit_count < 8); ++first_bit, --bit_count)
+    base[first_bit / 8] &= ~(std::byte{1} << first_bit % 8);
+  if (bit_count == 0) return;
+  std::memset(base + first_bit / 8, 0, bit_count / 8);
+  clear_bits(base, first_bit + bit_count / 8 * 8, bit_count % 8);
 }
 
 }  // namespace
@@ -142,16 +143,17 @@ int validate_ndarray_descriptor(const VELTNDArrayDescriptor& descriptor, const s
   const layout_kind kind = get_layout_kind(descriptor.layout);
   if (kind == layout_kind::opaque) return 0;
   if (kind == layout_kind::unknown || kind == layout_kind::rotated) return report_failure("VELT: layout not supported");
-  const size_t rank = descriptor_rank(descriptor.layout);
+  const size_t rank = clamped_layout_rank(descriptor.layout);
   for (size_t i = 0; i < rank; ++i)
     if (descriptor.size[i] == 0 && !(fallback_sizes && fallback_sizes[i]))
       return report_failure_with_errno("VELT: active dimension must be greater than 0");
-  const dimension_order order(descriptor, kind, rank);
+  const dimension_order innermost_first(descriptor, kind, rank);
   for (size_t i = 1; i < rank; ++i) {
-    if (order.dimensions[i].stride >= order.dimensions[i].packed_stride) continue;
+    if (innermost_first.dimensions[i].stride >= innermost_first.dimensions[i].packed_stride) continue;
     return report_failure_with_errno<1>(
         "VELT: dimension %zu stride %zu is lower then previous dimension actual size %zu * %zu (size*stride)", i,
-        order.dimensions[i].stride, order.dimensions[i - 1].size, order.dimensions[i - 1].stride);
+        innermost_first.dimensions[i].stride, innermost_first.dimensions[i - 1].size,
+        innermost_first.dimensions[i - 1].stride);
   }
   return 0;
 }
@@ -171,9 +173,10 @@ void ndarray_fill_default_strides(VELTNDArrayDescriptor& descriptor) {
   if (descriptor.data_scale == 0) descriptor.data_scale = 1;
   if (descriptor.layout == VELTDataLayoutConvolutionWeightsSparse) return;
   const bool is_first_major = get_layout_kind(descriptor.layout) == layout_kind::first_major;
-  const dimension_order order(descriptor, is_first_major ? layout_kind::first_major : layout_kind::last_major,
-                              is_first_major ? descriptor_rank(descriptor.layout) : max_rank);
-  for (size_t j = 0; j < max_rank; ++j) descriptor.stride[j] = j < order.rank ? order.dimensions[j].stride : 0;
+  const dimension_order innermost_first(descriptor, is_first_major ? layout_kind::first_major : layout_kind::last_major,
+                                        is_first_major ? clamped_layout_rank(descriptor.layout) : max_rank);
+  for (size_t j = 0; j < max_rank; ++j)
+    descriptor.stride[j] = j < innermost_first.rank ? innermost_first.dimensions[j].stride : 0;
 }
 
 VELTNDArrayDescriptor ndarray_with_strides(VELTNDArrayDescriptor d) {
@@ -181,35 +184,36 @@ VELTNDArrayDescriptor ndarray_with_strides(VELTNDArrayDescriptor d) {
   return d;
 }
 
-size_t ndarray_packed_count(const VELTNDArrayDescriptor& d) {
-  const size_t rank = listed_rank(d.layout);
-  size_t n = 1;
-  for (size_t k = 0; k < rank; n *= d.size[k++])
-    if (d.stride[k] != n) return 0;
+size_t packed_element_count(const VELTNDArrayDescriptor& d) {
+  const size_t rank = descriptor_size_count(d.layout);
+  size_t packed_elements = 1;
+  for (size_t k = 0; k < rank; packed_elements *= d.size[k++])
+    if (d.stride[k] != packed_elements) return 0;
   const bool is_first_major = get_layout_kind(d.layout) == layout_kind::first_major;
-  return is_first_major && spanned_elements({d, layout_kind::first_major, rank}) != n ? 0 : n;
+  return is_first_major && spanned_elements({d, layout_kind::first_major, rank}) != packed_elements ? 0
+                                                                                                    : packed_elements;
 }
 
 static bool have_equal_packed_counts(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
-  const size_t n = ndarray_packed_count(a);
-  return n != 0 && n == ndarray_packed_count(b);
+  const size_t element_count_a = packed_element_count(a);
+  return element_count_a != 0 && element_count_a == packed_element_count(b);
 }
 
 bool ndarray_sizes_match(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
-  return a.layout == b.layout ? std::equal(a.size, a.size + listed_rank(a.layout), b.size)
+  return a.layout == b.layout ? std::equal(a.size, a.size + descriptor_size_count(a.layout), b.size)
                               : have_equal_packed_counts(a, b);
 }
 
 bool ndarray_shapes_compatible(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
   if (a.layout != b.layout) return have_equal_packed_counts(a, b);
-  return ndarray_sizes_match(a, b) && std::equal(a.stride, a.stride + listed_rank(a.layout), b.stride);
+  return ndarray_sizes_match(a, b) && std::equal(a.stride, a.stride + descriptor_size_count(a.layout), b.stride);
 }
 
 uint64_t ndarray_data_size(const VELTNDArrayDescriptor& descriptor) {
   const layout_kind kind = get_layout_kind(descriptor.layout);
   if (kind == layout_kind::opaque) return read_sparse_data_size(descriptor);
   if (descriptor.size[0] == 0) return 0;
-  const size_t rank = listed_rank(descriptor.layout);
+  const size_t rank = descriptor_size_count(descriptor.layout);
   if (std::count(descriptor.size, descriptor.size + rank, size_t{0}) > 0)
     return report_failure<0>(
         "VELTGraphGetDataSize: Attempted to access axis of size 0. Either a dynamic size (?) has not "
@@ -241,8 +245,8 @@ int64_t tensor_allocation_size(const VELTTensor& tensor) {
           "been set or received an invalid tensor descriptor.");
     if (tensor.size[i] == 0) is_empty = true;
     if (is_empty || !elements) continue;
-    const auto extent = checked_mul(tensor.size[i] - 1, tensor.stride[i]);
-    elements = extent && *extent >= 0 ? checked_add(*elements, *extent) : std::nullopt;
+    const auto last_offset = checked_mul(tensor.size[i] - 1, tensor.stride[i]);
+    elements = last_offset && *last_offset >= 0 ? checked_add(*elements, *last_offset) : std::nullopt;
   }
   if (is_empty) return 0;
   const auto bytes = elements ? packed_bytes(tensor.data_type, static_cast<size_t>(*elements)) : std::nullopt;
@@ -255,15 +259,15 @@ int ndarray_to_canonical(const VELTNDArrayDescriptor& descriptor, view& result) 
     return report_failure_with_errno<1>("Unsupported layout: %d\n", static_cast<int>(descriptor.layout));
   result = {};
   result.flags = descriptor.flags;
-  result.rank = descriptor_rank(descriptor.layout);
+  result.rank = clamped_layout_rank(descriptor.layout);
   result.data = descriptor.data;
   result.data_type = descriptor.data_type;
   result.table_data = descriptor.table_data;
   result.table_data_type = descriptor.table_data_type;
   result.data_scale = descriptor.data_scale == 0 ? 1 : descriptor.data_scale;
   result.data_bias = descriptor.data_bias;
-  const dimension_order order(descriptor, kind, result.rank);
-  for (const auto& dimension : order) {
+  const dimension_order innermost_first(descriptor, kind, result.rank);
+  for (const auto& dimension : innermost_first) {
     result.size[dimension.view_index] = dimension.size;
     result.stride[dimension.view_index] = static_cast<ptrdiff_t>(dimension.stride);
   }
@@ -322,11 +326,12 @@ size_t weights_pack_width(const VELTNDArrayDescriptor* descriptor) {
   }
 }
 
-void argsort_ascending_small(size_t count, size_t* order, const uint64_t* values) {
+void argsort_ascending_small(size_t count, size_t* sorted_indices, const uint64_t* values) {
   for (size_t i = 0; i < count; ++i) {
     size_t position = i;
-    for (; position > 0 && values[i] < values[order[position - 1]]; --position) order[position] = order[position - 1];
-    order[position] = i;
+    for (; position > 0 && values[i] < values[sorted_indices[position - 1]]; --position)
+      sorted_indices[position] = sorted_indices[position - 1];
+    sorted_indices[position] = i;
   }
 }
 

@@ -16,8 +16,11 @@ namespace velt {
 
 struct range { size_t begin = 0, end = 0; };
 
-// Splits [0, total) into n chunks whose sizes differ by at most one, and returns chunk i.
-constexpr range even_chunk(size_t total, size_t i, size_t n) { return {total * i / n, total * (i + 1) / n}; }
+// Splits [0, total) into `chunk_count` chunks whose sizes differ by at most one, and returns the chunk with index
+// `chunk`.
+constexpr range even_chunk(size_t total, size_t chunk, size_t chunk_count) {
+  return {total * chunk / chunk_count, total * (chunk + 1) / chunk_count};
+}
 
 // A loop nest over N operands. Operand 0 is the output. Each iteration processes one run of `run_length` elements; a
 // run length of 0 marks an empty nest. Dimension 0 is the innermost loop. Strides are in elements, and may be negative,
@@ -31,8 +34,8 @@ template <size_t N, size_t Capacity = 9> struct loop_nest {
   std::array<std::array<ptrdiff_t, capacity>, N> stride{};
 
   // Adds a dimension as the new outermost loop. `strides` has the stride of each operand.
-  constexpr void add(size_t n, const std::array<ptrdiff_t, N>& strides) {
-    size[rank] = n;
+  constexpr void add(size_t dimension_size, const std::array<ptrdiff_t, N>& strides) {
+    size[rank] = dimension_size;
     for (size_t i = 0; i < N; ++i) stride[i][rank] = strides[i];
     ++rank;
   }
@@ -40,11 +43,11 @@ template <size_t N, size_t Capacity = 9> struct loop_nest {
   constexpr void remove_dimension(size_t k) {
     for (; k + 1 < rank; ++k) {
       size[k] = size[k + 1];
-      for (auto& s : stride) s[k] = s[k + 1];
+      for (auto& operand_strides : stride) operand_strides[k] = operand_strides[k + 1];
     }
     --rank;
     size[rank] = 0;
-    for (auto& s : stride) s[rank] = 0;
+    for (auto& operand_strides : stride) operand_strides[rank] = 0;
   }
 
   // Returns the number of runs: the product of all sizes, or 0 if the nest is empty.
@@ -72,36 +75,37 @@ template <size_t N> constexpr void sort_by_output_stride(loop_nest<N>& nest) {
     for (size_t k = j + 1; k < nest.rank; ++k)
       if (static_cast<size_t>(nest.stride[0][k]) < static_cast<size_t>(nest.stride[0][j])) {
         std::swap(nest.size[j], nest.size[k]);
-        for (auto& s : nest.stride) std::swap(s[j], s[k]);
+        for (auto& operand_strides : nest.stride) std::swap(operand_strides[j], operand_strides[k]);
       }
 }
 
 // Merges adjacent dimensions k and k + 1 if stride[k + 1] is size[k] * stride[k] in every operand.
 template <size_t N, size_t C> constexpr void merge_dimensions(loop_nest<N, C>& nest) {
   const auto is_contiguous = [&](size_t j) {
-    for (const auto& s : nest.stride)
-      if (nest.size[j] * static_cast<size_t>(s[j]) != static_cast<size_t>(s[j + 1])) return false;
+    for (const auto& operand_strides : nest.stride)
+      if (nest.size[j] * static_cast<size_t>(operand_strides[j]) != static_cast<size_t>(operand_strides[j + 1]))
+        return false;
     return true;
   };
   for (size_t j = 0; j + 1 < nest.rank;) {
     if (!is_contiguous(j)) { ++j; continue; }
     nest.size[j + 1] *= nest.size[j];
-    for (auto& s : nest.stride) s[j + 1] = s[j];
+    for (auto& operand_strides : nest.stride) operand_strides[j + 1] = operand_strides[j];
     nest.remove_dimension(j);
   }
 }
 
 // Turns the innermost dimension into the run, if the output has stride 1 there and each input has stride 1 or, with
 // `allow_broadcast`, stride 0. Returns which inputs are broadcast, that is, have one element for the whole run. If the
-// dimension can't become the run, runs keep their single element, and all inputs count as broadcast.
+// dimension can't become the run, runs still have a single element, and all inputs count as broadcast.
 template <size_t N> constexpr std::array<bool, N> split_off_run(loop_nest<N>& nest, bool allow_broadcast = true) {
   std::array<bool, N> is_broadcast{};
-  bool has_run = nest.rank > 0 && nest.stride[0][0] == 1;
-  for (size_t i = 1; i < N && has_run; ++i) {
+  bool can_become_run = nest.rank > 0 && nest.stride[0][0] == 1;
+  for (size_t i = 1; i < N && can_become_run; ++i) {
     is_broadcast[i] = nest.stride[i][0] == 0;
-    has_run = nest.stride[i][0] == 1 || (is_broadcast[i] && allow_broadcast);
+    can_become_run = nest.stride[i][0] == 1 || (is_broadcast[i] && allow_broadcast);
   }
-  if (has_run) {
+  if (can_become_run) {
     nest.run_length *= nest.size[0];
     nest.remove_dimension(0);
   } else {
@@ -110,42 +114,44 @@ template <size_t N> constexpr std::array<bool, N> split_off_run(loop_nest<N>& ne
   return is_broadcast;
 }
 
-// Merges dimensions into the run, wherever they are in the nest, if their stride in every operand is the current run
-// length. The other dimensions keep their order. If a dimension has size 0, the nest becomes empty.
+// Merges dimensions into the run if their stride in every operand is the current run length, even if they aren't the
+// innermost ones. The other dimensions keep their order. If a dimension has size 0, the nest becomes empty.
 template <size_t N> constexpr void merge_into_run(loop_nest<N>& nest) {
   remove_unit_dimensions(nest);
   const auto is_contiguous = [&](size_t k) {
-    for (const auto& s : nest.stride)
-      if (s[k] != static_cast<ptrdiff_t>(nest.run_length)) return false;
+    for (const auto& operand_strides : nest.stride)
+      if (operand_strides[k] != static_cast<ptrdiff_t>(nest.run_length)) return false;
     return true;
   };
-  for (bool changed = nest.run_length != 0; changed;) {
-    changed = false;
+  for (bool has_merged = nest.run_length != 0; has_merged;) {
+    has_merged = false;
     for (size_t k = 0; k < nest.rank;) {
       if (!is_contiguous(k)) { ++k; continue; }
       nest.run_length *= nest.size[k];
       nest.remove_dimension(k);
-      changed = true;
+      has_merged = true;
     }
   }
 }
 
 template <size_t N, size_t C> constexpr range all_runs(const loop_nest<N, C>& nest) { return {0, nest.run_count()}; }
 
-// Calls f(offsets, run_length) for the runs with the numbers [runs.begin, runs.end). Runs are numbered in the order of
-// the loops, with dimension 0 as the innermost one. offsets[i] is the offset of the run in operand i, in elements.
-template <size_t N, size_t C, class F> constexpr void for_each_run(const loop_nest<N, C>& nest, range runs, F&& f) {
+// Calls process_run(offsets, run_length) for the runs with the indices [runs.begin, runs.end). Runs are numbered in the
+// order of the loops, with dimension 0 as the innermost loop. offsets[i] is the offset of the run in operand i, in
+// elements.
+template <size_t N, size_t C, class F>
+constexpr void for_each_run(const loop_nest<N, C>& nest, range runs, F&& process_run) {
   if (runs.begin >= runs.end) return;
   std::array<size_t, C> index{};
   std::array<ptrdiff_t, N> offset{};
-  size_t remaining = runs.begin;
+  size_t remaining_index = runs.begin;
   for (size_t k = 0; k < nest.rank; ++k) {
-    index[k] = remaining % nest.size[k];
-    remaining /= nest.size[k];
+    index[k] = remaining_index % nest.size[k];
+    remaining_index /= nest.size[k];
     for (size_t i = 0; i < N; ++i) offset[i] += static_cast<ptrdiff_t>(index[k]) * nest.stride[i][k];
   }
   for (size_t run = runs.begin;;) {
-    f(std::as_const(offset), nest.run_length);
+    process_run(std::as_const(offset), nest.run_length);
     if (++run == runs.end) return;
     for (size_t k = 0;; ++k) {
       if (++index[k] < nest.size[k]) {
@@ -158,22 +164,26 @@ template <size_t N, size_t C, class F> constexpr void for_each_run(const loop_ne
   }
 }
 
-// Calls f(offsets, count) for groups of `count` successive runs along dimension 0, so that `f` contains the innermost
-// loop. Run k of a group begins at offsets[i] + k * nest.stride[i][0] in operand i. `runs` selects runs as in
-// `for_each_run`.
-template <size_t N, class F> constexpr void for_each_inner_loop(const loop_nest<N>& nest, range runs, F&& f) {
+// Visits the runs with the indices [runs.begin, runs.end) as `for_each_run` does, but leaves the innermost loop to
+// `process_loop`. Each call process_loop(offsets, run_count) has to process `run_count` successive runs along dimension
+// 0. Run k of them begins at offsets[i] + k * nest.stride[i][0] in operand i.
+template <size_t N, class F>
+constexpr void for_each_inner_loop(const loop_nest<N>& nest, range runs, F&& process_loop) {
   if (runs.begin >= runs.end) return;
-  const size_t loop_length = nest.rank == 0 ? 1 : nest.size[0];
+  const size_t runs_per_loop = nest.rank == 0 ? 1 : nest.size[0];
   loop_nest<N> outer_loops = nest;
   if (nest.rank != 0) outer_loops.remove_dimension(0);
-  size_t loop_begin = runs.begin - runs.begin % loop_length;
-  for_each_run(outer_loops, {runs.begin / loop_length, (runs.end - 1) / loop_length + 1},
+  size_t first_run_of_loop = runs.begin - runs.begin % runs_per_loop;
+  for_each_run(outer_loops, {runs.begin / runs_per_loop, (runs.end - 1) / runs_per_loop + 1},
                [&](std::array<ptrdiff_t, N> offset, size_t) {
-                 const size_t first = loop_begin < runs.begin ? runs.begin - loop_begin : 0,
-                              last = runs.end - loop_begin < loop_length ? runs.end - loop_begin : loop_length;
-                 for (size_t i = 0; i < N; ++i) offset[i] += static_cast<ptrdiff_t>(first) * nest.stride[i][0];
-                 f(std::as_const(offset), last - first);
-                 loop_begin += loop_length;
+                 const size_t first_iteration = first_run_of_loop < runs.begin ? runs.begin - first_run_of_loop : 0,
+                              end_iteration = runs.end - first_run_of_loop < runs_per_loop
+                                                  ? runs.end - first_run_of_loop
+                                                  : runs_per_loop;
+                 for (size_t i = 0; i < N; ++i)
+                   offset[i] += static_cast<ptrdiff_t>(first_iteration) * nest.stride[i][0];
+                 process_loop(std::as_const(offset), end_iteration - first_iteration);
+                 first_run_of_loop += runs_per_loop;
                });
 }
 

@@ -89,10 +89,10 @@ void* prealloc_claim_persistent(size_t size, prealloc_arena& arena) {
 void* prealloc_claim_scratch(size_t size, prealloc_arena& arena) {
   if (size == 0) return nullptr;
   if (arena.measure_only) {
-    const uint64_t needed = align_up(uint64_t{size}, uint64_t{scratch_granularity});
+    const uint64_t required_size = align_up(uint64_t{size}, uint64_t{scratch_granularity});
     const std::atomic_ref used(arena.used);
     uint64_t old_used = used.load();
-    while (old_used < needed && !used.compare_exchange_weak(old_used, needed)) {}
+    while (old_used < required_size && !used.compare_exchange_weak(old_used, required_size)) {}
     return nullptr;
   }
   const std::atomic_ref busy(arena.busy);

@@ -10,8 +10,8 @@
 
 namespace velt {
 
-// Allocate memory with the functions in `parameters`, or from the system if there are none. `parameters` may be null.
-// For a size of 0, the result is null, without a message.
+// Allocate memory with the functions in `parameters`, or from the system if `parameters` is null or has none. For a
+// size of 0, the result is null, without a message.
 void* filter_alloc_aligned(const filter_parameters* parameters, size_t alignment, size_t size);
 void* filter_alloc(const filter_parameters* parameters, size_t size);          // aligned to 64 bytes
 void filter_free(const filter_parameters* parameters, void* memory);           // null is ignored

@@ -44,19 +44,21 @@ template <size_t N> class text {
 // Whether printf accepts an argument of type T for a conversion such as "zu" or "s".
 template <class T> constexpr bool matches_conversion(std::string_view conversion) {
   if (std::is_convertible_v<T, const char*> || conversion.empty()) return conversion == "s";
-  const std::string_view letters = std::is_floating_point_v<T> ? "fge" : std::is_pointer_v<T> ? "p" : "diuxXc";
+  const std::string_view accepted_letters = std::is_floating_point_v<T> ? "fge" : std::is_pointer_v<T> ? "p" : "diuxXc";
   const bool is_long = conversion.size() > 1;
-  return letters.find(conversion.back()) != letters.npos && is_long == (std::is_integral_v<T> && sizeof(T) == 8);
+  return accepted_letters.find(conversion.back()) != accepted_letters.npos &&
+         is_long == (std::is_integral_v<T> && sizeof(T) == 8);
 }
 
 // Removes the next conversion of a printf format, with all text before it. Returns the conversion without flags and
 // width, such as "zu", or an empty string if there is none.
 constexpr std::string_view pop_conversion(std::string_view& format) {
-  for (size_t sign; (sign = format.find('%')) != format.npos;) {
-    format.remove_prefix(sign + 1);
-    const size_t begin = format.find_first_not_of("-+ #.0123456789"), end = format.find_first_of("%diuxXcsfgep") + 1;
-    const std::string_view conversion = format.substr(begin, end - begin);
-    format.remove_prefix(end);
+  for (size_t percent_position; (percent_position = format.find('%')) != format.npos;) {
+    format.remove_prefix(percent_position + 1);
+    const size_t conversion_begin = format.find_first_not_of("-+ #.0123456789"),
+                 conversion_end = format.find_first_of("%diuxXcsfgep") + 1;
+    const std::string_view conversion = format.substr(conversion_begin, conversion_end - conversion_begin);
+    format.remove_prefix(conversion_end);
     if (conversion != "%") return conversion;
   }
   return {};

@@ -19,24 +19,25 @@ struct StorageInfo {
 // alignment. Returns nullopt if `info.row_bytes` is 0, or after an overflow.
 constexpr std::optional<uint64_t> striped_storage_bytes(const StorageInfo& info, uint64_t columns, uint64_t rows) {
   const auto row_size = checked_mul(columns, uint64_t{element_bytes(info.data_type)});
-  const auto stripe = checked_mul(rows, info.row_bytes);
-  if (!row_size || !stripe || info.row_bytes == 0) return std::nullopt;
+  const auto stripe_bytes = checked_mul(rows, info.row_bytes);
+  if (!row_size || !stripe_bytes || info.row_bytes == 0) return std::nullopt;
   const uint64_t alignment = info.alignment ? info.alignment : 1;
-  const auto padded = checked_add(*stripe, alignment - 1);
-  if (!padded) return std::nullopt;
-  return checked_mul(*row_size / info.row_bytes + (*row_size % info.row_bytes != 0), *padded / alignment * alignment);
+  const auto padded_stripe_bytes = checked_add(*stripe_bytes, alignment - 1);
+  if (!padded_stripe_bytes) return std::nullopt;
+  return checked_mul(*row_size / info.row_bytes + (*row_size % info.row_bytes != 0),
+                     *padded_stripe_bytes / alignment * alignment);
 }
 
 // The byte offset of an element is column_offset(...) + row_offset(...). Within a stripe, the elements of `interleave`
 // successive rows (a power of two) are interleaved.
 constexpr uint64_t column_offset(const StorageInfo& info, uint64_t element_bytes, uint64_t rows, uint64_t column) {
-  const uint64_t stripe = align_up(rows * info.row_bytes, uint64_t{info.alignment ? info.alignment : 1});
+  const uint64_t stripe_bytes = align_up(rows * info.row_bytes, uint64_t{info.alignment ? info.alignment : 1});
   const uint64_t byte_in_row = column * element_bytes;
-  return byte_in_row / info.row_bytes * stripe + byte_in_row % info.row_bytes * info.interleave;
+  return byte_in_row / info.row_bytes * stripe_bytes + byte_in_row % info.row_bytes * info.interleave;
 }
-constexpr uint64_t row_offset(const StorageInfo& info, uint64_t element_bytes, uint64_t row_size) {
-  const uint64_t row_in_group = row_size % info.interleave;
-  return info.row_bytes * (row_size - row_in_group) + element_bytes * row_in_group;
+constexpr uint64_t row_offset(const StorageInfo& info, uint64_t element_bytes, uint64_t row) {
+  const uint64_t row_in_group = row % info.interleave;
+  return info.row_bytes * (row - row_in_group) + element_bytes * row_in_group;
 }
 
 }  // namespace velt

@@ -11,7 +11,8 @@ struct target_hardware {
   enum feature : uint64_t { half_conversion = 0x1, full_record = 0x10 };
 
   bool is_device = true, is_host = false;
-  int32_t vxa_generation = 0;                    // of the VXA, a matrix accelerator; 0 if there is none
+  int32_t vxa_generation = 0;                    // generation of the VXA, a matrix accelerator; 0 if the target has
+                                                 // none
   int32_t has_matrix_extension = 0;
   // Kind of the matrix extension. Code can only be compiled for 0x20000000.
   uint32_t matrix_extension = 0;
@@ -33,7 +34,8 @@ enum class TargetUnit : uint32_t { None, Default, VXA, SME };
 // codes are classes of devices. Unknown codes get the default values.
 target_hardware get_target_hardware(VELTTargetSystem target);
 
-// Returns the number of parts into which a matrix product is split on this target.
+// Returns the number of parts into which a matrix product is split on this target: 2 for large products on processors
+// with several clusters of cores, otherwise 1.
 uint32_t matmul_split_count(int32_t target, uint64_t work_size);
 
 }  // namespace velt

@@ -1,7 +1,7 @@
-// Runs tasks that a main routine submits while it runs. The main routine can wait for their results with
+// Runs parallel tasks that a main routine submits while it runs. The main routine can wait for their results with
 // `parallel_task_drain`.
 //
-//   run_parallel_tasks(workers, chunk, workspace, [&](task_scope& scope) {
+//   run_parallel_tasks(workers, bytes_per_worker, workspace, [&](task_scope& scope) {
 //     parallel_task_submit(scope, 16, 0, [&](size_t index, task_workspace area) { ... });
 //     parallel_task_drain(scope);                   // all sixteen are done
 //   });
@@ -24,28 +24,29 @@ using parallel_task = std::function<void(size_t index, task_workspace)>;
 
 struct task_scope {
   size_t worker_count = 0;
-  size_t chunk_size = 0;
+  size_t workspace_per_worker = 0;
   std::byte* workspace = nullptr;
 
-  struct batch { size_t count; parallel_task task; };
-  std::vector<batch> submitted[2];
+  struct batch { size_t task_count; parallel_task task; };
+  std::vector<batch> submitted_batches[2];
 };
 
 // Runs `main_routine` on the calling thread, and the tasks that it submits on up to `worker_count` threads. Each thread
-// has `chunk_size` bytes of the workspace. If `worker_count` is 0, the default number of threads is used, without a
-// workspace.
-void run_parallel_tasks(size_t worker_count, size_t chunk_size, void* workspace,
+// has `workspace_per_worker` bytes of the workspace. If `worker_count` is 0, the default number of threads is used,
+// without a workspace.
+void run_parallel_tasks(size_t worker_count, size_t workspace_per_worker, void* workspace,
                         const std::function<void(task_scope&)>& main_routine);
 
-// Submits task(0) to task(count - 1). Only the main routine may call this. Tasks of phase 0 start before those of phase
-// 1 (any other number). With a single worker, the tasks run immediately, in order, and may use the whole workspace.
-void parallel_task_submit(task_scope& scope, size_t count, int phase, parallel_task task);
+// Submits task(0) to task(task_count - 1). Only the main routine may call this. Tasks of phase 0 start before those of
+// any other phase. With a single worker, the tasks run immediately, in order, and may use the whole workspace.
+void parallel_task_submit(task_scope& scope, size_t task_count, int phase, parallel_task task);
 
 // Runs all submitted tasks, and returns when they are finished. `run_parallel_tasks` does this at the end of the main
 // routine.
 void parallel_task_drain(task_scope& scope);
 
-// Returns the number of chunks into which a classic layer splits work of this size.
+// Returns the number of chunks into which a classic layer splits its work: 1.5 per thread, or a single one if
+// `work_size` is less than 2^18.
 size_t filter_thread_chunk_count(const filter_parameters* parameters, size_t work_size);
 
 }  // namespace velt

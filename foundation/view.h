@@ -51,11 +51,11 @@ enum class innermost_axis : uint8_t { first, last };
 
 // Whether the tensor is packed, with the given innermost dimension. The strides of dimensions of size 1 don't matter.
 constexpr bool is_packed(const view& v, innermost_axis innermost = innermost_axis::last) {
-  size_t packed = 1;
+  size_t packed_stride = 1;
   for (size_t i = 0; i < v.rank; ++i) {
     const size_t k = innermost == innermost_axis::first ? i : v.rank - 1 - i;
-    if (v.size[k] != 1 && v.stride[k] != static_cast<ptrdiff_t>(packed)) return false;
-    packed *= v.size[k];
+    if (v.size[k] != 1 && v.stride[k] != static_cast<ptrdiff_t>(packed_stride)) return false;
+    packed_stride *= v.size[k];
   }
   return true;
 }
@@ -79,7 +79,7 @@ constexpr view transposed(view v, size_t a = 0, size_t b = 1) {
 }
 
 // Returns the view with its dimensions in reverse order.
-constexpr view reversed(view v) {
+constexpr view with_reversed_dimensions(view v) {
   std::reverse(v.size, v.size + v.rank);
   std::reverse(v.stride, v.stride + v.rank);
   return v;
@@ -100,13 +100,13 @@ constexpr std::optional<size_t> spanned_elements(const view& v) {
 // Whether the memory from the first to the last element is large enough for all elements. It isn't if elements overlap,
 // for example in broadcast dimensions (stride 0), which allow any number of elements in a few bytes. Strides must not
 // be negative.
-constexpr bool spans_all_elements(const view& v) {
+constexpr bool has_memory_for_all_elements(const view& v) {
   const auto count = checked_element_count(v), spanned = spanned_elements(v);
   return count && (*count == 0 || (spanned && *count <= *spanned));
 }
 
 // Returns the view with an additional last dimension for the batch.
-constexpr view with_batch(view v, size_t batch_size, size_t stride) {
+constexpr view add_batch_dimension(view v, size_t batch_size, size_t stride) {
   v.size[v.rank] = batch_size;
   v.stride[v.rank++] = static_cast<ptrdiff_t>(stride);
   return v;
@@ -123,11 +123,13 @@ constexpr bool views_equal(const view& a, const view& b) {
 constexpr size_t layout_rank(VELTDataLayout layout) { return layout >> 16 & 0xf; }
 
 // Returns the rank of a layout, limited to 8, so that a descriptor's sizes can be read safely.
-constexpr size_t descriptor_rank(VELTDataLayout layout) {
+constexpr size_t clamped_layout_rank(VELTDataLayout layout) {
   const size_t rank = layout_rank(layout);
   return rank > max_rank ? max_rank : rank;
 }
 // Returns how many sizes to read from a descriptor: all 8 for layout 0, which has no rank, otherwise the rank.
-constexpr size_t listed_rank(VELTDataLayout layout) { return layout == 0 ? max_rank : descriptor_rank(layout); }
+constexpr size_t descriptor_size_count(VELTDataLayout layout) {
+  return layout == 0 ? max_rank : clamped_layout_rank(layout);
+}
 
 }  // namespace velt

@@ -1,5 +1,5 @@
-// Splits work into chunks for threads. Each function split_...() decides for one kind of work, and returns a
-// `work_split`, which `parallel_runs` executes. Stored records contain such splits.
+// Splits loops over tensors into chunks for threads. Each function split_...() is for one kind of operation, and
+// returns a `work_split`, which `parallel_runs` executes. Stored records contain such splits.
 #pragma once
 
 #include "foundation/loop_nest.h"
@@ -9,19 +9,20 @@
 
 namespace velt {
 
-// Splits a range into successive ranges of `length` elements, and calls f(range) for each. The last one may be shorter.
-template <class F> void for_each_subrange(range elements, size_t length, F&& f) {
-  for (size_t first = elements.begin; first < elements.end; first += length)
-    f(range{first, std::min(elements.end, first + length)});
+// Splits a range into successive ranges of `subrange_length` elements, and calls process_subrange(range) for each. The
+// last one may be shorter.
+template <class F> void for_each_subrange(range elements, size_t subrange_length, F&& process_subrange) {
+  for (size_t begin = elements.begin; begin < elements.end; begin += subrange_length)
+    process_subrange(range{begin, std::min(elements.end, begin + subrange_length)});
 }
 
-// Splits a loop nest into chunks that threads process independently. Rows are the runs of the nest, and columns are the
-// elements of a run. A chunk has `columns_per_chunk` contiguous columns of `rows_per_chunk` successive rows.
+// Splits a loop nest into chunks that threads process independently. A chunk has `runs_per_chunk` successive runs of
+// the nest. Long runs are split, too: then a chunk only has `run_chunk_length` contiguous elements of each run.
 struct work_split {
   bool parallel = false;
-  size_t rows = 0;
-  size_t rows_per_chunk = 0;
-  size_t columns_per_chunk = 0;
+  size_t run_count = 0;
+  size_t runs_per_chunk = 0;
+  size_t run_chunk_length = 0;
   bool single_thread = false;            // the caller allows only one thread
   friend constexpr bool operator==(const work_split&, const work_split&) = default;
 };
@@ -33,93 +34,100 @@ constexpr size_t time_of_chunks(size_t chunk_count, size_t thread_count) {
   return ((chunk_count - 1) / thread_count + 1) * 2 + (thread_count > 1);
 }
 
-constexpr work_split make_single_chunk(size_t rows, size_t run_length) { return {false, rows, rows, run_length}; }
+constexpr work_split make_single_chunk(size_t run_count, size_t run_length) {
+  return {false, run_count, run_count, run_length};
+}
 
 // Splits elementwise operations of graphs into chunks of about 2^20 elements, or 2^16 for transcendental functions.
-constexpr work_split split_elementwise(size_t rows, size_t run_length, bool is_transcendental, bool single_thread) {
-  work_split split = make_single_chunk(rows, run_length);
+constexpr work_split split_elementwise(size_t run_count, size_t run_length, bool is_transcendental,
+                                       bool single_thread) {
+  work_split split = make_single_chunk(run_count, run_length);
   split.single_thread = single_thread;
   if (single_thread) return split;
-  const unsigned shift = is_transcendental ? 16 : 20;
-  const size_t threshold = size_t{1} << shift;
-  if (run_length >= threshold) {
+  const unsigned log2_chunk_size = is_transcendental ? 16 : 20;
+  const size_t chunk_size = size_t{1} << log2_chunk_size;
+  if (run_length >= chunk_size) {
     split.parallel = true;
-    split.columns_per_chunk = (run_length - 1) / (((run_length - 1) >> shift) + 1) + 1;
-  } else if (run_length * rows > threshold) {
+    split.run_chunk_length = (run_length - 1) / (((run_length - 1) >> log2_chunk_size) + 1) + 1;
+  } else if (run_length * run_count > chunk_size) {
     split.parallel = true;
-    split.rows_per_chunk = (rows - 1) / (((run_length * rows - 1) >> shift) + 1) + 1;
+    split.runs_per_chunk = (run_count - 1) / (((run_length * run_count - 1) >> log2_chunk_size) + 1) + 1;
   }
   return split;
 }
 
 // Returns the length of chunks that split a run into at most `max_chunks` chunks. The length is a multiple of 16
-// elements. If possible, the last chunk also has at least 16 elements, because single elements may take a slower path
-// with other rounding.
+// elements. If possible, the last chunk also has at least 16 elements, because single elements may take a slower code
+// path with other rounding.
 constexpr size_t chunk_length(size_t run_length, size_t max_chunks) {
   size_t length = ((run_length - 1) / max_chunks / 16 + 1) * 16;
   while (length < run_length && run_length % length - 1 < 15) length += 16;
   return std::min(length, run_length);
 }
 
-// Work of a classic layer. The rows of a group are processed by one thread, in order. `can_split_runs` allows to split
-// rows at multiples of 16 elements, if there are fewer groups than threads. `split_classic_layer` makes one chunk per
-// thread. It doesn't split work of less than 2^20 elements, or 2^16 for transcendental functions.
-struct grouped_rows {
-  size_t groups = 1, rows_per_group = 1, run_length = 1;
+// The runs of a classic layer, in groups. One thread processes the runs of a group in order. If `can_split_runs` is set
+// and there are fewer groups than threads, runs may be split at multiples of 16 elements.
+//
+// `split_classic_layer` makes one chunk per thread. It doesn't split work of less than 2^20 elements, or 2^16 for
+// transcendental functions.
+struct grouped_runs {
+  size_t group_count = 1, runs_per_group = 1, run_length = 1;
   bool can_split_runs = false;
 };
-constexpr work_split split_classic_layer(const grouped_rows& work, bool is_transcendental, size_t threads) {
-  work_split split = make_single_chunk(work.groups * work.rows_per_group, work.run_length);
-  const size_t threshold = size_t{1} << (is_transcendental ? 16 : 20);
-  if (threads < 2 || split.rows * work.run_length < threshold) return split;
-  const size_t groups_per_chunk = (work.groups - 1) / threads + 1;
-  split.rows_per_chunk = groups_per_chunk * work.rows_per_group;
-  // Reading short chunks of many rows is slow. So chunks of cheap functions have at least 2048 columns.
+constexpr work_split split_classic_layer(const grouped_runs& work, bool is_transcendental, size_t thread_count) {
+  work_split split = make_single_chunk(work.group_count * work.runs_per_group, work.run_length);
+  const size_t min_parallel_size = size_t{1} << (is_transcendental ? 16 : 20);
+  if (thread_count < 2 || split.run_count * work.run_length < min_parallel_size) return split;
+  const size_t groups_per_chunk = (work.group_count - 1) / thread_count + 1;
+  split.runs_per_chunk = groups_per_chunk * work.runs_per_group;
+  // Reading short parts of many runs is slow. So chunks of cheap functions have at least 2048 elements of a run.
   const size_t max_chunks_per_run =
-      work.rows_per_group == 1 || is_transcendental ? threads : std::max<size_t>(1, work.run_length / 2048);
-  if (work.can_split_runs && work.groups < threads)
-    split.columns_per_chunk = chunk_length(work.run_length, std::min(threads / work.groups, max_chunks_per_run));
-  split.parallel = split.rows_per_chunk < split.rows || split.columns_per_chunk < work.run_length;
+      work.runs_per_group == 1 || is_transcendental ? thread_count : std::max<size_t>(1, work.run_length / 2048);
+  if (work.can_split_runs && work.group_count < thread_count)
+    split.run_chunk_length =
+        chunk_length(work.run_length, std::min(thread_count / work.group_count, max_chunks_per_run));
+  split.parallel = split.runs_per_chunk < split.run_count || split.run_chunk_length < work.run_length;
   return split;
 }
 
 // Splits copies and type conversions into chunks of 2^14 elements, or 2^18 if runs have more than 256 elements. Work of
 // less than two chunks isn't split.
-constexpr work_split split_copy(size_t rows, size_t run_length, bool single_thread) {
-  work_split split = make_single_chunk(rows, run_length);
+constexpr work_split split_copy(size_t run_count, size_t run_length, bool single_thread) {
+  work_split split = make_single_chunk(run_count, run_length);
   const size_t chunk_size = run_length >= 257 ? 0x40000 : 0x4000;
-  if (single_thread || rows * run_length < 2 * chunk_size) return split;
+  if (single_thread || run_count * run_length < 2 * chunk_size) return split;
   if (run_length < chunk_size) {
-    split.rows_per_chunk = (chunk_size - 1) / run_length + 1;
+    split.runs_per_chunk = (chunk_size - 1) / run_length + 1;
   } else {
-    split.rows_per_chunk = 1;
-    split.columns_per_chunk = (run_length - 1) / ((run_length + 0x20000) >> 18) + 1;
+    split.runs_per_chunk = 1;
+    split.run_chunk_length = (run_length - 1) / ((run_length + 0x20000) >> 18) + 1;
   }
-  split.parallel = split.rows_per_chunk < rows || split.columns_per_chunk < run_length;
+  split.parallel = split.runs_per_chunk < run_count || split.run_chunk_length < run_length;
   return split;
 }
 
-// The minimum number of elements for which several threads are faster, even for cheap operations.
+// The minimum number of elements for which several threads are faster than one, even for cheap operations.
 inline constexpr size_t min_parallel_elements = size_t{1} << 15;
 
-// Splits independent groups of `group_size` elements, such as the terms of sums. There are `rows` runs of `run_length`
+// Splits reductions of independent groups of `group_size` elements. There are `run_count` runs of `run_length`
 // contiguous groups. Chunks have about 2^12 to 2^16 elements. Runs are only split into chunks of at least 256 groups,
-// since accesses to short pieces of memory are slow.
-constexpr work_split split_groups(size_t rows, size_t run_length, size_t group_size, bool single_thread) {
-  work_split split = make_single_chunk(rows, run_length);
-  const size_t run_size = run_length * group_size, total = rows * run_size,
-               chunk_size = std::clamp<size_t>(total / 16, 0x1000, 0x10000);
-  if (single_thread || total < min_parallel_elements) return split;
-  split.rows_per_chunk = run_size < chunk_size ? (chunk_size - 1) / run_size + 1 : 1;
-  if (run_size > chunk_size)
-    split.columns_per_chunk = chunk_length(run_length, std::clamp<size_t>(run_length / 256, 1, run_size / chunk_size));
-  split.parallel = split.rows_per_chunk < rows || split.columns_per_chunk < run_length;
+// since short contiguous accesses are slow.
+constexpr work_split split_groups(size_t run_count, size_t run_length, size_t group_size, bool single_thread) {
+  work_split split = make_single_chunk(run_count, run_length);
+  const size_t elements_per_run = run_length * group_size, total_elements = run_count * elements_per_run,
+               chunk_size = std::clamp<size_t>(total_elements / 16, 0x1000, 0x10000);
+  if (single_thread || total_elements < min_parallel_elements) return split;
+  split.runs_per_chunk = elements_per_run < chunk_size ? (chunk_size - 1) / elements_per_run + 1 : 1;
+  if (elements_per_run > chunk_size)
+    split.run_chunk_length =
+        chunk_length(run_length, std::clamp<size_t>(run_length / 256, 1, elements_per_run / chunk_size));
+  split.parallel = split.runs_per_chunk < run_count || split.run_chunk_length < run_length;
   return split;
 }
 
-// A split of `batches` matrices that are transposed. `rows` is the size of the dimension that is contiguous in the
-// source, and `cols` that of the dimension that is contiguous in the output. Chunks have about 2^16 elements: several
-// whole matrices, or a tile of a larger one. Work of less than 2^17 elements isn't split.
+// The chunks of a batch of matrix transposes: several whole matrices, or a tile of a larger one, with about 2^16
+// elements. `rows` is the size of the dimension that is contiguous in the source, and `cols` that of the dimension that
+// is contiguous in the output. Work of less than 2^17 elements isn't split.
 struct tile_split {
   bool parallel = false;
   size_t batches_per_block = 0;
@@ -128,17 +136,19 @@ struct tile_split {
 };
 
 constexpr tile_split split_transpose(size_t batches, size_t rows, size_t cols, bool single_thread) {
-  constexpr size_t block_size = 0x10000;
+  constexpr size_t chunk_size = 0x10000;
   tile_split split{false, batches, rows, cols};
-  if (single_thread || batches * rows * cols < 2 * block_size) return split;
-  if (rows * cols < block_size) {
-    split.batches_per_block = (block_size - 1) / (rows * cols) + 1;
+  if (single_thread || batches * rows * cols < 2 * chunk_size) return split;
+  if (rows * cols < chunk_size) {
+    split.batches_per_block = (chunk_size - 1) / (rows * cols) + 1;
   } else {
     split.batches_per_block = 1;
-    const auto tile_size = [](size_t size, size_t max_chunks) { return (size - 1) / max_chunks / 4 * 4 + 4; };
-    for (size_t row_parts = 1, col_parts = 1; split.tile_rows * split.tile_cols > block_size;) {
-      if (split.tile_rows > split.tile_cols) split.tile_rows = tile_size(rows, ++row_parts);
-      else split.tile_cols = tile_size(cols, ++col_parts);
+    const auto split_evenly = [](size_t dimension_size, size_t tile_count) {
+      return (dimension_size - 1) / tile_count / 4 * 4 + 4;
+    };
+    for (size_t row_tiles = 1, column_tiles = 1; split.tile_rows * split.tile_cols > chunk_size;) {
+      if (split.tile_rows > split.tile_cols) split.tile_rows = split_evenly(rows, ++row_tiles);
+      else split.tile_cols = split_evenly(cols, ++column_tiles);
     }
   }
   split.parallel = split.batches_per_block < batches || split.tile_rows < rows || split.tile_cols < cols;
@@ -147,16 +157,17 @@ constexpr tile_split split_transpose(size_t batches, size_t rows, size_t cols, b
 
 // Returns a finer split, for operations that compute each element independently. There are at least 16 chunks, unless
 // chunks would have less than 2^12 elements. From `min_parallel_elements` on, several threads are used even if the
-// original split has one chunk: data that other cores wrote is read faster by several cores, and stays in the caches of
-// the cores that read it next. The split never changes results.
+// original split has one chunk: several cores read data faster that other cores wrote, and the results stay in the
+// caches of the cores that read them next. The split never changes results.
 constexpr work_split refine_split(work_split split, size_t run_length) {
-  const size_t elements = split.rows * run_length;
-  if (split.single_thread || elements == 0 || (!split.parallel && elements < min_parallel_elements)) return split;
-  const size_t chunk_size = std::max<size_t>(0x1000, elements / 16);
-  split.rows_per_chunk = std::min(split.rows_per_chunk, std::max<size_t>(1, chunk_size / run_length));
-  split.columns_per_chunk =
-      std::min(split.columns_per_chunk, chunk_length(run_length, (run_length - 1) / chunk_size + 1));
-  split.parallel = split.rows_per_chunk < split.rows || split.columns_per_chunk < run_length;
+  const size_t total_elements = split.run_count * run_length;
+  if (split.single_thread || total_elements == 0 || (!split.parallel && total_elements < min_parallel_elements))
+    return split;
+  const size_t chunk_size = std::max<size_t>(0x1000, total_elements / 16);
+  split.runs_per_chunk = std::min(split.runs_per_chunk, std::max<size_t>(1, chunk_size / run_length));
+  split.run_chunk_length =
+      std::min(split.run_chunk_length, chunk_length(run_length, (run_length - 1) / chunk_size + 1));
+  split.parallel = split.runs_per_chunk < split.run_count || split.run_chunk_length < run_length;
   return split;
 }
 
@@ -167,45 +178,47 @@ template <size_t N> struct nest_plan {
   std::array<bool, N> broadcast{};
   work_split split;
 
-  size_t elements() const { return nest.run_count() * nest.run_length; }
+  size_t element_count() const { return nest.run_count() * nest.run_length; }
   bool is_parallel() const { return refine_split(split, nest.run_length).parallel; }
 };
 
-// Calls f(rows, column, count) for each chunk: columns [column, column + count) of a range of rows. Uses at most
-// `threads` threads; 0 means no limit.
-template <class F> void for_each_chunk(const work_split& split, size_t run_length, size_t threads, F&& f) {
-  if (run_length == 0 || split.rows == 0) return;
-  if (!split.parallel) return f(range{0, split.rows}, size_t{0}, run_length);
-  const size_t chunks_per_run = (run_length - 1) / split.columns_per_chunk + 1;
-  const size_t run_chunks = (split.rows - 1) / split.rows_per_chunk + 1;
-  parallel_apply(chunks_per_run * run_chunks, threads, [&](size_t chunk, size_t) {
-    const size_t first = chunk / chunks_per_run * split.rows_per_chunk;
-    const size_t column = chunk % chunks_per_run * split.columns_per_chunk;
-    f(range{first, std::min(split.rows, first + split.rows_per_chunk)}, column,
-      std::min(split.columns_per_chunk, run_length - column));
+// Calls process_chunk(runs, run_offset, count) for each chunk: `count` elements of each run in the range `runs`,
+// beginning with element `run_offset` of the run. Uses at most `max_threads` threads; 0 means no limit.
+template <class F>
+void for_each_chunk(const work_split& split, size_t run_length, size_t max_threads, F&& process_chunk) {
+  if (run_length == 0 || split.run_count == 0) return;
+  if (!split.parallel) return process_chunk(range{0, split.run_count}, size_t{0}, run_length);
+  const size_t chunks_per_run = (run_length - 1) / split.run_chunk_length + 1;
+  const size_t chunks_of_runs = (split.run_count - 1) / split.runs_per_chunk + 1;
+  parallel_apply(chunks_per_run * chunks_of_runs, max_threads, [&](size_t chunk, size_t) {
+    const size_t first_run = chunk / chunks_per_run * split.runs_per_chunk;
+    const size_t run_offset = chunk % chunks_per_run * split.run_chunk_length;
+    process_chunk(range{first_run, std::min(split.run_count, first_run + split.runs_per_chunk)}, run_offset,
+                  std::min(split.run_chunk_length, run_length - run_offset));
   });
 }
 
-// Calls f(offsets, count) for each run, or for each part of a run if chunks split runs. Chunks are processed in
-// parallel.
+// Calls process_run(offsets, count) for each run, or for each part of a run if chunks split runs. offsets[i] is the
+// offset in operand i, and `count` the number of elements. Chunks are processed in parallel.
 template <size_t N, class F>
-void parallel_runs(const nest_plan<N>& plan, const work_split& split, F&& f, size_t threads = 0) {
-  for_each_chunk(split, plan.nest.run_length, threads, [&](range rows, size_t column, size_t count) {
-    for_each_run(plan.nest, rows, [&](std::array<ptrdiff_t, N> offset, size_t) {
+void parallel_runs(const nest_plan<N>& plan, const work_split& split, F&& process_run, size_t max_threads = 0) {
+  for_each_chunk(split, plan.nest.run_length, max_threads, [&](range runs, size_t run_offset, size_t run_length) {
+    for_each_run(plan.nest, runs, [&](std::array<ptrdiff_t, N> offset, size_t) {
       for (size_t i = 0; i < N; ++i)
-        if (!plan.broadcast[i]) offset[i] += static_cast<ptrdiff_t>(column);
-      f(std::as_const(offset), count);
+        if (!plan.broadcast[i]) offset[i] += static_cast<ptrdiff_t>(run_offset);
+      process_run(std::as_const(offset), run_length);
     });
   });
 }
-template <size_t N, class F> void parallel_runs(const nest_plan<N>& plan, F&& f, size_t threads = 0) {
-  parallel_runs(plan, plan.split, f, threads);
+template <size_t N, class F> void parallel_runs(const nest_plan<N>& plan, F&& process_run, size_t max_threads = 0) {
+  parallel_runs(plan, plan.split, process_run, max_threads);
 }
 
-// Like `parallel_runs`, but with the finer chunks of `refine_split`. For functions that compute each element
+// Does the same as `parallel_runs` with the finer chunks of `refine_split`, for functions that compute each element
 // independently.
-template <size_t N, class F> void parallel_elementwise(const nest_plan<N>& plan, F&& f, size_t threads = 0) {
-  parallel_runs(plan, refine_split(plan.split, plan.nest.run_length), f, threads);
+template <size_t N, class F>
+void parallel_elementwise(const nest_plan<N>& plan, F&& process_run, size_t max_threads = 0) {
+  parallel_runs(plan, refine_split(plan.split, plan.nest.run_length), process_run, max_threads);
 }
 
 }  // namespace velt

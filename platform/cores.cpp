@@ -12,8 +12,8 @@
 namespace velt::platform {
 namespace {
 
-// The text of a small file, such as those in /proc, or an empty text if the file can't be read. It uses no heap memory,
-// so that the number of cores can be read even if memory is exhausted.
+// The text of a small file, such as those in /proc, or an empty text if the file can't be read. The text isn't on the
+// heap, so that the number of cores can be read even if memory is exhausted.
 struct small_file {
   char text[4096] = {};
   explicit small_file(const char* path) {
@@ -39,14 +39,14 @@ processor_set get_affinity(pid_t thread) {
   return processors;
 }
 
-// Returns the CPU quota of a control group in cores, rounded down to 1 or more: its CPU time per period, divided by the
-// length of the period. Returns UINT_MAX if there is no quota. Version 1 of control groups has two files for these
+// Returns the CPU quota of a control group in cores: its CPU time per period, divided by the length of the period, and
+// rounded down to 1 or more. Returns UINT_MAX if there is no quota. Version 1 of control groups has two files for these
 // values, version 2 only one.
-unsigned read_group_quota_cores(const char* root, std::string_view group, bool is_cgroup_v1) {
+unsigned read_group_quota_cores(const char* root, std::string_view group_path, bool is_cgroup_v1) {
   const auto read_group_file = [&](const char* name) {
     char path[4096];
     const int size = std::snprintf(path, sizeof path, "%s%s%.*s/%s", root, is_cgroup_v1 ? "/cpu" : "",
-                                   static_cast<int>(group.size()), group.data(), name);
+                                   static_cast<int>(group_path.size()), group_path.data(), name);
     return small_file(size < static_cast<int>(sizeof path) ? path : "");
   };
   long quota = 0, period = 0;
@@ -67,23 +67,24 @@ std::string_view split_off_until(std::string_view& text, char end) {
 
 }  // namespace
 
-// Checks the process's control group and all groups above it. In a container, the group's files may be in the root
-// directory although its path is longer, so the path may lead to missing files. These count as no quota.
+// Returns the smallest quota of the process's control group and all groups above it. In a container, the group's files
+// may be in the root directory although its path is longer, so the path may lead to missing files. These count as no
+// quota.
 unsigned cpu_quota_cores(const char* cgroup_list_path, const char* cgroup_root) {
   unsigned min_cores = UINT_MAX;
   const small_file groups(cgroup_list_path);
   for (std::string_view remaining_lines = groups.text;
        !remaining_lines.empty();) {  // a line such as "4:cpu,cpuacct:/container"
-    std::string_view group = split_off_until(remaining_lines, '\n');
-    split_off_until(group, ':');
-    std::string_view controllers = split_off_until(group, ':');
+    std::string_view group_path = split_off_until(remaining_lines, '\n');
+    split_off_until(group_path, ':');
+    std::string_view controllers = split_off_until(group_path, ':');
     const bool is_cgroup_v1 = !controllers.empty();
     bool limits_cpu_time = !is_cgroup_v1;
     while (!controllers.empty()) limits_cpu_time |= split_off_until(controllers, ',') == "cpu";
     while (limits_cpu_time) {
-      min_cores = std::min(min_cores, read_group_quota_cores(cgroup_root, group, is_cgroup_v1));
-      if (group.empty()) break;
-      group = group.substr(0, std::min(group.rfind('/'), group.size() - 1));
+      min_cores = std::min(min_cores, read_group_quota_cores(cgroup_root, group_path, is_cgroup_v1));
+      if (group_path.empty()) break;
+      group_path = group_path.substr(0, std::min(group_path.rfind('/'), group_path.size() - 1));
     }
   }
   return min_cores;

@@ -11,7 +11,7 @@ enum class log_level : uint8_t { debug, info, error };
 // A category of messages. Its address identifies the category, and stays valid until the process ends.
 struct log_handle { const char* category; };
 const log_handle& default_log();
-const log_handle& get_layer_log();       // the category of trace marks
+const log_handle& get_layer_log();       // category of all trace marks
 
 using log_sink = void (*)(void* context, const log_handle&, log_level, const char* text);
 // Sets the function that receives messages with the level `min_level` or higher. If `sink` is null, messages from the
@@ -20,10 +20,10 @@ void set_log_sink(log_sink sink, void* context, log_level min_level = log_level:
 void log(const log_handle&, log_level, const char* text);
 inline void log(const char* text) { log(default_log(), log_level::info, text); }
 
-// Trace marks show intervals and events, with a name and a description, in performance tools. They are emitted by three
-// static probes: "velt:begin", "velt:end" and "velt:event". The arguments of a probe are the category, the id, the name
-// and the text. While no tool is attached, a mark only costs a load of the semaphore, which tools increment. Marks with
-// the id 0 or ~0 are ignored.
+// Trace marks show intervals and events, with a name and a description, in performance tools such as perf. They are
+// emitted by three static probes: "velt:begin", "velt:end" and "velt:event". The arguments of a probe are the category,
+// the id, the name and the text. While no tool is attached, a mark only costs a load of the semaphore, which tools
+// increment. Marks with the id 0 or ~0 are ignored.
 enum class mark_kind : uint8_t { begin, end, event };
 extern "C" volatile unsigned short velt_event_semaphore;
 inline bool are_marks_enabled() { return velt_event_semaphore != 0; }

@@ -20,9 +20,9 @@ struct file_mapping {
 };
 constinit std::atomic<file_mapping*> first_mapping = nullptr;
 
-// Returns the pointer to the first matching entry, in the entry before it. If none matches, returns the null pointer at
-// the end of the list.
-template <class Predicate> std::atomic<file_mapping*>& find_link(Predicate matches) {
+// Returns the link to the first matching entry of the list: the pointer in the entry before it. If none matches,
+// returns the null pointer at the end of the list.
+template <class Predicate> std::atomic<file_mapping*>& find_mapping_link(Predicate matches) {
   std::atomic<file_mapping*>* link = &first_mapping;
   while (*link && !matches(**link)) link = &link->load()->next;
   return *link;
@@ -49,7 +49,7 @@ void unmap_read_only(std::span<const std::byte> bytes) {
   if (bytes.empty()) return;
   {
     const process_lock lock;
-    auto& link = find_link([&](const file_mapping& mapping) { return mapping.start == bytes.data(); });
+    auto& link = find_mapping_link([&](const file_mapping& mapping) { return mapping.start == bytes.data(); });
     if (link) delete link.exchange(link.load()->next);
   }
   munmap(const_cast<std::byte*>(bytes.data()), bytes.size());
@@ -59,7 +59,7 @@ bool is_file_mapped(int descriptor) {
   struct stat status;
   if (fstat(descriptor, &status) != 0) return false;
   const process_lock lock;
-  return find_link([&](const file_mapping& mapping) {
+  return find_mapping_link([&](const file_mapping& mapping) {
     return mapping.device == status.st_dev && mapping.inode == status.st_ino;
   });
 }

@@ -24,7 +24,7 @@ fs::path follow_links(fs::path path) {
   for (int links = 0; links < 40 && fs::is_symlink(path, error); ++links) {
     const fs::path next = fs::read_symlink(path, error);
     if (error) break;
-    path = path.parent_path() / next;                // drops the directory if `next` is absolute
+    path = path.parent_path() / next;                // if `next` is absolute, the result is `next`
   }
   return path;
 }
@@ -57,8 +57,8 @@ int open_unnamed_file(const std::string& target, int mode) {
 }
 
 int link_to_name(int descriptor, const std::string& name) {
-  const std::string link = "/proc/self/fd/" + std::to_string(descriptor);
-  return linkat(AT_FDCWD, link.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW);
+  const std::string descriptor_path = "/proc/self/fd/" + std::to_string(descriptor);
+  return linkat(AT_FDCWD, descriptor_path.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW);
 }
 
 template <class F> int retry_if_interrupted(F&& call) {
@@ -74,13 +74,13 @@ bool is_unsupported(int error) { return error == EOPNOTSUPP || error == ENOTTY |
 
 output_file::~output_file() {
   drop_mapping();
-  if (old_size_) retry_if_interrupted([&] { return ftruncate(descriptor_, *old_size_); });
+  if (old_in_place_size_) retry_if_interrupted([&] { return ftruncate(descriptor_, *old_in_place_size_); });
   if (owns_descriptor_) close(descriptor_);
-  if (!temporary_.empty()) unlink(temporary_.c_str());
+  if (!temporary_path_.empty()) unlink(temporary_path_.c_str());
 }
 
 output_file::outcome output_file::open(const std::string& path, int mode) {
-  const std::string target = follow_links(path).string();
+  const std::string target_path = follow_links(path).string();
   struct stat status;
   const bool exists = stat(path.c_str(), &status) == 0;
   // Don't replace a file without write permission, although the permissions of its directory would allow it. Exception:
@@ -89,14 +89,14 @@ output_file::outcome output_file::open(const std::string& path, int mode) {
   if (!replaces_own_by_read_only && faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0 && errno == EACCES)
     return failure{step::open, errno};
   // Paths such as /dev/fd/3 can exist although their target has no name any more. Such files are written in place.
-  if (!exists || (S_ISREG(status.st_mode) && access(target.c_str(), F_OK) == 0)) {
-    descriptor_ = open_unnamed_file(target, mode);
+  if (!exists || (S_ISREG(status.st_mode) && access(target_path.c_str(), F_OK) == 0)) {
+    descriptor_ = open_unnamed_file(target_path, mode);
     if (descriptor_ < 0) {
-      temporary_ = temporary_name(target);
-      descriptor_ = open_above_stderr(temporary_.c_str(), O_RDWR | O_CREAT | O_EXCL, mode);
-      if (descriptor_ < 0) temporary_.clear();
+      temporary_path_ = temporary_name(target_path);
+      descriptor_ = open_above_stderr(temporary_path_.c_str(), O_RDWR | O_CREAT | O_EXCL, mode);
+      if (descriptor_ < 0) temporary_path_.clear();
     }
-    if (descriptor_ >= 0) target_ = target;
+    if (descriptor_ >= 0) target_path_ = target_path;
     else if (errno != EACCES && errno != EPERM && errno != EROFS) return failure{step::open, errno};
   }
   if (descriptor_ < 0) descriptor_ = open_above_stderr(path.c_str(), O_RDWR | O_CREAT, mode);
@@ -130,15 +130,15 @@ output_file::outcome output_file::map_and_reserve(uint64_t size) {
     if (fstat(descriptor_, &status) != 0 ||
         retry_if_interrupted([&] { return ftruncate(descriptor_, status.st_size); }) != 0)
       return failure{step::resize, errno};
-    old_size_ = status.st_size;
+    old_in_place_size_ = status.st_size;
   }
   return reserve_disk_space();
 }
 
 output_file::outcome output_file::clear_and_resize() {
-  if (old_size_) {                                     // Truncate the file to discard the old content.
+  if (old_in_place_size_) {                            // Discard the old content of the file.
     if (retry_if_interrupted([&] { return ftruncate(descriptor_, 0); }) != 0) return failure{step::resize, errno};
-    old_size_.reset();
+    old_in_place_size_.reset();
     if (const outcome failed = reserve_disk_space()) return failed;
   }
   if (retry_if_interrupted([&] { return ftruncate(descriptor_, static_cast<off_t>(size_)); }) == 0) return std::nullopt;
@@ -154,9 +154,9 @@ output_file::outcome output_file::shrink(uint64_t size) {
 
 void output_file::unmap_after(uint64_t size) {
   if (size == 0) drop_mapping();
-  const uint64_t page = static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
-  const uint64_t mapped_size = (size + page - 1) / page * page;
-  if (data_ && mapped_size < size_) munmap(data_ + mapped_size, size_ - mapped_size);
+  const uint64_t page_size = static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
+  const uint64_t kept_size = (size + page_size - 1) / page_size * page_size;
+  if (data_ && kept_size < size_) munmap(data_ + kept_size, size_ - kept_size);
   size_ = size;
 }
 
@@ -168,22 +168,22 @@ output_file::outcome output_file::sync() {
 }
 
 output_file::outcome output_file::remove_old() {
-  if (target_.empty() || unlink(target_.c_str()) == 0 || errno == ENOENT) return std::nullopt;
+  if (target_path_.empty() || unlink(target_path_.c_str()) == 0 || errno == ENOENT) return std::nullopt;
   return failure{step::publish, errno};
 }
 
 output_file::outcome output_file::publish(bool durable) {
-  if (target_.empty()) return std::nullopt;
-  if (temporary_.empty()) {
-    std::string name = temporary_name(target_);
+  if (target_path_.empty()) return std::nullopt;
+  if (temporary_path_.empty()) {
+    std::string name = temporary_name(target_path_);
     if (link_to_name(descriptor_, name) != 0) return failure{step::publish, errno};
-    temporary_ = std::move(name);
+    temporary_path_ = std::move(name);
   }
-  if (rename(temporary_.c_str(), target_.c_str()) != 0) return failure{step::publish, errno};
-  temporary_.clear();
+  if (rename(temporary_path_.c_str(), target_path_.c_str()) != 0) return failure{step::publish, errno};
+  temporary_path_.clear();
   if (!durable) return std::nullopt;
-  const int directory = ::open(parent_directory(target_).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-  if (directory < 0) return std::nullopt;              // the directory isn't readable
+  const int directory = ::open(parent_directory(target_path_).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  if (directory < 0) return std::nullopt;              // The directory isn't readable, so it can't be synchronized.
   const bool is_synced = retry_if_interrupted([&] { return fsync(directory); }) == 0 || is_unsupported(errno);
   const int error = errno;
   close(directory);
@@ -217,7 +217,7 @@ bool is_same_file(output_target a, output_target b) {
     return identity{status.st_dev, status.st_ino, path.filename().string(), true};
   };
   const identity first = identify(a);
-  if (!first.is_known) return false;                   // This is the usual case: no output file.
+  if (!first.is_known) return false;                   // The usual case: `a` is no output file.
   const identity second = identify(b);
   return second.is_known && first.device == second.device && first.inode == second.inode && first.name == second.name;
 }

@@ -20,7 +20,7 @@ class output_file {
   using outcome = std::optional<failure>;
 
   output_file() = default;
-  ~output_file();                                    // discards the new file if it hasn't been published
+  ~output_file();                                    // discards the new file if `publish` hasn't been called
   output_file(const output_file&) = delete;
   output_file& operator=(const output_file&) = delete;
 
@@ -33,7 +33,7 @@ class output_file {
   // Maps the file, and reserves disk space for `size` bytes, so that writes to the mapping can't fail. A file that is
   // written in place isn't changed yet. It is rejected if this process has mapped it for reading (`is_file_mapped`).
   outcome map_and_reserve(uint64_t size);
-  outcome clear_and_resize();                        // discards old content; the file is filled with zeros
+  outcome clear_and_resize();                        // discards the old content; the file is then filled with zeros
   outcome shrink(uint64_t size);                     // reduces the size of the file; the mapping keeps its address
   void unmap_after(uint64_t size);                   // reduces the size of the mapping, but not of the file
   outcome sync();                                    // writes all data to the disk, and waits for the end
@@ -41,7 +41,7 @@ class output_file {
   outcome remove_old();                              // removes the file that `publish` would replace
 
   std::span<std::byte> bytes() const { return {data_, size_}; }
-  bool is_in_place() const { return target_.empty(); }
+  bool is_in_place() const { return target_path_.empty(); }
   std::span<std::byte> release_mapping();            // the caller has to release it with `munmap`
 
  private:
@@ -50,9 +50,9 @@ class output_file {
 
   int descriptor_ = -1;
   bool owns_descriptor_ = false;
-  // `temporary_` is the path until `publish`. It is empty if the new file has no name yet.
-  std::string target_, temporary_;
-  std::optional<off_t> old_size_;                    // original size of a file that is written in place
+  // `temporary_path_` is the path until `publish`. It is empty if the new file has no name yet.
+  std::string target_path_, temporary_path_;
+  std::optional<off_t> old_in_place_size_;           // original size of a file that is written in place
   std::byte* data_ = nullptr;
   uint64_t size_ = 0;
 };

@@ -55,11 +55,11 @@ template <class Condition, class Pause> bool spin_until(Condition condition, Pau
 }
 
 // Sleeps until another thread calls `wake_threads`, unless the word already has another value. May return early.
-void sleep_while(std::atomic<uint32_t>& word, uint32_t value) {
-  syscall(SYS_futex, &word, FUTEX_WAIT_PRIVATE, value, nullptr, nullptr, 0);
+void sleep_while(std::atomic<uint32_t>& futex_word, uint32_t value) {
+  syscall(SYS_futex, &futex_word, FUTEX_WAIT_PRIVATE, value, nullptr, nullptr, 0);
 }
-void wake_threads(std::atomic<uint32_t>& word, unsigned thread_count) {
-  syscall(SYS_futex, &word, FUTEX_WAKE_PRIVATE, thread_count, nullptr, nullptr, 0);
+void wake_threads(std::atomic<uint32_t>& futex_word, unsigned thread_count) {
+  syscall(SYS_futex, &futex_word, FUTEX_WAKE_PRIVATE, thread_count, nullptr, nullptr, 0);
 }
 
 // Decides whether an idle helper thread waits actively or sleeps. This depends on whether other programs use its core.
@@ -113,11 +113,12 @@ class core_contention {
 // by threads that have entered.
 class alignas(64) loop_job {
  public:
-  void start(size_t count, unsigned max_helpers, parallel_body body, void* context) {
+  void start(size_t item_count, unsigned max_helpers, parallel_body body, void* context) {
     range_count_ = std::min(size_t{max_helpers} + 1, std::size(ranges_));
     for (size_t i = 0; i < range_count_; ++i) {
-      ranges_[i].next.store(count / range_count_ * i + std::min(i, count % range_count_), std::memory_order_relaxed);
-      ranges_[i].end = count / range_count_ * (i + 1) + std::min(i + 1, count % range_count_);
+      ranges_[i].next.store(item_count / range_count_ * i + std::min(i, item_count % range_count_),
+                            std::memory_order_relaxed);
+      ranges_[i].end = item_count / range_count_ * (i + 1) + std::min(i + 1, item_count % range_count_);
     }
     body_ = body;
     context_ = context;
@@ -125,17 +126,17 @@ class alignas(64) loop_job {
     exception_ = nullptr;
     has_failed_.store(false, std::memory_order_relaxed);
     start_time_ = clock::now();
-    helper_state_.store(max_helpers * free_slot, std::memory_order_release);
+    helper_state_.store(max_helpers * helper_slot_unit, std::memory_order_release);
   }
 
   // Called by a helper that wants to take part. Returns its worker number, or 0 if the loop needs no more helpers.
   unsigned enter_helper() {
     uint32_t state = helper_state_.load(std::memory_order_relaxed);
     do
-      if (state < free_slot) return 0;
-    while (!helper_state_.compare_exchange_weak(state, state - free_slot + 1, std::memory_order_acquire,
+      if (state < helper_slot_unit) return 0;
+    while (!helper_state_.compare_exchange_weak(state, state - helper_slot_unit + 1, std::memory_order_acquire,
                                                 std::memory_order_relaxed));
-    return state / free_slot;
+    return state / helper_slot_unit;
   }
   void leave_helper() {
     if (helper_state_.fetch_sub(1, std::memory_order_release) == (caller_sleeps_bit | 1))
@@ -149,10 +150,10 @@ class alignas(64) loop_job {
     if ((_mm_getcsr() & ~_MM_EXCEPT_MASK) != mxcsr_) _mm_setcsr(mxcsr_);
   }
 
-  // Processes items until none is left, beginning with the range of this thread.
-  void process_items(unsigned worker, size_t thread) {
+  // Processes items until none is left, beginning with the range that has this index.
+  void process_items(unsigned worker, size_t first_range) {
     try {
-      for (size_t i = 0; i < range_count_; ++i) process_range(ranges_[(thread + i) % range_count_], worker);
+      for (size_t i = 0; i < range_count_; ++i) process_range(ranges_[(first_range + i) % range_count_], worker);
     } catch (...) {
       if (!has_failed_.exchange(true)) exception_ = std::current_exception();
     }
@@ -162,7 +163,7 @@ class alignas(64) loop_job {
   // that an item has thrown, or null.
   std::exception_ptr wait_for_helpers() {
     const auto has_no_helpers = [&] { return helper_state_.load(std::memory_order_acquire) == 0; };
-    if ((helper_state_.fetch_and(free_slot - 1, std::memory_order_acquire) & (free_slot - 1)) != 0 &&
+    if ((helper_state_.fetch_and(helper_slot_unit - 1, std::memory_order_acquire) & (helper_slot_unit - 1)) != 0 &&
         !spin_until(has_no_helpers, [] {})) {
       for (uint32_t active_helpers = helper_state_.fetch_or(caller_sleeps_bit) & ~caller_sleeps_bit;
            active_helpers != 0; active_helpers = helper_state_.load(std::memory_order_acquire) & ~caller_sleeps_bit)
@@ -175,20 +176,20 @@ class alignas(64) loop_job {
  private:
   // Bits of `helper_state_`: bits 0 to 14 count the helpers that are taking part, bit 15 is set while the calling
   // thread sleeps, and bits 16 to 31 count the helpers that may still enter.
-  static constexpr uint32_t caller_sleeps_bit = 0x8000, free_slot = 0x10000;
+  static constexpr uint32_t caller_sleeps_bit = 0x8000, helper_slot_unit = 0x10000;
 
   struct alignas(64) item_range {
     std::atomic<size_t> next = 0;
     size_t end = 0;
   };
 
-  // Processes a range in chunks of an eighth of the remaining items, so that the last chunks are small and threads
-  // finish at about the same time.
+  // Processes items of a range in chunks. A chunk has an eighth of the remaining items, so that the last chunks are
+  // small and all threads finish at about the same time.
   void process_range(item_range& items, unsigned worker) {
-    for (size_t next; (next = items.next.load(std::memory_order_relaxed)) < items.end;) {
-      const size_t count = std::max<size_t>(1, (items.end - next) / 8);
-      const size_t first = items.next.fetch_add(count, std::memory_order_relaxed);
-      for (size_t i = first, last = std::min(items.end, first + count); i < last; ++i) {
+    for (size_t unclaimed_item; (unclaimed_item = items.next.load(std::memory_order_relaxed)) < items.end;) {
+      const size_t chunk_size = std::max<size_t>(1, (items.end - unclaimed_item) / 8);
+      const size_t first_item = items.next.fetch_add(chunk_size, std::memory_order_relaxed);
+      for (size_t i = first_item, end_item = std::min(items.end, first_item + chunk_size); i < end_item; ++i) {
         if (has_failed_.load(std::memory_order_relaxed)) return;
         body_(context_, i, worker);
       }
@@ -209,15 +210,15 @@ class alignas(64) loop_job {
 
 class pool {
  public:
-  void run_loop(size_t count, size_t max_workers, parallel_body body, void* context) {
-    const size_t max_helpers = std::min({count, max_workers ? max_workers : count, thread_count()}) - 1;
+  void run_loop(size_t item_count, size_t max_workers, parallel_body body, void* context) {
+    const size_t max_helpers = std::min({item_count, max_workers ? max_workers : item_count, thread_count()}) - 1;
     const unsigned job_index = max_helpers ? acquire_job() : max_jobs;
     if (job_index == max_jobs) {
-      for (size_t i = 0; i < count; ++i) body(context, i, 0);
+      for (size_t i = 0; i < item_count; ++i) body(context, i, 0);
       return;
     }
     loop_job& job = jobs_[job_index];
-    job.start(count, static_cast<unsigned>(max_helpers), body, context);
+    job.start(item_count, static_cast<unsigned>(max_helpers), body, context);
     open_jobs_.fetch_or(1u << job_index);
     wake_sleepers(1);
     job.process_items(0, 0);
@@ -262,9 +263,10 @@ class pool {
   }
 
   [[noreturn]] void run_helper(unsigned helper_index) {
-    for (core_contention core;;) {
-      uint32_t open_jobs = wait_for_jobs(core);
-      for (unsigned skip = helper_index % static_cast<unsigned>(std::popcount(open_jobs)); skip > 0; --skip)
+    for (core_contention contention;;) {
+      uint32_t open_jobs = wait_for_jobs(contention);
+      for (unsigned skipped_jobs = helper_index % static_cast<unsigned>(std::popcount(open_jobs)); skipped_jobs > 0;
+           --skipped_jobs)
         open_jobs &= open_jobs - 1;
       const auto job_index = static_cast<unsigned>(std::countr_zero(open_jobs));
       loop_job& job = jobs_[job_index];
@@ -273,24 +275,25 @@ class pool {
       if (worker == 1) open_jobs_.fetch_and(~(1u << job_index));  // no further helper can enter
       else wake_sleepers(2);
       job.use_caller_fp_environment();
-      const auto begin = clock::now();
-      const clock::duration delay = begin - job.start_time();
+      const auto work_begin = clock::now();
+      const clock::duration start_delay = work_begin - job.start_time();
       job.process_items(worker, helper_index + 1);
       job.leave_helper();
-      core.record_help(clock::now() - begin, delay);
+      contention.record_help(clock::now() - work_begin, start_delay);
     }
   }
 
   // Wakes sleeping helpers. Waking a thread takes microseconds, so the calling thread wakes only one helper, and each
   // helper wakes two more, as long as the loop needs them.
-  void wake_sleepers(unsigned threads) {
-    if (sleeping_helpers_.load() != 0) wake_threads(open_jobs_, threads);
+  void wake_sleepers(unsigned max_threads) {
+    if (sleeping_helpers_.load() != 0) wake_threads(open_jobs_, max_threads);
   }
 
-  uint32_t wait_for_jobs(core_contention& core) {
+  uint32_t wait_for_jobs(core_contention& contention) {
     uint32_t open_jobs = 0;
     const auto has_open_jobs = [&] { return (open_jobs = open_jobs_.load(std::memory_order_relaxed)) != 0; };
-    while (core.should_sleep() ? !has_open_jobs() : !spin_until(has_open_jobs, [&] { core.yield_core(); })) {
+    while (contention.should_sleep() ? !has_open_jobs()
+                                     : !spin_until(has_open_jobs, [&] { contention.yield_core(); })) {
       sleeping_helpers_.fetch_add(1);
       sleep_while(open_jobs_, 0);
       sleeping_helpers_.fetch_sub(1);
@@ -315,7 +318,7 @@ constinit thread_local struct {
   bool has_requested_helpers = false;
 
   bool can_use_helpers() const { return helpers_start == clock::time_point{} || clock::now() >= helpers_start; }
-} loops_of_thread;
+} thread_loop_state;
 
 // Returns the pool, which is created at first use, or null if there isn't enough memory.
 pool* get_pool() try {
@@ -333,25 +336,25 @@ pool* get_pool() try {
 
 }  // namespace
 
-void parallel_run(size_t count, size_t max_workers, parallel_body body, void* context) {
-  if (count > 1 && max_workers != 1) {
-    loops_of_thread.has_requested_helpers = true;
-    pool* const thread_pool = loops_of_thread.can_use_helpers() ? get_pool() : nullptr;
-    if (thread_pool) return thread_pool->run_loop(count, max_workers, body, context);
+void parallel_run(size_t item_count, size_t max_workers, parallel_body body, void* context) {
+  if (item_count > 1 && max_workers != 1) {
+    thread_loop_state.has_requested_helpers = true;
+    pool* const thread_pool = thread_loop_state.can_use_helpers() ? get_pool() : nullptr;
+    if (thread_pool) return thread_pool->run_loop(item_count, max_workers, body, context);
   }
-  for (size_t i = 0; i < count; ++i) body(context, i, 0);
+  for (size_t i = 0; i < item_count; ++i) body(context, i, 0);
 }
 
 helper_delay::helper_delay(std::chrono::microseconds delay) {
-  loops_of_thread = {delay > 0us ? clock::now() + delay : clock::time_point{}};
+  thread_loop_state = {delay > 0us ? clock::now() + delay : clock::time_point{}};
 }
-helper_delay::~helper_delay() { loops_of_thread = {}; }
-bool helper_delay::has_requested_helpers() const { return loops_of_thread.has_requested_helpers; }
+helper_delay::~helper_delay() { thread_loop_state = {}; }
+bool helper_delay::has_requested_helpers() const { return thread_loop_state.has_requested_helpers; }
 
 }  // namespace velt::platform
 
 size_t velt::available_threads(size_t requested_threads) {
-  if (!platform::loops_of_thread.can_use_helpers()) return 1;
+  if (!platform::thread_loop_state.can_use_helpers()) return 1;
   const platform::pool* const pool = platform::process_pool.load(std::memory_order_acquire);
   return pool ? std::min(requested_threads, pool->thread_count()) : requested_threads;
 }

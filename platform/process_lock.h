@@ -1,4 +1,4 @@
-// Creates process-wide objects that stay usable in a forked child and while the process ends.
+// Creates process-wide objects that stay usable in a forked child, and in other threads while the process ends.
 #pragma once
 
 #include <atomic>

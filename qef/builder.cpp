@@ -10,7 +10,7 @@ namespace {
 
 ParserOptions builder_options() {
   ParserOptions options;
-  options.SetPath("program");                   // Error messages give this as the name of the file.
+  options.SetPath("program");                   // Error messages use this path as the name of the file.
   options.SetValidate(true);
   return options;
 }
@@ -25,14 +25,14 @@ class ProgramBuilder::Maker : Options, Parser {
  public:
   explicit Maker(const std::shared_ptr<const QEFContext>& context) : Parser(context, options, {}) {}
 
-  // Returns f(*this). If `f` throws a ParseError, removes the names that it has defined, and throws
+  // Returns action(*this). If `action` throws a ParseError, removes the names that it has defined, and throws
   // std::invalid_argument.
-  template <class F> decltype(auto) call_or_roll_back(F&& f) {
+  template <class F> decltype(auto) call_or_roll_back(F&& action) {
     const velt::default_fp_environment arithmetic;
     const size_t first_definition = shadowed_names_.size();
     try {
       if (finished_) throw ParseError({}, "the program is finished");
-      return f(*this);
+      return action(*this);
     } catch (const ParseError& error) {
       restore_names(first_definition);
       throw std::invalid_argument(error.what());
@@ -151,11 +151,11 @@ class ProgramBuilder::Maker : Options, Parser {
   [[noreturn]] static void throw_error(const std::string& text) { throw ParseError({}, text); }
   position current_position() const { return {operations_added_, 1}; }
 
-  template <class F> std::invoke_result_t<F> parse_text(std::string_view text, F&& f) {
+  template <class F> std::invoke_result_t<F> parse_text(std::string_view text, F&& parse) {
     lexer_ = Lexer(text);
-    next_ = lexer_.next_token();
-    auto& result = f();
-    if (next_.kind != token::end) throw_expected("nothing more");
+    next_token_ = lexer_.next_token();
+    auto& result = parse();
+    if (next_token_.kind != token::end) throw_expected("nothing more");
     return result;
   }
 
@@ -183,11 +183,11 @@ class ProgramBuilder::Maker : Options, Parser {
 
   NamedSpan<IRAttribute> make_attributes(const std::vector<Attribute>& attributes) {
     const uint32_t list_id = ++last_list_id_;
-    std::vector<IRAttribute> made_attributes;
+    std::vector<IRAttribute> new_attributes;
     for (const Attribute& attribute : attributes)
-      made_attributes.push_back({check_unique_name(list_id, get_name(attribute.name), current_position()),
-                                 &check_belongs_to_program(attribute.value)});
-    return NamedSpan(objects_->copy(std::span<const IRAttribute>(made_attributes)));
+      new_attributes.push_back({check_unique_name(list_id, get_name(attribute.name), current_position()),
+                                &check_belongs_to_program(attribute.value)});
+    return NamedSpan(objects_->copy(std::span<const IRAttribute>(new_attributes)));
   }
 
   NamedSpan<IRParameterArguments> make_arguments(const OperatorReference& op,
@@ -195,11 +195,11 @@ class ProgramBuilder::Maker : Options, Parser {
     arguments_.clear();
     const uint32_t list_id = ++last_list_id_;
     for (const ProgramBuilder::Argument& argument : arguments) {
-      values_.clear();
+      argument_values_.clear();
       for (const Operand& operand : argument.operands)
-        if (operand.value) values_.emplace_back(check_belongs_to_program(*operand.value));
-        else values_.emplace_back(find_value(get_name(operand.name), current_position()));
-      if (values_.empty()) throw_error(quote(argument.parameter) + " has no value");
+        if (operand.value) argument_values_.emplace_back(check_belongs_to_program(*operand.value));
+        else argument_values_.emplace_back(find_value(get_name(operand.name), current_position()));
+      if (argument_values_.empty()) throw_error(quote(argument.parameter) + " has no value");
       add_argument(op.definition, check_unique_name(list_id, get_name(argument.parameter), current_position()),
                    current_position());
     }
@@ -227,7 +227,7 @@ class ProgramBuilder::Maker : Options, Parser {
   }
 
   std::vector<OpenBlock> open_blocks_;
-  std::vector<UnusedBlock> unused_blocks_;      // blocks that have ended, but aren't part of an operation yet
+  std::vector<UnusedBlock> unused_blocks_;      // blocks that have ended, but that no operation contains yet
   std::string_view function_name_, opset_name_;
   position function_pos_;
   Annotations function_annotations_;

@@ -9,7 +9,7 @@ namespace {
 
 using TypeSpan = std::span<const IRNamedValueType>;
 
-const IRListValueType& list_type(const OperatorCall& call) { return *call.argument_type(0).TryAsListType(); }
+const IRListValueType& get_list_type(const OperatorCall& call) { return *call.argument_type(0).TryAsListType(); }
 
 // Returns the shape of a tensor that contains `count` elements of a list.
 shape prepend_size(int64_t count, const IRTensorValueType& element) {
@@ -27,7 +27,7 @@ std::string check_written_value(OperatorCall& call, size_t parameter, const shap
   if (std::ranges::equal(value.sizes(), expected.sizes(), shape_rules::are_compatible_sizes) || call.has_unknown_rank())
     return {};
   return "value is " + call.argument_type(parameter).ToString() + ", the list holds " +
-         list_type(call).GetElementType().ToString();
+         get_list_type(call).GetElementType().ToString();
 }
 
 // Returns the type of a value that comes from one of two blocks. Sizes that differ between `a` and `b` are unknown in
@@ -35,12 +35,14 @@ std::string check_written_value(OperatorCall& call, size_t parameter, const shap
 const IRValueType* find_common_type(const IRValueType& a, const IRValueType& b, Storage& storage) {
   if (is_assignable(a, b)) return &b;
   if (is_assignable(b, a)) return &a;
-  const IRTensorValueType *x = a.TryAsTensorType(), *y = b.TryAsTensorType();
-  if (!x || !y || x->GetDataType() != y->GetDataType() || x->Rank() != y->Rank()) return nullptr;
-  shape sizes = x->GetShape();
+  const IRTensorValueType *tensor_a = a.TryAsTensorType(), *tensor_b = b.TryAsTensorType();
+  if (!tensor_a || !tensor_b || tensor_a->GetDataType() != tensor_b->GetDataType() ||
+      tensor_a->Rank() != tensor_b->Rank())
+    return nullptr;
+  shape sizes = tensor_a->GetShape();
   for (size_t i = 0; i < sizes.rank; ++i)
-    if (sizes[i] != y->GetShape()[i]) sizes[i] = shape::unknown;
-  return storage.make<IRTensorValueType>(x->GetDataType(), sizes);
+    if (sizes[i] != tensor_b->GetShape()[i]) sizes[i] = shape::unknown;
+  return storage.make<IRTensorValueType>(tensor_a->GetDataType(), sizes);
 }
 
 std::string describe_mismatch(std::string_view name, const IRValueType& actual, const IRValueType& expected) {
@@ -91,12 +93,12 @@ std::string infer_make_list(OperatorCall& call) {
 }
 
 std::string infer_list_read(OperatorCall& call) {
-  call.results[0].type = &list_type(call).GetElementType();
+  call.results[0].type = &get_list_type(call).GetElementType();
   return {};
 }
 
 std::string infer_list_gather(OperatorCall& call) {
-  const IRTensorValueType& element = list_type(call).GetElementType();
+  const IRTensorValueType& element = get_list_type(call).GetElementType();
   const int64_t count = get_index_count(call.int_list(1));
   call.results[0].type = call.storage().make<IRTensorValueType>(element.GetDataType(), prepend_size(count, element));
   return {};
@@ -104,13 +106,13 @@ std::string infer_list_gather(OperatorCall& call) {
 
 std::string infer_list_write(OperatorCall& call) {
   call.results[0].type = &call.argument_type(0);
-  return check_written_value(call, 2, list_type(call).GetElementType().GetShape());
+  return check_written_value(call, 2, get_list_type(call).GetElementType().GetShape());
 }
 
 std::string infer_list_scatter(OperatorCall& call) {
   call.results[0].type = &call.argument_type(0);
   const int64_t count = get_index_count(call.int_list(1));
-  return check_written_value(call, 2, prepend_size(count, list_type(call).GetElementType()));
+  return check_written_value(call, 2, prepend_size(count, get_list_type(call).GetElementType()));
 }
 
 std::string infer_scalar(OperatorCall& call) {

@@ -13,12 +13,12 @@ std::string infer_list_write(OperatorCall& call);
 std::string infer_list_scatter(OperatorCall& call);
 std::string infer_cond(OperatorCall& call);
 std::string infer_while_loop(OperatorCall& call);
-// Only sets the result types. The parser checks the arguments at the end of the program.
+// Uses the declared types of the results. The parser compares them with the called function at the end of the program.
 std::string infer_call(OperatorCall& call);
 std::string infer_read_state(OperatorCall& call);
 std::string infer_write_state(OperatorCall& call);
 std::string infer_buffer_to_tensor(OperatorCall& call);
 std::string infer_tensor_to_buffer(OperatorCall& call);
-std::string infer_scalar(OperatorCall& call);           // infers a scalar result
+std::string infer_scalar(OperatorCall& call);           // infers a scalar result, for list_length
 
 }  // namespace QEF

@@ -23,19 +23,19 @@ constexpr auto character_classes = [] {
   return table;
 }();
 
-uint8_t get_class(char c) { return character_classes[static_cast<uint8_t>(c)]; }
-bool is_word_character(char c) { return get_class(c) & word_part; }
+uint8_t get_character_class(char c) { return character_classes[static_cast<uint8_t>(c)]; }
+bool is_word_character(char c) { return get_character_class(c) & word_part; }
 
 // Returns a pointer to the next character that is in none of these character classes.
 const char* skip_classes(const char* cursor, const char* end, uint8_t skipped_classes) {
-  while (cursor < end && (get_class(*cursor) & skipped_classes)) ++cursor;
+  while (cursor < end && (get_character_class(*cursor) & skipped_classes)) ++cursor;
   return cursor;
 }
 
 bool is_control(char c) { return static_cast<uint8_t>(c) < 0x20 || c == 0x7f; }
 
 // Returns the length of a UTF-8 character in bytes, or 0 if its encoding is invalid.
-size_t character_length(const char* character, const char* end) {
+size_t utf8_length(const char* character, const char* end) {
   const auto byte = [&](size_t i) { return static_cast<uint8_t>(character[i]); };
   const uint8_t first_byte = byte(0);
   const size_t length = first_byte < 0x80   ? 1
@@ -66,7 +66,7 @@ std::span<const std::string_view> reserved_words() {
 }
 
 bool is_identifier(std::string_view text) {
-  if (text.empty() || get_class(text[0]) != letter) return false;
+  if (text.empty() || get_character_class(text[0]) != letter) return false;
   for (char c : text)
     if (!is_word_character(c)) return false;
   return true;
@@ -111,10 +111,10 @@ void Lexer::skip_whitespace() {
   }
 }
 
-// Skips one UTF-8 character. `what` names the surrounding text in error messages: "comment", "string" or "name".
-void Lexer::skip_character(const char* what) {
-  const size_t length = character_length(cursor_, end_);
-  if (length == 0) throw ParseError(current_position(), std::string("this ") + what + " is not UTF-8");
+// Skips one UTF-8 character. `context` names the surrounding text in error messages: "comment", "string" or "name".
+void Lexer::skip_character(const char* context) {
+  const size_t length = utf8_length(cursor_, end_);
+  if (length == 0) throw ParseError(current_position(), std::string("this ") + context + " is not UTF-8");
   cursor_ += length;
   line_start_ += length - 1;
 }
@@ -125,7 +125,7 @@ token Lexer::next_token() {
   if (cursor_ >= end_) return {token::end, false, {}, pos};
   const char* start = cursor_;
   const char c = *cursor_;
-  switch (get_class(c)) {
+  switch (get_character_class(c)) {
     case letter:
       cursor_ = skip_classes(cursor_, end_, word_part);
       return {token::word, false, {start, cursor_}, pos};

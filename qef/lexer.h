@@ -43,7 +43,7 @@ class Lexer {
  private:
   position current_position() const { return {line_, static_cast<uint32_t>(cursor_ - line_start_) + 1}; }
   void skip_whitespace();
-  void skip_character(const char* what);
+  void skip_character(const char* context);
   token read_number_token(position pos);
   token read_delimited_token(char delimiter, position pos);
 

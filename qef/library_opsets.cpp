@@ -30,7 +30,7 @@ template <void (*check)(const IROperation&)> ValidationResult validate(const IRO
   }
 }
 
-int64_t scalar_or_default(const IROperation& operation, std::string_view parameter, int32_t default_value) {
+int64_t read_int_or_default(const IROperation& operation, std::string_view parameter, int32_t default_value) {
   const QEF::IRValue* value = operation.TryGetParameterValue(parameter);
   return value ? value->GetScalar<int32_t>() : default_value;
 }
@@ -48,12 +48,12 @@ struct related_tensor {
   const char *rank_error, *dimension_error, *size_error;
 
   int64_t size(size_t i) const { return type->GetDimensions()[i]; }
-  void check_fixed_rank_like(const IRTensorValueType& x) const {
+  void check_rank_is_known_as_in(const IRTensorValueType& x) const {
     if (type->HasFixedRank() != x.HasFixedRank()) throw_bad_shape(dimension_error);
   }
   // Checks that size i is either known in both tensors, or unknown in both. With `has_one_scale`, a size of 1 is always
   // accepted.
-  void check_known_like(const IRTensorValueType& x, size_t i, bool has_one_scale = false) const {
+  void check_size_is_known_as_in(const IRTensorValueType& x, size_t i, bool has_one_scale = false) const {
     if (has_one_scale && size(i) == 1) return;
     if ((size(i) >= 0) != (x.GetDimensions()[i] >= 0)) throw_bad_shape(size_error);
   }
@@ -67,8 +67,8 @@ void check_ranks(const IRTensorValueType& x, std::span<const related_tensor> ten
 void check_kbit_quantize(const IROperation& operation) {
   const IRTensorValueType& x = argument_type(operation, "x");
   const int64_t rank = static_cast<int64_t>(x.Rank());
-  const int64_t axis = scalar_or_default(operation, "axis", -1),
-                group_size = scalar_or_default(operation, "group_size", 0);
+  const int64_t axis = read_int_or_default(operation, "axis", -1),
+                group_size = read_int_or_default(operation, "group_size", 0);
   if (axis < 0 || axis >= rank) throw_bad_value("axis specifies a value that is out of range given shape of x");
   if (group_size < 0) throw_bad_value("group_size must be positive");
 
@@ -84,20 +84,23 @@ void check_kbit_quantize(const IROperation& operation) {
                        "zero_point shape does not correspond to that of x"});
   check_ranks(x, results);
   for (size_t i = 0; i < x.Rank(); ++i) {
-    for (const related_tensor& result : results) result.check_fixed_rank_like(x);
+    for (const related_tensor& result : results) result.check_rank_is_known_as_in(x);
     if (!x.HasFixedRank()) continue;
     const bool has_one_scale = group_size == 0 && static_cast<int64_t>(i) == axis;
-    results[0].check_known_like(x, i);
-    for (const related_tensor& scales : std::span(results).subspan(1)) scales.check_known_like(x, i, has_one_scale);
-    const int64_t n = x.GetDimensions()[i], packed = results[0].size(i);
-    if (n < 0) continue;
+    results[0].check_size_is_known_as_in(x, i);
+    for (const related_tensor& scales : std::span(results).subspan(1))
+      scales.check_size_is_known_as_in(x, i, has_one_scale);
+    const int64_t size = x.GetDimensions()[i], packed_size = results[0].size(i);
+    if (size < 0) continue;
     // The last dimension may have half the size, because two 4-bit values share a byte.
-    if (packed != n && !(i + 1 == x.Rank() && packed == (n + 1) / 2)) throw_bad_shape(results[0].size_error);
+    if (packed_size != size && !(i + 1 == x.Rank() && packed_size == (size + 1) / 2))
+      throw_bad_shape(results[0].size_error);
     // A group size of 0 means that the whole axis has a single scale.
-    const int64_t groups = group_size == 0 ? 1 : n / group_size + (n % group_size != 0);
-    const int64_t scales = results[1].size(i);
-    if (scales != n && !(static_cast<int64_t>(i) == axis && scales == groups)) throw_bad_shape(results[1].size_error);
-    if (results.size() > 2 && results[2].size(i) != scales)
+    const int64_t group_count = group_size == 0 ? 1 : size / group_size + (size % group_size != 0);
+    const int64_t scale_count = results[1].size(i);
+    if (scale_count != size && !(static_cast<int64_t>(i) == axis && scale_count == group_count))
+      throw_bad_shape(results[1].size_error);
+    if (results.size() > 2 && results[2].size(i) != scale_count)
       throw_bad_shape("zero_point table shape does not correspond to that of x");
   }
 }
@@ -105,9 +108,9 @@ void check_kbit_quantize(const IROperation& operation) {
 void check_kbit_dequantize(const IROperation& operation) {
   const IRTensorValueType& x = argument_type(operation, "x");
   const int64_t rank = static_cast<int64_t>(x.Rank());
-  int64_t axis = scalar_or_default(operation, "axis", -1);
+  int64_t axis = read_int_or_default(operation, "axis", -1);
   if (axis < 0) axis += rank;
-  const int64_t group_size = scalar_or_default(operation, "group_size", 0);
+  const int64_t group_size = read_int_or_default(operation, "group_size", 0);
   if (axis < 0 || axis >= rank) throw_bad_value("axis specifies a value that is out of range given shape of x");
   if (group_size < 0) throw_bad_value("group_size must be positive");
   const auto output_shape = operation.GetParameterValue("output_shape").AsTensor().GetDataView<int32_t>();
@@ -130,15 +133,15 @@ void check_kbit_dequantize(const IROperation& operation) {
   rank_checked.push_back(output);
   check_ranks(x, rank_checked);
   for (size_t i = 0; i < x.Rank(); ++i) {
-    for (const related_tensor& other : rank_checked) other.check_fixed_rank_like(x);
+    for (const related_tensor& other : rank_checked) other.check_rank_is_known_as_in(x);
     if (!x.HasFixedRank()) continue;
     const bool has_one_scale = group_size == 0 && static_cast<int64_t>(i) == axis;
-    output.check_known_like(x, i);
-    for (const related_tensor& scales : size_checked) scales.check_known_like(x, i, has_one_scale);
-    const int64_t n = x.GetDimensions()[i], output_size = output.size(i), scale_count = scale.size(i);
-    if (n < 0) continue;
+    output.check_size_is_known_as_in(x, i);
+    for (const related_tensor& scales : size_checked) scales.check_size_is_known_as_in(x, i, has_one_scale);
+    const int64_t size = x.GetDimensions()[i], output_size = output.size(i), scale_count = scale.size(i);
+    if (size < 0) continue;
     if (output_size != output_shape[i]) throw_bad_shape("output shape does not match value of output_shape parameter");
-    if (output_size != n && !(i + 1 == x.Rank() && output_size >= 2 * n - 1 && output_size <= 2 * n))
+    if (output_size != size && !(i + 1 == x.Rank() && output_size >= 2 * size - 1 && output_size <= 2 * size))
       throw_bad_shape(output.size_error);
     // Along `axis`, each scale is for up to `group_size` elements, or for the whole axis if the group size is 0.
     const bool is_grouped =

@@ -51,19 +51,21 @@ class OperatorCall {
   std::string_view string_value(size_t parameter) const;      // returns an empty text if the argument is missing
 
   // Whether a function above has read a tensor of unknown rank, or a list of unknown length. Then shape rules can't be
-  // applied, and the result shapes are unknown.
+  // applied, and the ranks of the results are unknown.
   bool has_unknown_rank() const { return has_unknown_rank_; }
 
   // --- Results
 
   struct InferredResult {
     const IRValueType* declared_type = nullptr;               // null if the program declares no type
-    const IRValueType* type = nullptr;                        // for results that aren't plain tensors
-    const IRValue* value = nullptr;                           // if known, the result is a constant
-    std::optional<IRDataType> data_type;                      // if the operator's definition has none
+    const IRValueType* type = nullptr;                        // inferred type; null for a tensor with the shape
+                                                              // result_shapes[i]
+    const IRValue* value = nullptr;                           // value of the result if it is constant, otherwise null
+    std::optional<IRDataType> data_type;                      // replaces the data type from the operator's definition
   };
   std::vector<InferredResult> results;
-  std::vector<shape> result_shapes;                           // declared shapes; shape rules replace them
+  std::vector<shape> result_shapes;                           // declared shapes, which shape rules replace by the
+                                                              // inferred ones
 
   const IRTensorValueType* declared_tensor_type(size_t i) const {
     return results[i].declared_type ? results[i].declared_type->TryAsTensorType() : nullptr;
@@ -96,8 +98,8 @@ template <class T> T read_argument(OperatorCall& call, size_t i) {
 
 template <class... Parameters>
 std::string apply_rule(shape_rules::shape_error (*rule)(Parameters...), OperatorCall& call) {
-  return [&]<size_t... place>(std::index_sequence<place...>) {
-    const std::tuple<Parameters...> values{read_argument<Parameters>(call, place)...};
+  return [&]<size_t... parameter>(std::index_sequence<parameter...>) {
+    const std::tuple<Parameters...> values{read_argument<Parameters>(call, parameter)...};
     return call.has_unknown_rank() ? shape_rules::shape_error() : std::apply(rule, values);
   }(std::index_sequence_for<Parameters...>{});
 }

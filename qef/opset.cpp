@@ -58,11 +58,11 @@ bool consume_prefix(std::string_view& text, std::string_view prefix) {
   return true;
 }
 
-// Calls f for each entry of a list such as "a, b, c".
-template <class F> void for_each_entry(std::string_view text, F&& f) {
+// Calls `process_entry` for each entry of a list such as "a, b, c".
+template <class F> void for_each_entry(std::string_view text, F&& process_entry) {
   while (!text.empty()) {
     const size_t comma = text.find(", ");
-    f(text.substr(0, comma));
+    process_entry(text.substr(0, comma));
     text = comma == text.npos ? std::string_view() : text.substr(comma + 2);
   }
 }
@@ -150,14 +150,14 @@ const IRParameter* IROperator::FindParameter(std::string_view name) const {
 }
 
 void IROpset::RegisterOp(std::string_view name, IROperator definition) {
-  const std::string canonical(name);
-  names_.emplace(canonical, canonical);
-  names_.emplace(std::string(GetName()) + "." + canonical, canonical);
-  operators_.insert_or_assign(canonical, std::move(definition));
+  const std::string unprefixed_name(name);
+  unprefixed_names_.emplace(unprefixed_name, unprefixed_name);
+  unprefixed_names_.emplace(std::string(GetName()) + "." + unprefixed_name, unprefixed_name);
+  operators_.insert_or_assign(unprefixed_name, std::move(definition));
 }
 
-const IROperator* IROpset::FindOperator(std::string_view canonical_name) const {
-  const auto found = operators_.find(canonical_name);
+const IROperator* IROpset::FindOperator(std::string_view unprefixed_name) const {
+  const auto found = operators_.find(unprefixed_name);
   return found == operators_.end() ? nullptr : &found->second;
 }
 
@@ -192,16 +192,16 @@ std::string IROpset::DescribeUnknownOperator(std::string_view name) const {
   // The smallest tuple is suggested. It contains the distance, whether the unknown name doesn't begin with the
   // operator's name, and the operator's name. The second element makes `conv` the suggestion for `conv2d`.
   using candidate = std::tuple<size_t, bool, std::string_view>;
-  candidate best{std::min<size_t>(lowercase_name.size() / 3, 3) + 1, false, {}};
+  candidate best_candidate{std::min<size_t>(lowercase_name.size() / 3, 3) + 1, false, {}};
   for (const auto& [op_name, definition] : operators_) {
     // The difference of the lengths is a lower bound of the distance. It excludes most names.
     if (std::max(op_name.size(), lowercase_name.size()) - std::min(op_name.size(), lowercase_name.size()) >
-        std::get<0>(best))
+        std::get<0>(best_candidate))
       continue;
-    best = std::min(best,
-                    candidate{edit_distance(lowercase_name, op_name), !lowercase_name.starts_with(op_name), op_name});
+    best_candidate = std::min(best_candidate, candidate{edit_distance(lowercase_name, op_name),
+                                                        !lowercase_name.starts_with(op_name), op_name});
   }
-  const std::string_view suggestion = std::get<2>(best);
+  const std::string_view suggestion = std::get<2>(best_candidate);
   return suggestion.empty() ? text : text + ": did you mean `" + std::string(prefix) + std::string(suggestion) + "`?";
 }
 

@@ -102,7 +102,7 @@ class IROpset {
   virtual std::string_view GetName() const = 0;
 
   void RegisterOp(std::string_view name, IROperator definition);
-  const IROperator* FindOperator(std::string_view canonical_name) const;
+  const IROperator* FindOperator(std::string_view unprefixed_name) const;
   // Returns an error text such as "there is no operator `softmx`: did you mean `softmax`?". The suggestion is omitted
   // if no operator has a similar name.
   std::string DescribeUnknownOperator(std::string_view name) const;
@@ -113,10 +113,10 @@ class IROpset {
 
   // Maps the names that programs can use to canonical names. Programs can use each name with and without the opset's
   // prefix.
-  const ByName<std::string>& GetReversedOperatorNamesMap() const { return names_; }
+  const ByName<std::string>& GetReversedOperatorNamesMap() const { return unprefixed_names_; }
 
  private:
-  ByName<std::string> names_;
+  ByName<std::string> unprefixed_names_;
   ByName<IROperator> operators_;
 };
 

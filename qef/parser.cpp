@@ -22,10 +22,10 @@ NameTable::NameTable(Arena& arena, size_t text_size)
 Name*& NameTable::find_slot(size_t hash, std::string_view text) {
   // Limits the time that a program with colliding hashes can take. A lookup usually takes a few steps, and some dozens
   // in the largest programs.
-  constexpr size_t max_steps = 1000;
+  constexpr size_t max_probes = 1000;
   const size_t mask = slots_.size() - 1;
-  for (size_t step = 0; step < max_steps; ++step) {
-    Name*& name = slots_[(hash + step) & mask];
+  for (size_t probe = 0; probe < max_probes; ++probe) {
+    Name*& name = slots_[(hash + probe) & mask];
     if (!name || (name->hash == hash && name->text == text)) return name;
   }
   throw ParseError({}, "the names of this program were chosen to have equal hashes");
@@ -40,7 +40,7 @@ Name& NameTable::operator[](std::string_view text) {
       name = &find_slot(hash, text);
     }
     *name = arena_.make<Name>(Name{.hash = hash});
-    // Copied after the entry has been created, so that both are in the same cache line.
+    // The text is allocated after the entry, so that both are adjacent in memory and usually share a cache line.
     (*name)->text = arena_.copy(text);
   }
   return **name;
@@ -62,20 +62,20 @@ void Parser::define_name(Name& name, position pos, const IRNamedValueType& value
 
 const IRNamedValueType& Parser::find_value(const Name& name, position pos) const {
   if (name.value) return *name.value;
-  const char* reason = next_.is('(') ? " is an operation: give its result a name first" : " is not defined";
+  const char* reason = next_token_.is('(') ? " is an operation: give its result a name first" : " is not defined";
   throw ParseError(pos, quote(name.text) + reason);
 }
 
 // --- Tokens
 
 token Parser::take_token() {
-  const token result = next_;
+  const token result = next_token_;
   advance();
   return result;
 }
 
-void Parser::throw_expected(std::string_view what) const {
-  throw ParseError(next_.pos, "expected " + std::string(what) + ", found " + next_.describe());
+void Parser::throw_expected(std::string_view expected) const {
+  throw ParseError(next_token_.pos, "expected " + std::string(expected) + ", found " + next_token_.describe());
 }
 
 Name& Parser::get_unreserved_name(const token& word) {
@@ -86,18 +86,19 @@ Name& Parser::get_unreserved_name(const token& word) {
   return name;
 }
 
-Name& Parser::parse_name(std::string_view what) {
-  if (next_.kind != token::word && next_.kind != token::quoted) throw_expected(what);
+Name& Parser::parse_name(std::string_view expected) {
+  if (next_token_.kind != token::word && next_token_.kind != token::quoted) throw_expected(expected);
   return get_unreserved_name(take_token());
 }
 
-std::string_view Parser::parse_unique_name(uint32_t list_id, std::string_view what) {
-  if (next_.kind != token::word && next_.kind != token::quoted) throw_expected(what);
-  const position pos = next_.pos;
+std::string_view Parser::parse_unique_name(uint32_t list_id, std::string_view expected) {
+  if (next_token_.kind != token::word && next_token_.kind != token::quoted) throw_expected(expected);
+  const position pos = next_token_.pos;
   return check_unique_name(list_id, names_[take_token().text], pos);
 }
 std::string_view Parser::check_unique_name(uint32_t list_id, Name& name, position pos) const {
-  if (std::exchange(name.list_id, list_id) == list_id) throw ParseError(pos, quote(name.text) + " is given already");
+  if (std::exchange(name.last_list_id, list_id) == list_id)
+    throw ParseError(pos, quote(name.text) + " is given already");
   return name.text;
 }
 
@@ -117,11 +118,11 @@ Parser::Parser(const std::shared_ptr<const QEFContext>& context, const ParserOpt
 }
 
 std::unique_ptr<IRProgram> Parser::parse() {
-  next_ = lexer_.next_token();
+  next_token_ = lexer_.next_token();
   expect("qef");
-  if (next_.kind != token::integer || next_.text != "1") throw_expected("version 1 of the format");
+  if (next_token_.kind != token::integer || next_token_.text != "1") throw_expected("version 1 of the format");
   advance();
-  while (next_.kind != token::end) parse_function();
+  while (next_token_.kind != token::end) parse_function();
   return finish_program();
 }
 
@@ -134,8 +135,8 @@ std::unique_ptr<IRProgram> Parser::finish_program() {
 std::span<const IRNamedValueType> Parser::parse_inputs() {
   std::vector<IRNamedValueType> inputs;
   input_positions_.clear();
-  parse_entries_or_none(')', [&] {
-    input_positions_.push_back(next_.pos);
+  parse_comma_separated_or_empty(')', [&] {
+    input_positions_.push_back(next_token_.pos);
     const Name& input_name = parse_name("the name of an input");
     expect(':');
     inputs.emplace_back(input_name.text, parse_type());
@@ -144,15 +145,15 @@ std::span<const IRNamedValueType> Parser::parse_inputs() {
 }
 
 void Parser::parse_function() {
-  const position pos = next_.pos;
+  const position pos = next_token_.pos;
   expect("function");
-  const position name_pos = next_.pos;
+  const position name_pos = next_token_.pos;
   const std::string_view function_name = parse_name("the name of a function").text;
   check_function_name(function_name, pos, name_pos);
   expect('(');
   const auto inputs = parse_inputs();
   expect("opset");
-  const position opset_pos = next_.pos;
+  const position opset_pos = next_token_.pos;
   const std::string_view opset_name = parse_name("the name of an opset").text;
   select_opset(opset_name, opset_pos);
   const Annotations annotations = parse_annotations();
@@ -181,18 +182,18 @@ void Parser::add_function(position pos, std::string_view name, std::string_view 
 
 // Parses a block, including its braces.
 const IRBlock* Parser::parse_block(std::span<const IRNamedValueType> inputs) {
-  const NestingGuard level(block_depth_, next_.pos, "blocks");
+  const NestingGuard level(block_depth_, next_token_.pos, "blocks");
   const OpenBlock open = open_block(inputs);
   expect('{');
-  while (!next_.is("return")) {
-    if (next_.kind != token::word && next_.kind != token::quoted) throw_expected("a statement or `return`");
-    operations_.push_back(next_.is("const") ? parse_constant() : parse_statement());
+  while (!next_token_.is("return")) {
+    if (next_token_.kind != token::word && next_token_.kind != token::quoted) throw_expected("a statement or `return`");
+    operations_.push_back(next_token_.is("const") ? parse_constant() : parse_statement());
   }
   advance();
   std::vector<IRNamedValueType> returned;
-  if (!next_.is('}')) {
+  if (!next_token_.is('}')) {
     do {
-      const position value_pos = next_.pos;
+      const position value_pos = next_token_.pos;
       returned.push_back(check_returned_value(parse_name("the name of a value"), value_pos));
     } while (accept(','));
   }
@@ -230,23 +231,23 @@ void Parser::close_block(const OpenBlock& open, std::span<const IRNamedValueType
 
 void Parser::restore_names(size_t first_shadowed) {
   while (shadowed_names_.size() > first_shadowed) {
-    const ShadowedName& last = shadowed_names_.back();
-    last.name->value = last.value;
-    last.name->block_id = last.block_id;
+    const ShadowedName& shadowed = shadowed_names_.back();
+    shadowed.name->value = shadowed.value;
+    shadowed.name->block_id = shadowed.block_id;
     shadowed_names_.pop_back();
   }
 }
 
 Parser::Annotations Parser::parse_annotations(std::optional<IRAttribute> first_attribute) {
   Annotations annotations;
-  if (first_attribute || next_.is("with")) {
+  if (first_attribute || next_token_.is("with")) {
     std::vector<IRAttribute> attributes;
     if (first_attribute) attributes.push_back(*first_attribute);
     if (accept("with")) {
       expect('(');
       const uint32_t list_id = ++last_list_id_;
-      if (first_attribute) names_[first_attribute->name].list_id = list_id;
-      parse_entries(')', [&] {
+      if (first_attribute) names_[first_attribute->name].last_list_id = list_id;
+      parse_comma_separated(')', [&] {
         const std::string_view name = parse_unique_name(list_id, "the name of an attribute");
         expect(':');
         attributes.push_back({name, &parse_literal()});
@@ -255,7 +256,7 @@ Parser::Annotations Parser::parse_annotations(std::optional<IRAttribute> first_a
     annotations.attributes = NamedSpan(objects_->copy(std::span<const IRAttribute>(attributes)));
   }
   if (accept("loc")) {
-    if (next_.kind != token::string) throw_expected("the text of a location in \"");
+    if (next_token_.kind != token::string) throw_expected("the text of a location in \"");
     annotations.location = objects_->copy(take_token().unescape());
   }
   return annotations;
@@ -264,7 +265,7 @@ Parser::Annotations Parser::parse_annotations(std::optional<IRAttribute> first_a
 // --- Statements
 
 const IROperation* Parser::parse_constant() {
-  const position pos = take_token().pos, name_pos = next_.pos;
+  const position pos = take_token().pos, name_pos = next_token_.pos;
   Name& constant = parse_name("the name of a constant");
   expect('=');
   const IRValue& value = parse_literal();
@@ -280,26 +281,26 @@ const IROperation* Parser::parse_constant() {
 void Parser::parse_result(Name& name, position pos) {
   DeclaredResult result{&name, pos, nullptr, {}};
   if (accept(':')) {
-    result.type_pos = next_.pos;
+    result.type_pos = next_token_.pos;
     result.type = &parse_type();
   }
-  results_.push_back(result);
+  declared_results_.push_back(result);
 }
 
 const IROperation* Parser::parse_statement() {
-  const size_t first_result = results_.size();
+  const size_t first_result = declared_results_.size();
   const token first = take_token();
   OperatorReference op;
-  if (next_.is('(') || next_.is('.')) {
+  if (next_token_.is('(') || next_token_.is('.')) {
     op = parse_operator_name(first);
   } else {
     parse_result(get_unreserved_name(first), first.pos);
     while (accept(',')) {
-      const position pos = next_.pos;
+      const position pos = next_token_.pos;
       parse_result(parse_name("the name of a result"), pos);
     }
     expect('=');
-    if (next_.kind != token::word && next_.kind != token::quoted) throw_expected("the name of an operator");
+    if (next_token_.kind != token::word && next_token_.kind != token::quoted) throw_expected("the name of an operator");
     op = parse_operator_name(take_token());
   }
 
@@ -308,7 +309,7 @@ const IROperation* Parser::parse_statement() {
   parts.parameters = parse_arguments(op.definition);
   const Annotations annotations = parse_annotations();
   if (op.definition) check_arguments(op, annotations.attributes);
-  if (next_.is("do")) {
+  if (next_token_.is("do")) {
     const OperatorCall outer_call = operator_call_;           // the operations in the blocks overwrite `operator_call_`
     std::vector<const IRBlock*> blocks;
     while (accept("do")) {
@@ -321,8 +322,8 @@ const IROperation* Parser::parse_statement() {
   }
 
   const IROperation* operation =
-      make_operation(op, parts, first.pos, annotations, std::span(results_).subspan(first_result));
-  results_.resize(first_result);
+      make_operation(op, parts, first.pos, annotations, std::span(declared_results_).subspan(first_result));
+  declared_results_.resize(first_result);
   return operation;
 }
 
@@ -385,15 +386,15 @@ bool read_file(const std::string& path, std::string& content, std::string& error
   std::FILE* file = std::fopen(path.c_str(), "rbe");
   struct stat status;
   bool is_read = file && fstat(fileno(file), &status) == 0;
-  size_t size = 0, n = 0;
+  size_t size = 0, read_size = 0;
   if (is_read) {
     content.resize(static_cast<size_t>(std::clamp<off_t>(status.st_size, 0, max_text_size)) + 1);
     do {
       // Continue if the file has grown, or its size is unknown because it is a pipe or device.
       if (size == content.size()) content.resize(2 * size);
-      n = std::fread(content.data() + size, 1, content.size() - size, file);
-      size += n;
-    } while (n > 0 && size <= max_text_size);
+      read_size = std::fread(content.data() + size, 1, content.size() - size, file);
+      size += read_size;
+    } while (read_size > 0 && size <= max_text_size);
     is_read = !std::ferror(file);
   }
   if (!is_read) error = std::strerror(errno);

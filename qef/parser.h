@@ -21,7 +21,7 @@ struct Name {
   const IRNamedValueType* value = nullptr;      // null if no value has this name
   uint32_t block_id = 0;                        // the block in which the value was defined
   bool is_reserved = false;
-  uint32_t list_id = 0;                         // last list that contains the name, to detect duplicates
+  uint32_t last_list_id = 0;                    // last list that contains the name, to detect duplicates
   const IROpset* opset = nullptr;               // the opset that was last searched for an operator with this name
   const IROperator* definition = nullptr;       // the operator that was found, or null
 };
@@ -61,25 +61,25 @@ class Parser {
   };
 
   // --- Tokens
-  void advance() { next_ = lexer_.next_token(); }
+  void advance() { next_token_ = lexer_.next_token(); }
   token take_token();
-  bool accept(char sign) { return next_.is(sign) && (advance(), true); }
-  bool accept(std::string_view word) { return next_.is(word) && (advance(), true); }
+  bool accept(char sign) { return next_token_.is(sign) && (advance(), true); }
+  bool accept(std::string_view word) { return next_token_.is(word) && (advance(), true); }
   void expect(char sign) {
     if (!accept(sign)) throw_expected(quote({&sign, 1}));
   }
   void expect(std::string_view word) {
     if (!accept(word)) throw_expected(quote(word));
   }
-  [[noreturn]] void throw_expected(std::string_view what) const;
+  [[noreturn]] void throw_expected(std::string_view expected) const;
   // Parses a list of entries that are separated by commas, and the closing character.
-  template <class F> void parse_entries(char closing, F&& parse_entry) {
+  template <class F> void parse_comma_separated(char closing, F&& parse_entry) {
     do parse_entry();
     while (accept(','));
     if (!accept(closing)) throw_expected(std::string("`,` or `") + closing + "`");
   }
-  template <class F> void parse_entries_or_none(char closing, F&& parse_entry) {
-    if (!accept(closing)) parse_entries(closing, parse_entry);
+  template <class F> void parse_comma_separated_or_empty(char closing, F&& parse_entry) {
+    if (!accept(closing)) parse_comma_separated(closing, parse_entry);
   }
 
   // --- parser.cpp
@@ -112,10 +112,11 @@ class Parser {
     const IRBlock* parent;
   };
 
-  Name& parse_name(std::string_view what);
+  Name& parse_name(std::string_view expected);
   Name& get_unreserved_name(const token& word);
-  // Parses the name of a parameter or attribute. It must not occur twice in the same list, and may be a reserved word.
-  std::string_view parse_unique_name(uint32_t list_id, std::string_view what);
+  // Parses the name of a parameter or attribute, which may be a reserved word. Throws an error if the name occurs twice
+  // in the list with this id.
+  std::string_view parse_unique_name(uint32_t list_id, std::string_view expected);
   std::string_view check_unique_name(uint32_t list_id, Name& name, position pos) const;
   std::span<const IRNamedValueType> parse_inputs();
   void parse_function();
@@ -126,7 +127,8 @@ class Parser {
   const IRBlock* parse_block(std::span<const IRNamedValueType> inputs);
   // Begins a block. `input_positions_` must have the positions of the inputs in the text.
   OpenBlock open_block(std::span<const IRNamedValueType> inputs);
-  // Undoes the definitions that have added entries to `shadowed_names_` since it had `first_shadowed` entries.
+  // Gives names their previous values back, for all names that were defined since `shadowed_names_` had
+  // `first_shadowed` entries.
   void restore_names(size_t first_shadowed);
   void close_block(const OpenBlock& open, std::span<const IRNamedValueType> returned);
   const IRNamedValueType& check_returned_value(const Name& name, position pos) const;
@@ -142,7 +144,7 @@ class Parser {
 
   // --- parser_values.cpp
   // Collects the elements of a literal, before their number is known.
-  struct Elements {
+  struct ElementBuffer {
     const IRDataTypeInfo* type;
     size_t count;
     std::vector<std::byte> bytes;
@@ -152,16 +154,16 @@ class Parser {
     void append(const token& element);
     template <class T> void append_bytes(T value);
     void append_bits(unsigned value);
-    void repeat(size_t total);                  // fills a tensor of `total` elements with the only element
+    void repeat_first_element(size_t total_count);  // fills a tensor of `total_count` elements with the only element
   };
 
   const IRValueType& parse_type();
   IRTensorValueType parse_tensor_type();
-  IRTensorValueType parse_non_string_tensor_type();  // only constants can be strings
+  IRTensorValueType parse_non_string_tensor_type();  // rejects strings, which only constants can contain
   const IRTensorValueType& intern_type(const IRTensorValueType& type);
   shape parse_sizes();
   int64_t parse_size();
-  int64_t parse_int(std::string_view what);
+  int64_t parse_int(std::string_view expected);
   const IRValueType& parse_buffer_type();
   const IRValueType& parse_pixel_type(position pos);
   const IRValue& parse_literal();
@@ -191,7 +193,7 @@ class Parser {
   OperatorReference find_prefixed_operator(const Name& opset, Name& operator_name, position pos);
   const IROperator* find_operator(const IROpset& opset, Name& name) const;
   NamedSpan<IRParameterArguments> parse_arguments(const IROperator* definition);
-  // the argument's values are taken from `values_`
+  // the argument's values are taken from `argument_values_`
   void add_argument(const IROperator* definition, std::string_view name, position pos);
   NamedSpan<IRParameterArguments> copy_sorted_arguments();
   void check_arguments(const OperatorReference& op, const NamedSpan<IRAttribute>& attributes);
@@ -209,7 +211,7 @@ class Parser {
   std::string_view file_;                       // file name without its directory, for error messages
   std::string folder_;                          // directory with a trailing slash, or empty
   Lexer lexer_;
-  token next_;
+  token next_token_;
   NameTable names_;
 
   IRProgram::Functions functions_;
@@ -219,22 +221,22 @@ class Parser {
   const IRBlock* current_block_ = nullptr;
   uint32_t block_id_ = 0, last_block_id_ = 0, last_list_id_ = 0;
   int block_depth_ = 0, literal_depth_ = 0;
-  size_t filled_bytes_ = 0;                     // size of constants that repeat one value
-  std::array<const IRTensorValueType*, 64> recent_types_{};   // cache, since few types are used
+  size_t filled_bytes_ = 0;                     // total size of constants that repeat a single value
+  std::array<const IRTensorValueType*, 64> type_cache_{};     // cache: programs use few different types
 
   // Stacks for nested blocks. The entries of the current block are at the end.
-  std::vector<ShadowedName> shadowed_names_;    // previous meanings of redefined names
+  std::vector<ShadowedName> shadowed_names_;    // previous values of redefined names
   std::vector<const IROperation*> operations_;
-  std::vector<DeclaredResult> results_;
+  std::vector<DeclaredResult> declared_results_;
 
   // Buffers that are reused for each operation, literal or list of inputs.
   std::vector<position> input_positions_;
   std::vector<ParsedArgument> arguments_;
-  std::vector<IRArgument> values_;
+  std::vector<IRArgument> argument_values_;
   std::vector<IRParameterArguments> sorted_arguments_;
-  std::vector<IRNamedValueType> outputs_;
+  std::vector<IRNamedValueType> inferred_outputs_;
   OperatorCall operator_call_;
-  Elements elements_;
+  ElementBuffer elements_;
 };
 
 // Return the number of elements and of bytes in a tensor whose sizes are all known.

@@ -77,19 +77,19 @@ Parser::OperatorReference Parser::find_prefixed_operator(const Name& prefix, Nam
 NamedSpan<IRParameterArguments> Parser::parse_arguments(const IROperator* definition) {
   arguments_.clear();
   const auto parse_value = [&] {
-    const bool is_word = next_.kind == token::word || next_.kind == token::quoted;
-    const Name* name = is_word ? &names_[next_.text] : nullptr;
-    if (name && (!name->is_reserved || next_.kind == token::quoted))
-      values_.emplace_back(find_value(*name, take_token().pos));
-    else values_.emplace_back(parse_literal());
+    const bool is_word = next_token_.kind == token::word || next_token_.kind == token::quoted;
+    const Name* name = is_word ? &names_[next_token_.text] : nullptr;
+    if (name && (!name->is_reserved || next_token_.kind == token::quoted))
+      argument_values_.emplace_back(find_value(*name, take_token().pos));
+    else argument_values_.emplace_back(parse_literal());
   };
   const uint32_t list_id = ++last_list_id_;
-  parse_entries_or_none(')', [&] {
-    const position pos = next_.pos;
+  parse_comma_separated_or_empty(')', [&] {
+    const position pos = next_token_.pos;
     const std::string_view name = parse_unique_name(list_id, "the name of a parameter");
     expect(':');
-    values_.clear();
-    if (accept('(')) parse_entries(')', parse_value);
+    argument_values_.clear();
+    if (accept('(')) parse_comma_separated(')', parse_value);
     else parse_value();
     add_argument(definition, name, pos);
   });
@@ -97,7 +97,7 @@ NamedSpan<IRParameterArguments> Parser::parse_arguments(const IROperator* defini
 }
 
 void Parser::add_argument(const IROperator* definition, std::string_view name, position pos) {
-  arguments_.push_back({{name, objects_->copy(std::span<const IRArgument>(values_))},
+  arguments_.push_back({{name, objects_->copy(std::span<const IRArgument>(argument_values_))},
                         definition ? definition->FindParameter(name) : nullptr, pos});
 }
 
@@ -157,7 +157,7 @@ void Parser::check_arguments(const OperatorReference& op, const NamedSpan<IRAttr
 // Infers the types of an operation's results, and checks the declared types against them.
 std::span<const IRNamedValueType> Parser::infer_results(const OperatorReference& op,
                                                         std::span<const DeclaredResult> declared) {
-  std::vector<IRNamedValueType>& outputs = outputs_;
+  std::vector<IRNamedValueType>& outputs = inferred_outputs_;
   outputs.clear();
   if (!op.definition) {
     for (const DeclaredResult& result : declared) {

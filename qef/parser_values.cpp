@@ -14,10 +14,10 @@ namespace {
 constexpr uint64_t max_tensor_bits = uint64_t{1} << 62;
 constexpr size_t max_filled_bytes = size_t{64} << 20;
 
-// Returns the number of elements, with 1 for each unknown size. Returns nullopt if elements of `bits` bits would exceed
-// the maximum size of a tensor.
-std::optional<uint64_t> count_elements(const shape& sizes, unsigned bits) {
-  uint64_t total_bits = std::max(bits, 1u), count = 1;
+// Returns the number of elements, with 1 for each unknown size. Returns nullopt if elements of `element_bits` bits
+// would exceed the maximum size of a tensor.
+std::optional<uint64_t> count_elements(const shape& sizes, unsigned element_bits) {
+  uint64_t total_bits = std::max(element_bits, 1u), count = 1;
   for (int64_t n : sizes.sizes()) {
     if (n < 0) continue;
     // `count` can't overflow: it is at most `total_bits`, in which sizes of 0 count as 1.
@@ -71,17 +71,18 @@ uint64_t byte_count(const IRTensorValueType& type) {
 
 // --- Types
 
-int64_t Parser::parse_int(std::string_view what) {
+int64_t Parser::parse_int(std::string_view expected) {
   int64_t value = 0;
-  if (next_.kind != token::integer) throw_expected(what);
-  if (!parse_number(next_.text, value)) throw ParseError(next_.pos, next_.describe() + " is too large");
+  if (next_token_.kind != token::integer) throw_expected(expected);
+  if (!parse_number(next_token_.text, value))
+    throw ParseError(next_token_.pos, next_token_.describe() + " is too large");
   advance();
   return value;
 }
 
 int64_t Parser::parse_size() {
   if (accept('?')) return shape::unknown;
-  const position pos = next_.pos;
+  const position pos = next_token_.pos;
   const int64_t n = parse_int("a size or `?`");
   if (n < 0) throw ParseError(pos, "a size can't be negative");
   return n;
@@ -90,20 +91,20 @@ int64_t Parser::parse_size() {
 // Parses the sizes of a tensor, after the opening bracket.
 shape Parser::parse_sizes() {
   shape result;
-  parse_entries(']', [&] {
-    const position pos = next_.pos;
+  parse_comma_separated(']', [&] {
+    const position pos = next_token_.pos;
     if (!result.add(parse_size())) throw ParseError(pos, "a tensor has at most 8 dimensions");
   });
   return result;
 }
 
 IRTensorValueType Parser::parse_tensor_type() {
-  const token element = next_;
+  const token element = next_token_;
   const IRDataTypeInfo* info = element.kind == token::word ? FindDataType(element.text) : nullptr;
   if (!info) throw_expected("a type");
   advance();
   if (!accept('[')) return {info->type, shape()};
-  if (next_.is('.')) {
+  if (next_token_.is('.')) {
     for (int i = 0; i < 3; ++i) expect('.');
     expect(']');
     return IRTensorValueType(info->type);
@@ -115,7 +116,7 @@ IRTensorValueType Parser::parse_tensor_type() {
 }
 
 IRTensorValueType Parser::parse_non_string_tensor_type() {
-  const position pos = next_.pos;
+  const position pos = next_token_.pos;
   const IRTensorValueType result = parse_tensor_type();
   if (result.GetDataType() == IRDataType::String) throw ParseError(pos, "only constants hold strings");
   return result;
@@ -125,16 +126,16 @@ const IRTensorValueType& Parser::intern_type(const IRTensorValueType& type) {
   if (type.Rank() == 0) return scalar_type(type.GetDataType());
   size_t hash = static_cast<size_t>(type.GetDataType()) + type.HasFixedRank();
   for (int64_t n : type.GetDimensions()) hash = hash * 31 + static_cast<size_t>(n);
-  const IRTensorValueType*& recent = recent_types_[hash % recent_types_.size()];
-  const bool is_same = recent && recent->GetDataType() == type.GetDataType() &&
-                       recent->HasFixedRank() == type.HasFixedRank() &&
-                       recent->GetShape() == type.GetShape();
-  if (!is_same) recent = storage_->make<IRTensorValueType>(type);
-  return *recent;
+  const IRTensorValueType*& cached_type = type_cache_[hash % type_cache_.size()];
+  const bool is_cached = cached_type && cached_type->GetDataType() == type.GetDataType() &&
+                         cached_type->HasFixedRank() == type.HasFixedRank() &&
+                         cached_type->GetShape() == type.GetShape();
+  if (!is_cached) cached_type = storage_->make<IRTensorValueType>(type);
+  return *cached_type;
 }
 
 const IRValueType& Parser::parse_type() {
-  const position pos = next_.pos;
+  const position pos = next_token_.pos;
   if (accept("list")) {
     expect('(');
     const IRTensorValueType element = parse_non_string_tensor_type();
@@ -146,11 +147,12 @@ const IRValueType& Parser::parse_type() {
   }
   if (accept("state")) {
     expect('(');
-    const IRValueType& wrapped = next_.is("buffer") ? parse_buffer_type() : intern_type(parse_non_string_tensor_type());
+    const IRValueType& wrapped =
+        next_token_.is("buffer") ? parse_buffer_type() : intern_type(parse_non_string_tensor_type());
     expect(')');
     return *storage_->make<IRStateValueType>(wrapped);
   }
-  if (next_.is("buffer")) return parse_buffer_type();
+  if (next_token_.is("buffer")) return parse_buffer_type();
   if (accept("pixels")) return parse_pixel_type(pos);
   return intern_type(parse_non_string_tensor_type());
 }
@@ -161,7 +163,7 @@ const IRValueType& Parser::parse_buffer_type() {
   const IRTensorValueType tensor = parse_non_string_tensor_type();
   IRTensorBufferType::Layout layout;
   for (const uint32_t list_id = ++last_list_id_; accept(',');) {
-    const token property = next_;
+    const token property = next_token_;
     parse_unique_name(list_id, "a property: `interleave`, `strides` or `row_alignment`");
     expect(':');
     const auto parse_values = [&](std::array<IRProperty, shape::capacity>& values, uint8_t& count) {
@@ -210,14 +212,14 @@ const IRValueType& Parser::parse_pixel_type(position pos) {
 
 // --- Elements
 
-void Parser::Elements::reset(IRDataType data_type) {
+void Parser::ElementBuffer::reset(IRDataType data_type) {
   type = FindDataType(data_type);
   count = 0;
   bytes.clear();
   texts.clear();
 }
 
-template <class T> void Parser::Elements::append_bytes(T value) {
+template <class T> void Parser::ElementBuffer::append_bytes(T value) {
   const size_t end = bytes.size();
   bytes.resize(end + sizeof value);
   std::memcpy(bytes.data() + end, &value, sizeof value);
@@ -225,7 +227,7 @@ template <class T> void Parser::Elements::append_bytes(T value) {
 
 // Appends an element of less than 8 bits. Elements are packed without gaps, beginning with the lowest bit of the first
 // byte.
-void Parser::Elements::append_bits(unsigned value) {
+void Parser::ElementBuffer::append_bits(unsigned value) {
   size_t bit = count * type->bits;
   for (unsigned remaining_bits = type->bits; remaining_bits > 0; --remaining_bits, ++bit, value >>= 1) {
     if (bit / 8 == bytes.size()) bytes.push_back({});
@@ -233,7 +235,7 @@ void Parser::Elements::append_bits(unsigned value) {
   }
 }
 
-void Parser::Elements::append(const token& element) {
+void Parser::ElementBuffer::append(const token& element) {
   const auto expected_error = [&](const char* expected) {
     return ParseError(element.pos, std::string("expected ") + expected + ", found " + element.describe());
   };
@@ -280,33 +282,34 @@ void Parser::Elements::append(const token& element) {
   ++count;
 }
 
-void Parser::Elements::repeat(size_t total) {
+void Parser::ElementBuffer::repeat_first_element(size_t total_count) {
   if (type->type == IRDataType::String) {
-    texts.resize(total, std::string(texts[0]));
+    texts.resize(total_count, std::string(texts[0]));
   } else {
     // Repeat the element until 8 elements fill whole bytes. These bytes can then be copied.
     if (type->bits < 8) {
       const unsigned value = static_cast<unsigned>(bytes[0]);
       while (count < 8) append_bits(value), ++count;
     }
-    const size_t pattern_size = bytes.size(), size = (total * type->bits + 7) / 8;
-    bytes.resize(size);
-    for (size_t i = pattern_size; i < size; i += std::min(i, size - i))
-      std::memcpy(bytes.data() + i, bytes.data(), std::min(i, size - i));
-    if (const size_t used_bits = total * type->bits % 8) bytes.back() &= static_cast<std::byte>((1 << used_bits) - 1);
+    const size_t pattern_size = bytes.size(), total_size = (total_count * type->bits + 7) / 8;
+    bytes.resize(total_size);
+    for (size_t i = pattern_size; i < total_size; i += std::min(i, total_size - i))
+      std::memcpy(bytes.data() + i, bytes.data(), std::min(i, total_size - i));
+    if (const size_t used_bits = total_count * type->bits % 8)
+      bytes.back() &= static_cast<std::byte>((1 << used_bits) - 1);
   }
-  count = total;
+  count = total_count;
 }
 
 // --- Literals
 
 const IRValue& Parser::parse_literal() {
-  const NestingGuard level(literal_depth_, next_.pos, "literals");
-  if (is_scalar(next_)) {
-    const IRDataType type = next_.kind == token::integer  ? IRDataType::Int32
-                            : next_.kind == token::string ? IRDataType::String
-                            : is_number(next_)            ? IRDataType::Fp32
-                                                          : IRDataType::Bool;
+  const NestingGuard level(literal_depth_, next_token_.pos, "literals");
+  if (is_scalar(next_token_)) {
+    const IRDataType type = next_token_.kind == token::integer  ? IRDataType::Int32
+                            : next_token_.kind == token::string ? IRDataType::String
+                            : is_number(next_token_)            ? IRDataType::Fp32
+                                                                : IRDataType::Bool;
     elements_.reset(type);
     elements_.append(take_token());
     return make_constant(scalar_type(type));
@@ -315,7 +318,7 @@ const IRValue& Parser::parse_literal() {
   if (accept("list")) return parse_list_or_tuple(false);
   if (accept("tuple")) return parse_list_or_tuple(true);
   if (accept("dict")) return parse_dictionary();
-  if (next_.kind != token::word || !FindDataType(next_.text)) throw_expected("a value");
+  if (next_token_.kind != token::word || !FindDataType(next_token_.text)) throw_expected("a value");
   return parse_typed_literal();
 }
 
@@ -339,40 +342,41 @@ const IRValue& Parser::copy_constant(const IRTensorValueType& type, std::span<co
 // Parses a list such as [1, 2.5], after the opening bracket. A first pass over the tokens determines the data type.
 const IRValue& Parser::parse_untyped_list() {
   const Lexer first_element = lexer_;
-  const token first_token = next_;
-  IRDataType type = next_.kind == token::string                    ? IRDataType::String
-                    : next_.is("true") || next_.is("false")        ? IRDataType::Bool
-                                                                   : IRDataType::Int32;
+  const token first_token = next_token_;
+  IRDataType type = next_token_.kind == token::string                    ? IRDataType::String
+                    : next_token_.is("true") || next_token_.is("false")        ? IRDataType::Bool
+                                                                               : IRDataType::Int32;
   if (type == IRDataType::Int32)
-    for (; is_number(next_) || next_.is(','); take_token())
-      if (is_number(next_) && next_.kind != token::integer) type = IRDataType::Fp32;
+    for (; is_number(next_token_) || next_token_.is(','); take_token())
+      if (is_number(next_token_) && next_token_.kind != token::integer) type = IRDataType::Fp32;
   lexer_ = first_element;
-  next_ = first_token;
+  next_token_ = first_token;
 
   elements_.reset(type);
-  parse_entries_or_none(']', [&] {
-    if (!is_scalar(next_)) throw_expected("a number, a string, `true` or `false`");
+  parse_comma_separated_or_empty(']', [&] {
+    if (!is_scalar(next_token_)) throw_expected("a number, a string, `true` or `false`");
     elements_.append(take_token());
   });
   return make_constant(intern_type({type, {static_cast<int64_t>(elements_.count)}}));
 }
 
 const IRValue& Parser::parse_typed_literal() {
-  const position pos = next_.pos;
+  const position pos = next_token_.pos;
   const IRTensorValueType parsed_type = parse_tensor_type();
   if (!parsed_type.HasFixedRank() || !parsed_type.GetShape().known())
     throw ParseError(pos, "a constant needs all its sizes");
   const IRTensorValueType& type = intern_type(parsed_type);
   if (accept("from")) return parse_external_data(type, pos);
-  if (!next_.is('{')) throw_expected("`{` or `from`");
+  if (!next_token_.is('{')) throw_expected("`{` or `from`");
   advance();
 
   elements_.reset(type.GetDataType());
   const uint64_t expected_count = element_count(type);
-  parse_entries_or_none('}', [&] {
-    if (!is_scalar(next_)) throw_expected("a value");
+  parse_comma_separated_or_empty('}', [&] {
+    if (!is_scalar(next_token_)) throw_expected("a value");
     if (elements_.count == std::max<uint64_t>(expected_count, 1))
-      throw ParseError(next_.pos, "there are more values than the " + std::to_string(expected_count) + " of the type");
+      throw ParseError(next_token_.pos,
+                       "there are more values than the " + std::to_string(expected_count) + " of the type");
     elements_.append(take_token());
   });
   const bool is_filled = elements_.count == 1 && expected_count != 1;
@@ -381,7 +385,7 @@ const IRValue& Parser::parse_typed_literal() {
     if (expected_count > (max_filled_bytes - filled_bytes_) * 8 / bits)
       throw ParseError(pos, "single values fill more than 64 MiB; put large constants into a file");
     filled_bytes_ += (expected_count * bits + 7) / 8;
-    elements_.repeat(expected_count);
+    elements_.repeat_first_element(expected_count);
   }
   if (elements_.count != expected_count)
     throw ParseError(pos, type.ToString() + " needs " + std::to_string(expected_count) + " values, not " +
@@ -391,9 +395,9 @@ const IRValue& Parser::parse_typed_literal() {
 
 // Creates a constant whose data is in a file, after the keyword "from". The file is mapped into memory, not copied.
 const IRValue& Parser::parse_external_data(const IRTensorValueType& type, position pos) {
-  if (next_.kind != token::string) throw_expected("the name of a file in \"");
+  if (next_token_.kind != token::string) throw_expected("the name of a file in \"");
   const token name = take_token();
-  const position offset_pos = next_.pos;
+  const position offset_pos = next_token_.pos;
   const int64_t offset = accept("at") ? parse_int("an offset in bytes") : 0;
   const IRDataTypeInfo& info = *FindDataType(type.GetDataType());
   if (info.type == IRDataType::String) throw ParseError(pos, "strings can't come from a file");
@@ -404,49 +408,49 @@ const IRValue& Parser::parse_external_data(const IRTensorValueType& type, positi
   const size_t element_size = std::max(info.bits / 8, 1u);
   if (offset < 0 || static_cast<size_t>(offset) % element_size != 0)
     throw ParseError(offset_pos, "the offset must be a multiple of " + std::to_string(element_size));
-  const uint64_t count = element_count(type), bytes = byte_count(type);
-  const uint64_t size = file->bytes.size(), begin = static_cast<uint64_t>(offset);
-  if (begin > size || bytes > size - begin)
-    throw ParseError(pos, std::string(name.text) + " has " + std::to_string(size) + " bytes, " +
-                               std::to_string(begin + bytes) + " are needed");
-  if (info.type == IRDataType::Bool && !file->contains_only_booleans(begin, begin + bytes))
+  const uint64_t elements = element_count(type), byte_size = byte_count(type);
+  const uint64_t file_size = file->bytes.size(), begin = static_cast<uint64_t>(offset);
+  if (begin > file_size || byte_size > file_size - begin)
+    throw ParseError(pos, std::string(name.text) + " has " + std::to_string(file_size) + " bytes, " +
+                               std::to_string(begin + byte_size) + " are needed");
+  if (info.type == IRDataType::Bool && !file->contains_only_booleans(begin, begin + byte_size))
     throw ParseError(pos, std::string(name.text) + " holds other bytes than 0 and 1 here");
-  const IRExternal* source = storage_->make<IRExternal>(IRExternal{file->path, begin, bytes});
-  return *storage_->make<IRTensorValue>(*storage_, type, file->bytes.data() + begin, count, source);
+  const IRExternal* source = storage_->make<IRExternal>(IRExternal{file->path, begin, byte_size});
+  return *storage_->make<IRTensorValue>(*storage_, type, file->bytes.data() + begin, elements, source);
 }
 
 const IRValue& Parser::parse_list_or_tuple(bool is_tuple) {
   std::vector<const IRValue*> values;
-  const IRTensorValueType* element = nullptr;
+  const IRTensorValueType* element_type = nullptr;
   expect('(');
-  parse_entries_or_none(')', [&] {
-    const position pos = next_.pos;
+  parse_comma_separated_or_empty(')', [&] {
+    const position pos = next_token_.pos;
     values.push_back(&parse_literal());
     if (is_tuple) return;
-    const IRTensorValueType* type = values.back()->GetType().TryAsTensorType();
-    if (!type) throw ParseError(pos, "the elements of a list are tensors; a tuple holds anything");
-    if (!element) element = type;
-    if (type->GetDataType() != element->GetDataType() || type->Rank() != element->Rank())
-      throw ParseError(pos, "this is " + type->ToString() + ", the list began with " + element->ToString());
+    const IRTensorValueType* value_type = values.back()->GetType().TryAsTensorType();
+    if (!value_type) throw ParseError(pos, "the elements of a list are tensors; a tuple holds anything");
+    if (!element_type) element_type = value_type;
+    if (value_type->GetDataType() != element_type->GetDataType() || value_type->Rank() != element_type->Rank())
+      throw ParseError(pos, "this is " + value_type->ToString() + ", the list began with " + element_type->ToString());
     // If the sizes of the elements differ, the list's type has an unknown size.
-    if (!(type->GetShape() == element->GetShape())) {
-      shape common_shape = element->GetShape();
+    if (!(value_type->GetShape() == element_type->GetShape())) {
+      shape common_shape = element_type->GetShape();
       for (size_t i = 0; i < common_shape.rank; ++i)
-        if (common_shape[i] != type->GetShape()[i]) common_shape[i] = shape::unknown;
-      element = &intern_type({element->GetDataType(), common_shape});
+        if (common_shape[i] != value_type->GetShape()[i]) common_shape[i] = shape::unknown;
+      element_type = &intern_type({element_type->GetDataType(), common_shape});
     }
   });
   const auto elements = storage_->copy(std::span<const IRValue* const>(values));
   if (is_tuple) return *storage_->make<IRListValue>(*storage_, IRValueType::Tuple(), elements);
-  if (!element) element = &scalar_type(IRDataType::Int32);
-  const auto* type = storage_->make<IRListValueType>(*element, static_cast<int64_t>(values.size()));
+  if (!element_type) element_type = &scalar_type(IRDataType::Int32);
+  const auto* type = storage_->make<IRListValueType>(*element_type, static_cast<int64_t>(values.size()));
   return *storage_->make<IRListValue>(*storage_, *type, elements);
 }
 
 const IRValue& Parser::parse_dictionary() {
   std::vector<IRDictionaryValue::Entry> values;
   expect('(');
-  parse_entries_or_none(')', [&] {
+  parse_comma_separated_or_empty(')', [&] {
     const IRValue& key = parse_literal();
     expect(':');
     values.push_back({&key, &parse_literal()});

@@ -17,7 +17,7 @@ class Printer {
  public:
   // With `is_brief`, an operation is printed on a single line, without the contents of long constants and of blocks.
   explicit Printer(bool is_brief) : is_brief_(is_brief) {}
-  std::string take_text() { return std::move(out_); }
+  std::string take_text() { return std::move(text_); }
 
   void print_type(const IRValueType& type);
   void print_literal(const IRValue& value);
@@ -25,32 +25,32 @@ class Printer {
   void print_function(const IRFunction& function);
 
  private:
-  template <class Range, class F> void print_list(const Range& entries, F&& print_entry) {
+  template <class Range, class F> void print_comma_separated(const Range& entries, F&& print_entry) {
     bool first = true;
     for (const auto& entry : entries) {
-      if (!std::exchange(first, false)) out_ += ", ";
+      if (!std::exchange(first, false)) text_ += ", ";
       print_entry(entry);
     }
   }
-  void start_line(size_t indent) { out_ += '\n' + std::string(indent, ' '); }
-  void print_int(int64_t n) { out_ += std::to_string(n); }
-  void print_size(int64_t n) { n < 0 ? out_ += '?' : out_ += std::to_string(n); }
+  void start_line(size_t indent) { text_ += '\n' + std::string(indent, ' '); }
+  void print_int(int64_t n) { text_ += std::to_string(n); }
+  void print_size(int64_t n) { n < 0 ? text_ += '?' : text_ += std::to_string(n); }
   void print_sizes(std::span<const int64_t> sizes) {
-    out_ += '[', print_list(sizes, [&](int64_t n) { print_size(n); }), out_ += ']';
+    text_ += '[', print_comma_separated(sizes, [&](int64_t n) { print_size(n); }), text_ += ']';
   }
   void print_string(std::string_view text);
   void print_name(std::string_view name);
-  void print_identifier(std::string_view word);  // for names that may equal reserved words
+  void print_parameter_name(std::string_view word);  // may equal a reserved word
   void print_properties(std::string_view name, std::span<const IRProperty> values);
   void print_tensor(const IRTensorValue& tensor);
   template <class T> void print_float(T value);
   void print_element(const IRTensorValue& tensor, size_t i);
   void print_typed_names(std::span<const IRNamedValueType> values);
   void print_argument(const IRArgument& argument);
-  void print_annotations(const IRObject& object, std::string_view excluded = {});
+  void print_annotations(const IRObject& object, std::string_view excluded_attribute = {});
   void print_block(const IRBlock& block, size_t indent);
 
-  std::string out_;
+  std::string text_;
   const bool is_brief_;
   size_t indent_ = 0;
   const velt::default_fp_environment arithmetic_;
@@ -59,73 +59,74 @@ class Printer {
 // --- Words
 
 void Printer::print_string(std::string_view text) {
-  out_ += '"';
+  text_ += '"';
   for (char c : text) {
-    if (c == '"' || c == '\\') out_ += '\\';
-    if (c == '\n') out_ += "\\n";
-    else if (c == '\t') out_ += "\\t";
-    else out_ += c;
+    if (c == '"' || c == '\\') text_ += '\\';
+    if (c == '\n') text_ += "\\n";
+    else if (c == '\t') text_ += "\\t";
+    else text_ += c;
   }
-  out_ += '"';
+  text_ += '"';
 }
 
-void Printer::print_identifier(std::string_view word) {
-  if (is_identifier(word)) out_ += word;
-  else out_.append("`").append(word) += '`';
+void Printer::print_parameter_name(std::string_view word) {
+  if (is_identifier(word)) text_ += word;
+  else text_.append("`").append(word) += '`';
 }
 
 void Printer::print_name(std::string_view text) {
-  if (std::ranges::find(reserved_words(), text) != reserved_words().end()) out_.append("`").append(text) += '`';
-  else print_identifier(text);
+  if (std::ranges::find(reserved_words(), text) != reserved_words().end()) text_.append("`").append(text) += '`';
+  else print_parameter_name(text);
 }
 
 // --- Types
 
 void Printer::print_properties(std::string_view name, std::span<const IRProperty> values) {
   if (values.empty()) return;
-  out_.append(", ").append(name) += ": [";
-  print_list(values, [&](const IRProperty& value) { print_size(value.TryAsConstant().value_or(shape::unknown)); });
-  out_ += ']';
+  text_.append(", ").append(name) += ": [";
+  print_comma_separated(values,
+                        [&](const IRProperty& value) { print_size(value.TryAsConstant().value_or(shape::unknown)); });
+  text_ += ']';
 }
 
 void Printer::print_type(const IRValueType& type) {
   if (const IRTensorValueType* tensor = type.TryAsTensorType()) {
     const IRDataTypeInfo* info = FindDataType(tensor->GetDataType());
-    if (info) out_ += info->name;
-    else out_.append("type") += std::to_string(static_cast<uint32_t>(tensor->GetDataType()));
-    if (!tensor->HasFixedRank()) out_ += "[...]";
+    if (info) text_ += info->name;
+    else text_.append("type") += std::to_string(static_cast<uint32_t>(tensor->GetDataType()));
+    if (!tensor->HasFixedRank()) text_ += "[...]";
     else if (tensor->Rank() > 0) print_sizes(tensor->GetDimensions());
   } else if (const IRListValueType* list = type.TryAsListType()) {
-    out_ += "list(";
+    text_ += "list(";
     this->print_type(list->GetElementType());
-    out_ += ", ";
+    text_ += ", ";
     print_size(list->GetLength());
-    out_ += ')';
+    text_ += ')';
   } else if (const IRStateValueType* state = type.TryCastAsStateType()) {
-    out_ += "state(";
+    text_ += "state(";
     this->print_type(state->GetWrappedType());
-    out_ += ')';
+    text_ += ')';
   } else if (const IRMemoryLayoutType* layout = type.TryCastAsMemoryLayoutType()) {
     if (const IRTensorBufferType* buffer = layout->TryAsTensorBufferType()) {
-      out_ += "buffer(";
+      text_ += "buffer(";
       this->print_type(buffer->GetTensorType());
       print_properties("interleave", buffer->GetInterleaveFactors());
       print_properties("strides", buffer->GetStrides());
       if (const auto& alignment = buffer->GetRowAlignment()) {
-        out_ += ", row_alignment: ";
+        text_ += ", row_alignment: ";
         print_size(alignment->TryAsConstant().value_or(shape::unknown));
       }
-      out_ += ')';
+      text_ += ')';
     } else {
       const IRPixelBufferType& pixels = *layout->TryAsPixelBufferType();
-      out_ += "pixels(";
+      text_ += "pixels(";
       print_int(pixels.GetFormat());
-      out_ += ", ";
+      text_ += ", ";
       print_sizes(pixels.GetDimensions());
-      out_ += ')';
+      text_ += ')';
     }
   } else {
-    out_ += &type == &IRValueType::Tuple() ? "tuple" : "dict";
+    text_ += &type == &IRValueType::Tuple() ? "tuple" : "dict";
   }
 }
 
@@ -133,12 +134,12 @@ void Printer::print_type(const IRValueType& type) {
 
 float round_to_type(float value, const Fp16&) { return velt::to_float(velt::to_half(value)); }
 float round_to_type(float value, const Bf16&) { return velt::to_float(velt::to_bf16(value)); }
-float as_float(float value) { return value; }
-template <class T> float as_float(const T& value) { return value.GetFloat(); }
+float to_fp32(float value) { return value; }
+template <class T> float to_fp32(const T& value) { return value.GetFloat(); }
 
 // Prints the shortest number that is parsed as the same value of type T.
 template <class T> void Printer::print_float(T element) {
-  const float value = as_float(element);
+  const float value = to_fp32(element);
   char text[64];
   char* end = std::to_chars(text, text + sizeof text, value).ptr;
   if constexpr (!std::is_same_v<T, float>) {
@@ -151,23 +152,23 @@ template <class T> void Printer::print_float(T element) {
     }
   }
   const std::string_view digits(text, static_cast<size_t>(end - text));
-  if (std::isnan(value)) out_ += "nan";
-  else out_ += digits;
-  if (std::isfinite(value) && digits.find_first_of(".e") == digits.npos) out_ += ".0";
+  if (std::isnan(value)) text_ += "nan";
+  else text_ += digits;
+  if (std::isfinite(value) && digits.find_first_of(".e") == digits.npos) text_ += ".0";
 }
 
 void Printer::print_element(const IRTensorValue& tensor, size_t i) {
-  const auto print_packed = [&](const auto& view, unsigned bits, bool is_signed) {
+  const auto print_sub_byte_element = [&](const auto& view, unsigned bits, bool is_signed) {
     unsigned value = 0;
-    for (unsigned b = 0; b < bits; ++b) {
-      const size_t bit = i * bits + b;
-      value |= (static_cast<unsigned>(view.data()[bit / 8]) >> bit % 8 & 1) << b;
+    for (unsigned bit_index = 0; bit_index < bits; ++bit_index) {
+      const size_t bit = i * bits + bit_index;
+      value |= (static_cast<unsigned>(view.data()[bit / 8]) >> bit % 8 & 1) << bit_index;
     }
     const int sign = is_signed ? static_cast<int>(value >> (bits - 1) << bits) : 0;
     print_int(static_cast<int>(value) - sign);
   };
   switch (tensor.GetDataType()) {
-    case IRDataType::Bool: out_ += tensor.GetDataView<bool>()[i] ? "true" : "false"; break;
+    case IRDataType::Bool: text_ += tensor.GetDataView<bool>()[i] ? "true" : "false"; break;
     case IRDataType::String: print_string(tensor.GetDataView<std::string>()[i]); break;
     case IRDataType::Fp16: print_float(tensor.GetDataView<Fp16>()[i]); break;
     case IRDataType::Fp32: print_float(tensor.GetDataView<float>()[i]); break;
@@ -179,13 +180,13 @@ void Printer::print_element(const IRTensorValue& tensor, size_t i) {
     case IRDataType::UInt8: print_int(tensor.GetDataView<uint8_t>()[i]); break;
     case IRDataType::UInt16: print_int(tensor.GetDataView<uint16_t>()[i]); break;
     case IRDataType::UInt32: print_int(tensor.GetDataView<uint32_t>()[i]); break;
-    case IRDataType::UInt64: out_ += std::to_string(tensor.GetDataView<uint64_t>()[i]); break;
-    case IRDataType::Int4: print_packed(tensor.GetDataView<Int4>(), 4, true); break;
-    case IRDataType::UInt1: print_packed(tensor.GetDataView<UInt1>(), 1, false); break;
-    case IRDataType::UInt2: print_packed(tensor.GetDataView<UInt2>(), 2, false); break;
-    case IRDataType::UInt3: print_packed(tensor.GetDataView<UInt3>(), 3, false); break;
-    case IRDataType::UInt4: print_packed(tensor.GetDataView<UInt4>(), 4, false); break;
-    case IRDataType::UInt6: print_packed(tensor.GetDataView<UInt6>(), 6, false); break;
+    case IRDataType::UInt64: text_ += std::to_string(tensor.GetDataView<uint64_t>()[i]); break;
+    case IRDataType::Int4: print_sub_byte_element(tensor.GetDataView<Int4>(), 4, true); break;
+    case IRDataType::UInt1: print_sub_byte_element(tensor.GetDataView<UInt1>(), 1, false); break;
+    case IRDataType::UInt2: print_sub_byte_element(tensor.GetDataView<UInt2>(), 2, false); break;
+    case IRDataType::UInt3: print_sub_byte_element(tensor.GetDataView<UInt3>(), 3, false); break;
+    case IRDataType::UInt4: print_sub_byte_element(tensor.GetDataView<UInt4>(), 4, false); break;
+    case IRDataType::UInt6: print_sub_byte_element(tensor.GetDataView<UInt6>(), 6, false); break;
   }
 }
 
@@ -193,9 +194,9 @@ void Printer::print_tensor(const IRTensorValue& tensor) {
   const IRTensorValueType& type = tensor.GetType().AsTensorType();
   if (const IRExternal* external = tensor.GetExternal()) {
     this->print_type(type);
-    out_ += " from ";
+    text_ += " from ";
     print_string(external->path.substr(external->path.rfind('/') + 1));
-    out_ += " at " + std::to_string(external->offset);
+    text_ += " at " + std::to_string(external->offset);
     return;
   }
   const IRDataType data_type = type.GetDataType();
@@ -208,55 +209,55 @@ void Printer::print_tensor(const IRTensorValue& tensor) {
   const bool is_untyped_list = has_default_type && type.Rank() == 1 && !tensor.IsFilled() && !is_abbreviated &&
                                (count > 0 || data_type == IRDataType::Int32);
   if (!is_untyped_list) this->print_type(type);
-  out_ += is_untyped_list ? '[' : '{';
-  if (is_abbreviated) out_ += "...";
+  text_ += is_untyped_list ? '[' : '{';
+  if (is_abbreviated) text_ += "...";
   for (size_t i = 0; i < count && !is_abbreviated; ++i) {
-    if (i > 0) out_ += ", ";
+    if (i > 0) text_ += ", ";
     print_element(tensor, i);
   }
-  out_ += is_untyped_list ? ']' : '}';
+  text_ += is_untyped_list ? ']' : '}';
 }
 
 void Printer::print_literal(const IRValue& value) {
   if (const IRTensorValue* tensor = value.TryAsTensor()) return this->print_tensor(*tensor);
   if (const IRDictionaryValue* dictionary = value.TryAsDictionary()) {
-    out_ += "dict(";
-    print_list(dictionary->GetValues(), [&](const IRDictionaryValue::Entry& entry) {
+    text_ += "dict(";
+    print_comma_separated(dictionary->GetValues(), [&](const IRDictionaryValue::Entry& entry) {
       print_literal(*entry.first);
-      out_ += ": ";
+      text_ += ": ";
       print_literal(*entry.second);
     });
   } else {
     const IRListValue* values = value.TryAsList();
-    out_ += values ? "list(" : "tuple(";
-    print_list((values ? values : value.TryAsTuple())->GetValues(),
-               [&](const IRValue* entry) { print_literal(*entry); });
+    text_ += values ? "list(" : "tuple(";
+    print_comma_separated((values ? values : value.TryAsTuple())->GetValues(),
+                          [&](const IRValue* entry) { print_literal(*entry); });
   }
-  out_ += ')';
+  text_ += ')';
 }
 
 // --- Programs
 
 void Printer::print_typed_names(std::span<const IRNamedValueType> values) {
-  print_list(values, [&](const IRNamedValueType& value) {
+  print_comma_separated(values, [&](const IRNamedValueType& value) {
     print_name(value.GetName());
-    out_ += ": ";
+    text_ += ": ";
     print_type(value.GetType());
   });
 }
 
-void Printer::print_annotations(const IRObject& object, std::string_view excluded) {
+void Printer::print_annotations(const IRObject& object, std::string_view excluded_attribute) {
   bool first = true;
   for (const IRAttribute& attribute : object.GetAttributes()) {
-    if (attribute.name == excluded) continue;
-    out_ += std::exchange(first, false) ? " with (" : ", ";
-    print_identifier(attribute.name);
-    out_ += ": ";
+    if (attribute.name == excluded_attribute) continue;
+    text_ += std::exchange(first, false) ? " with (" : ", ";
+    print_parameter_name(attribute.name);
+    text_ += ": ";
     print_literal(*attribute.value);
   }
-  if (!first) out_ += ')';
+  if (!first) text_ += ')';
   if (const std::string_view location = object.GetLocation().GetText(); !location.empty()) {
-    out_ += " loc ";
+    text_ += " loc ";
     print_string(location);
   }
 }
@@ -268,18 +269,18 @@ void Printer::print_argument(const IRArgument& argument) {
 
 void Printer::print_operation(const IROperation& operation) {
   if (operation.GetOperatorName() == "const") {
-    out_ += "const ";
+    text_ += "const ";
     print_name(operation.GetOutputs()[0].GetName());
-    out_ += " = ";
+    text_ += " = ";
     print_literal(operation.GetAttribute("val"));
     return print_annotations(operation, "val");
   }
   print_typed_names(operation.GetOutputs());
-  if (!operation.GetOutputs().empty()) out_ += " = ";
+  if (!operation.GetOutputs().empty()) text_ += " = ";
   std::string_view operator_name = operation.GetOperatorName();
   if (const IROpset* opset = operation.GetOpset()) {
     print_name(opset->GetName());
-    out_ += '.';
+    text_ += '.';
     operator_name.remove_prefix(opset->GetName().size() + 1);
   }
   print_name(operator_name);
@@ -294,28 +295,28 @@ void Printer::print_operation(const IROperation& operation) {
     parameters.clear();
     for (const IRParameterArguments& parameter : operation.GetParameters()) parameters.push_back(&parameter);
   }
-  out_ += '(';
-  print_list(parameters, [&](const IRParameterArguments* parameter) {
-    print_identifier(parameter->name);
-    out_ += ": ";
+  text_ += '(';
+  print_comma_separated(parameters, [&](const IRParameterArguments* parameter) {
+    print_parameter_name(parameter->name);
+    text_ += ": ";
     if (parameter->arguments.size() == 1) return print_argument(parameter->arguments[0]);
-    out_ += '(';
-    print_list(parameter->arguments, [&](const IRArgument& value) { print_argument(value); });
-    out_ += ')';
+    text_ += '(';
+    print_comma_separated(parameter->arguments, [&](const IRArgument& value) { print_argument(value); });
+    text_ += ')';
   });
-  out_ += ')';
+  text_ += ')';
   print_annotations(operation);
   for (const IRBlock* block : operation.GetBlocks()) {
     if (is_brief_) {
-      out_ += " do {...}";
+      text_ += " do {...}";
       continue;
     }
     start_line(indent_ + 4);
-    out_ += "do ";
+    text_ += "do ";
     if (!block->GetInputs().empty()) {
-      out_ += '(';
+      text_ += '(';
       print_typed_names(block->GetInputs());
-      out_ += ") ";
+      text_ += ") ";
     }
     print_block(*block, indent_ + 4);
   }
@@ -323,33 +324,33 @@ void Printer::print_operation(const IROperation& operation) {
 
 void Printer::print_block(const IRBlock& block, size_t indent) {
   const size_t outer_indent = std::exchange(indent_, indent + 4);
-  out_ += '{';
+  text_ += '{';
   for (const IROperation* operation : block.GetOperations()) {
     start_line(indent_);
     this->print_operation(*operation);
   }
   start_line(indent_);
-  out_ += "return";
+  text_ += "return";
   for (const IRNamedValueType& value : block.GetOutputs()) {
-    out_ += &value == block.GetOutputs().data() ? " " : ", ";
+    text_ += &value == block.GetOutputs().data() ? " " : ", ";
     print_name(value.GetName());
   }
   start_line(indent);
-  out_ += '}';
+  text_ += '}';
   indent_ = outer_indent;
 }
 
 void Printer::print_function(const IRFunction& function) {
-  out_ += "\nfunction ";
+  text_ += "\nfunction ";
   print_name(function.GetName());
-  out_ += '(';
+  text_ += '(';
   print_typed_names(function.GetBlock().GetInputs());
-  out_ += ") opset ";
+  text_ += ") opset ";
   print_name(function.GetOpsetName());
   print_annotations(function);
-  out_ += ' ';
+  text_ += ' ';
   print_block(function.GetBlock(), 0);
-  out_ += '\n';
+  text_ += '\n';
 }
 
 }  // namespace

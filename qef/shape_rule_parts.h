@@ -68,10 +68,10 @@ constexpr std::optional<size_t> normalize_axis(int64_t axis, size_t rank) {
   return dim >= 0 && dim < static_cast<int64_t>(rank) ? std::optional<size_t>(dim) : std::nullopt;
 }
 
-// Returns the product of the sizes, a negative value if a size is unknown, or `too_large` after an overflow.
+// Returns the product of the sizes, a negative value if a size is unknown, or `saturated_size` after an overflow.
 int64_t count_elements(std::span<const int64_t> sizes);
 
-inline constexpr int64_t too_large = std::numeric_limits<int64_t>::max();
+inline constexpr int64_t saturated_size = std::numeric_limits<int64_t>::max();
 inline constexpr text too_many_dimensions = "the result would have more than 8 dimensions";
 
 // Return a size or a shape for error messages. Unknown sizes are printed as "?".
@@ -85,7 +85,7 @@ constexpr int64_t merge_sizes(int64_t a, int64_t b) { return a < 0 || b < 0 ? sh
 
 // Used for arithmetic with sizes, which can't overflow in 128 bits. `saturate` converts the result to 64 bits.
 using int128 = __int128;
-constexpr int64_t saturate(int128 n) { return n > too_large ? too_large : static_cast<int64_t>(n); }
+constexpr int64_t saturate(int128 n) { return n > saturated_size ? saturated_size : static_cast<int64_t>(n); }
 
 inline std::string axis_out_of_range(text name, int64_t axis, size_t rank) {
   return std::string(name) + " " + std::to_string(axis) + " lies outside the " + std::to_string(rank) + " dimensions";
@@ -95,9 +95,9 @@ inline std::string wrong_shape(text name, const shape& actual, text expected) {
   return std::string(name) + " is " + describe(actual) + ", not " + std::string(expected);
 }
 
-// Sets the bits of all axes in a list, or of all dimensions if the list is omitted. Fails if an axis is out of range or
-// occurs twice.
-shape_error mark_axes(text name, ints axes, size_t rank, std::bitset<shape::capacity>& marked);
+// Sets the bits in `marked` of all axes in a list, or of all dimensions if the list is omitted. Returns an error if an
+// axis is out of range or occurs twice. `name` is the name of the list in error messages.
+shape_error check_and_mark_axes(text name, ints axes, size_t rank, std::bitset<shape::capacity>& marked);
 
 }  // namespace shape_rules
 }  // namespace QEF

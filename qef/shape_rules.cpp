@@ -24,10 +24,10 @@ int64_t count_elements(std::span<const int64_t> sizes) {
     is_too_large |= !next_product;
     product = n == 0 ? 0 : next_product.value_or(product);
   }
-  return is_too_large && product != 0 ? too_large : product;
+  return is_too_large && product != 0 ? saturated_size : product;
 }
 
-shape_error mark_axes(text name, ints axes, size_t rank, std::bitset<shape::capacity>& marked) {
+shape_error check_and_mark_axes(text name, ints axes, size_t rank, std::bitset<shape::capacity>& marked) {
   if (!axes.is_given()) {
     for (size_t i = 0; i < rank; ++i) marked.set(i);
     return {};
@@ -51,11 +51,11 @@ shape_error broadcast(shapes operands, shape& result) {
     bool is_known = true;
     for (const shape& x : operands) {
       const size_t missing_dimensions = output.rank - x.rank;
-      const int64_t n = i < missing_dimensions ? 1 : x[i - missing_dimensions];
-      if (n < 0) is_known = false;
-      else if (size == 1) size = n;
-      else if (n != 1 && n != size)
-        return "sizes " + std::to_string(size) + " and " + std::to_string(n) + " do not go together in " +
+      const int64_t operand_size = i < missing_dimensions ? 1 : x[i - missing_dimensions];
+      if (operand_size < 0) is_known = false;
+      else if (size == 1) size = operand_size;
+      else if (operand_size != 1 && operand_size != size)
+        return "sizes " + std::to_string(size) + " and " + std::to_string(operand_size) + " do not go together in " +
                describe(operands[0]) + " and " + describe(operands[1]);
     }
     output[i] = is_known ? size : shape::unknown;
@@ -113,7 +113,7 @@ static shape_error match_without_unit_dimensions(const shape& x, shape& declared
 shape_error squeeze(const shape& x, ints axes, shape& result) {
   if (!axes.is_given()) return match_without_unit_dimensions(x, result);
   std::bitset<shape::capacity> removed;
-  if (const shape_error error = mark_axes("axes", axes, x.rank, removed)) return error;
+  if (const shape_error error = check_and_mark_axes("axes", axes, x.rank, removed)) return error;
   shape remaining;
   for (size_t i = 0; i < x.rank; ++i) {
     if (!removed[i]) remaining.add(x[i]);
@@ -129,7 +129,7 @@ shape_error expand_dims(const shape& x, ints axes, shape& result) {
   const size_t rank = x.rank + axes.size();
   if (rank > shape::capacity) return std::string(too_many_dimensions);
   std::bitset<shape::capacity> added;
-  if (const shape_error error = mark_axes("axes", axes, rank, added)) return error;
+  if (const shape_error error = check_and_mark_axes("axes", axes, rank, added)) return error;
   shape expanded;
   for (size_t i = 0, next = 0; i < rank; ++i) expanded.add(added[i] ? 1 : x[next++]);
   result = expanded;
@@ -147,38 +147,41 @@ shape_error flatten2d(const shape& x, int64_t axis, shape& result) {
 
 shape_error reshape(const shape& x, ints target, shape& result) {
   if (target.size() > shape::capacity) return std::string(too_many_dimensions);
-  // `remaining` has the sizes of x that no 0 in `target` copies, and 1 for the others.
-  shape reshaped, target_shape, remaining = x;
-  int64_t explicit_count = 1;
-  std::optional<size_t> inferred;
-  bool is_known = true;
+  // A 0 in `target` copies a size of x. `uncopied_sizes` has the sizes of x that aren't copied, and 1 for the others.
+  shape reshaped, target_shape, uncopied_sizes = x;
+  int64_t explicit_element_count = 1;
+  std::optional<size_t> inferred_dim;
+  bool is_target_known = true;
   for (size_t i = 0; i < target.size(); ++i) {
     const int64_t n = target[i];
     reshaped.add(n);
     target_shape.add(n);
-    const size_t from_end = target.size() - i;
+    const size_t distance_from_end = target.size() - i;
     if (n == unknown_value) {
-      is_known = false;
+      is_target_known = false;
     } else if (n == 0) {
-      reshaped[i] = from_end <= x.rank ? std::exchange(remaining[x.rank - from_end], 1) : 1;
+      reshaped[i] = distance_from_end <= x.rank ? std::exchange(uncopied_sizes[x.rank - distance_from_end], 1) : 1;
     } else if (n == -1) {
-      if (inferred) return "shape has more than one -1";
-      inferred = i;
+      if (inferred_dim) return "shape has more than one -1";
+      inferred_dim = i;
     } else if (n < 0) {
       return "shape holds " + std::to_string(n);
     } else {
-      explicit_count = saturate(int128{explicit_count} * n);
+      explicit_element_count = saturate(int128{explicit_element_count} * n);
     }
   }
-  if (is_known) {
-    const int64_t remaining_count = count_elements(remaining.sizes());
+  if (is_target_known) {
+    const int64_t uncopied_element_count = count_elements(uncopied_sizes.sizes());
     // If x is empty, a 0 in `target` may also mean size 0.
-    if (!inferred && remaining_count != explicit_count && count_elements(x.sizes()) == 0 &&
+    if (!inferred_dim && uncopied_element_count != explicit_element_count && count_elements(x.sizes()) == 0 &&
         count_elements(target_shape.sizes()) == 0)
       return result = target_shape, shape_error{};
-    if (remaining_count >= 0 && (inferred ? remaining_count % explicit_count != 0 : remaining_count != explicit_count))
+    if (uncopied_element_count >= 0 && (inferred_dim ? uncopied_element_count % explicit_element_count != 0
+                                                     : uncopied_element_count != explicit_element_count))
       return describe(x) + " can't become " + describe(reshaped) + ": the numbers of elements differ";
-    if (inferred) reshaped[*inferred] = remaining_count < 0 ? shape::unknown : remaining_count / explicit_count;
+    if (inferred_dim)
+      reshaped[*inferred_dim] =
+          uncopied_element_count < 0 ? shape::unknown : uncopied_element_count / explicit_element_count;
   }
   result = reshaped;
   return {};
@@ -195,7 +198,7 @@ shape_error transpose(const shape& x, ints perm, shape& result) {
   std::bitset<shape::capacity> used;
   if (perm.size() != x.rank)
     return "perm has " + std::to_string(perm.size()) + " entries, x " + std::to_string(x.rank) + " dimensions";
-  if (const shape_error error = mark_axes("perm", perm, x.rank, used)) return error;
+  if (const shape_error error = check_and_mark_axes("perm", perm, x.rank, used)) return error;
   shape permuted;
   for (size_t i = 0; i < x.rank; ++i) permuted.add(x[*normalize_axis(perm[i], x.rank)]);
   result = permuted;
@@ -204,7 +207,7 @@ shape_error transpose(const shape& x, ints perm, shape& result) {
 
 shape_error reverse(const shape& x, ints axes, shape& result) {
   std::bitset<shape::capacity> reversed;
-  if (const shape_error error = mark_axes("axes", axes, x.rank, reversed)) return error;
+  if (const shape_error error = check_and_mark_axes("axes", axes, x.rank, reversed)) return error;
   return same_shape(x, result);
 }
 
@@ -223,23 +226,25 @@ shape_error reverse_sequence(const shape& x, const shape& lengths, int64_t seq_a
 
 shape_error concat(shapes values, int64_t axis, bool interleave, shape& result) {
   // Scalars are treated as lists with one element.
-  const auto as_vector = [](const shape& x) { return x.rank == 0 ? shape{1} : x; };
-  const shape first = as_vector(values[0]);
+  const auto scalar_as_vector = [](const shape& x) { return x.rank == 0 ? shape{1} : x; };
+  const shape first = scalar_as_vector(values[0]);
   shape concatenated = first;
   const auto dim = normalize_axis(axis, concatenated.rank);
   if (!dim) return axis_out_of_range("axis", axis, concatenated.rank);
   if (interleave && concatenated.rank == shape::capacity) return "interleaved values have at most 7 dimensions";
   for (const shape& value : values.subspan(1)) {
-    const shape x = as_vector(value);
+    const shape x = scalar_as_vector(value);
     if (x.rank != concatenated.rank) return describe(x) + " can't follow " + describe(values[0]);
     for (size_t i = 0; i < x.rank; ++i) {
-      int64_t& n = concatenated[i];
+      int64_t& concatenated_size = concatenated[i];
       if (i != *dim || interleave) {
-        if (!are_compatible_sizes(i == *dim ? first[i] : n, x[i]))
+        if (!are_compatible_sizes(i == *dim ? first[i] : concatenated_size, x[i]))
           return describe(x) + " can't follow " + describe(values[0]);
-        if (i != *dim) n = merge_sizes(n, x[i]);
+        if (i != *dim) concatenated_size = merge_sizes(concatenated_size, x[i]);
       }
-      if (i == *dim) n = n < 0 || x[i] < 0 ? shape::unknown : saturate(int128{n} + x[i]);
+      if (i == *dim)
+        concatenated_size =
+            concatenated_size < 0 || x[i] < 0 ? shape::unknown : saturate(int128{concatenated_size} + x[i]);
     }
   }
   result = concatenated;
@@ -269,9 +274,9 @@ shape_error tile(const shape& x, ints reps, shape& result) {
     return "reps has " + std::to_string(reps.size()) + " entries, x " + std::to_string(x.rank) + " dimensions";
   shape tiled;
   for (size_t i = 0; i < x.rank; ++i) {
-    const int64_t n = reps[i];
-    if (n < 0 && n != unknown_value) return "reps holds " + std::to_string(n);
-    tiled.add(n < 0 || x[i] < 0 ? shape::unknown : saturate(int128{n} * x[i]));
+    const int64_t repetitions = reps[i];
+    if (repetitions < 0 && repetitions != unknown_value) return "reps holds " + std::to_string(repetitions);
+    tiled.add(repetitions < 0 || x[i] < 0 ? shape::unknown : saturate(int128{repetitions} * x[i]));
   }
   result = tiled;
   return {};
@@ -284,17 +289,17 @@ shape_error pad(const shape& x, ints amounts, shape& result) {
            " amounts; two per dimension are allowed, last dimensions last";
   shape padded_shape = x;
   for (size_t i = 0; i < padded_dimensions; ++i) {
-    int64_t& n = padded_shape[x.rank - padded_dimensions + i];
+    int64_t& padded_dim = padded_shape[x.rank - padded_dimensions + i];
     const int64_t before = amounts[2 * i], after = amounts[2 * i + 1];
-    if (n < 0 || before == unknown_value || after == unknown_value) {
-      n = shape::unknown;
+    if (padded_dim < 0 || before == unknown_value || after == unknown_value) {
+      padded_dim = shape::unknown;
       continue;
     }
-    const int128 padded_size = int128{n} + before + after;
+    const int128 padded_size = int128{padded_dim} + before + after;
     if (padded_size < 0)
-      return "pad takes more than the " + describe(n) + " of dimension " +
+      return "pad takes more than the " + describe(padded_dim) + " of dimension " +
              std::to_string(x.rank - padded_dimensions + i);
-    n = saturate(padded_size);
+    padded_dim = saturate(padded_size);
   }
   result = padded_shape;
   return {};
@@ -327,10 +332,11 @@ shape_error space_to_depth(const shape& x, int64_t factor, shape& result) {
 // Checks that there is a block size for each spatial dimension, and two non-negative values in `amounts`.
 static shape_error check_block_parameters(const shape& x, ints block_shape, text name, ints amounts) {
   if (x.rank < 2) return wrong_shape("x", x, "[N, C, ...]");
-  const size_t spatial = x.rank - size_t{2};
-  if (block_shape.size() != spatial) return "block_shape needs " + std::to_string(spatial) + " factors";
-  if (amounts.size() != 2 * spatial) return std::string(name) + " needs " + std::to_string(2 * spatial) + " amounts";
-  for (size_t i = 0; i < 2 * spatial; ++i) {
+  const size_t spatial_rank = x.rank - size_t{2};
+  if (block_shape.size() != spatial_rank) return "block_shape needs " + std::to_string(spatial_rank) + " factors";
+  if (amounts.size() != 2 * spatial_rank)
+    return std::string(name) + " needs " + std::to_string(2 * spatial_rank) + " amounts";
+  for (size_t i = 0; i < 2 * spatial_rank; ++i) {
     if (amounts[i] < 0) return std::string(name) + " holds " + std::to_string(amounts[i]);
     if (block_shape[i / 2] < 1) return "block_shape holds " + std::to_string(block_shape[i / 2]);
   }
@@ -340,17 +346,17 @@ static shape_error check_block_parameters(const shape& x, ints block_shape, text
 shape_error batch_to_space(const shape& x, ints block_shape, ints crops, shape& result) {
   if (const shape_error error = check_block_parameters(x, block_shape, "crops", crops)) return error;
   shape output = x;
-  int128 blocks = 1;
+  int128 block_count = 1;
   for (size_t i = 2; i < x.rank; ++i) {
     const int64_t factor = block_shape[i - 2];
-    blocks = saturate(blocks * factor);
+    block_count = saturate(block_count * factor);
     const int128 size = int128{x[i]} * factor - crops[2 * i - 4] - crops[2 * i - 3];
     if (x[i] >= 0 && size < 0) return "crops take more than there is of dimension " + std::to_string(i);
     output[i] = x[i] < 0 ? shape::unknown : saturate(size);
   }
-  if (x[0] >= 0 && x[0] % blocks != 0)
-    return "a batch of " + describe(x[0]) + " can't be cut into " + std::to_string(saturate(blocks)) + " blocks";
-  if (x[0] >= 0) output[0] = static_cast<int64_t>(x[0] / blocks);
+  if (x[0] >= 0 && x[0] % block_count != 0)
+    return "a batch of " + describe(x[0]) + " can't be cut into " + std::to_string(saturate(block_count)) + " blocks";
+  if (x[0] >= 0) output[0] = static_cast<int64_t>(x[0] / block_count);
   result = output;
   return {};
 }

@@ -15,8 +15,8 @@ shape_error same_shape_with_axis(const shape& x, int64_t axis, shape& result);  
 shape_error band_part(const shape& x, shape& result);
 
 // Reshaping and permuting
-shape_error squeeze(const shape& x, ints axes, shape& result);             // without axes, a declared shape is checked
-shape_error expand_dims(const shape& x, ints axes, shape& result);         // without axes, a declared shape is checked
+shape_error squeeze(const shape& x, ints axes, shape& result);             // without `axes`, checks a declared shape
+shape_error expand_dims(const shape& x, ints axes, shape& result);         // without `axes`, checks a declared shape
 shape_error flatten2d(const shape& x, int64_t axis, shape& result);
 shape_error reshape(const shape& x, ints target, shape& result);
 shape_error reshape_like(const shape& x, shape& result);                   // checks a declared shape
@@ -37,7 +37,7 @@ shape_error space_to_batch(const shape& x, ints block_shape, ints paddings, shap
 // Creating tensors
 shape_error fill(ints sizes, shape& result);
 shape_error one_hot(const shape& indices, int64_t one_hot_vector_size, int64_t axis, shape& result);
-// Return the number of elements in a range. Return nullopt if `step` is 0 or has the wrong sign.
+// Return the number of elements in a range from `start` to `end`. Return nullopt if `step` is 0 or has the wrong sign.
 std::optional<int64_t> range_length(int64_t start, int64_t end, int64_t step);
 std::optional<int64_t> range_length(float start, float end, float step);
 shape_error shape_of(const shape& x, shape& result);

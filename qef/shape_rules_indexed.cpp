@@ -5,16 +5,16 @@
 
 namespace QEF::shape_rules {
 
-// Checks operators that update a part of a tensor, or that compute the gradient of a part. `part` must have the shape
-// that `rule` infers for a part of `whole`. The result has the shape of `whole`.
+// Checks an operator that updates a slice of a tensor, or that computes the gradient of a slice. `slice` must have the
+// shape that `rule` infers for a slice of `tensor`. The result has the shape of `tensor`.
 template <class... Parameters>
-static shape_error check_part_shape(shape_error (*rule)(Parameters...), const shape& whole, text name,
-                                    const shape& part, shape& result, auto... arguments) {
+static shape_error check_slice_shape(shape_error (*rule)(Parameters...), const shape& tensor, text name,
+                                     const shape& slice, shape& result, auto... arguments) {
   shape expected;
-  if (const shape_error error = rule(whole, arguments..., expected)) return error;
-  if (!std::ranges::equal(part.sizes(), expected.sizes(), are_compatible_sizes))
-    return wrong_shape(name, part, describe(expected));
-  return same_shape(whole, result);
+  if (const shape_error error = rule(tensor, arguments..., expected)) return error;
+  if (!std::ranges::equal(slice.sizes(), expected.sizes(), are_compatible_sizes))
+    return wrong_shape(name, slice, describe(expected));
+  return same_shape(tensor, result);
 }
 
 shape_error gather(const shape& x, const shape& indices, int64_t axis, int64_t batch_dims, shape& result) {
@@ -73,16 +73,16 @@ shape_error gather_nd(const shape& x, const shape& indices, int64_t batch_dims, 
 }
 
 shape_error scatter(const shape& data, const shape& indices, const shape& updates, int64_t axis, shape& result) {
-  return check_part_shape(gather, data, "updates", updates, result, indices, axis, int64_t{0});
+  return check_slice_shape(gather, data, "updates", updates, result, indices, axis, int64_t{0});
 }
 
 shape_error scatter_along_axis(const shape& data, const shape& indices, const shape& updates, int64_t axis,
                                shape& result) {
-  return check_part_shape(gather_along_axis, data, "updates", updates, result, indices, axis);
+  return check_slice_shape(gather_along_axis, data, "updates", updates, result, indices, axis);
 }
 
 shape_error scatter_nd(const shape& data, const shape& indices, const shape& updates, shape& result) {
-  return check_part_shape(gather_nd, data, "updates", updates, result, indices, int64_t{0});
+  return check_slice_shape(gather_nd, data, "updates", updates, result, indices, int64_t{0});
 }
 
 // --- Slices
@@ -126,13 +126,13 @@ shape_error slice_by_index(const shape& x, ints begin, ints end, ints stride, in
 
 shape_error slice_update(const shape& x, const shape& update, ints begin, ints end, ints stride, ints begin_mask,
                          ints end_mask, ints squeeze_mask, shape& result) {
-  return check_part_shape(slice_by_index, x, "update", update, result, begin, end, stride, begin_mask, end_mask,
-                          squeeze_mask);
+  return check_slice_shape(slice_by_index, x, "update", update, result, begin, end, stride, begin_mask, end_mask,
+                           squeeze_mask);
 }
 
 shape_error slice_by_index_grad(const shape& dy, const shape& x, ints begin, ints end, ints stride, ints begin_mask,
                                 ints end_mask, ints squeeze_mask, shape& result) {
-  return check_part_shape(slice_by_index, x, "dy", dy, result, begin, end, stride, begin_mask, end_mask, squeeze_mask);
+  return check_slice_shape(slice_by_index, x, "dy", dy, result, begin, end, stride, begin_mask, end_mask, squeeze_mask);
 }
 
 shape_error slice_by_size(const shape& x, ints begin, ints size, shape& result) {
@@ -141,16 +141,16 @@ shape_error slice_by_size(const shape& x, ints begin, ints size, shape& result) 
            " and " + std::to_string(size.size());
   shape sliced;
   for (size_t i = 0; i < x.rank; ++i) {
-    const int64_t first = begin[i], n = size[i];
-    if (n < -1 && n != unknown_value) return "size holds " + std::to_string(n);
-    if (x[i] >= 0 && first != unknown_value && n != unknown_value) {
-      const auto elements = slice_rules::select_by_size(x[i], first, n);
+    const int64_t first = begin[i], selected_count = size[i];
+    if (selected_count < -1 && selected_count != unknown_value) return "size holds " + std::to_string(selected_count);
+    if (x[i] >= 0 && first != unknown_value && selected_count != unknown_value) {
+      const auto elements = slice_rules::select_by_size(x[i], first, selected_count);
       if (!elements)
-        return "begin " + std::to_string(first) + " and size " + std::to_string(n) + " go beyond the " +
+        return "begin " + std::to_string(first) + " and size " + std::to_string(selected_count) + " go beyond the " +
                describe(x[i]) + " of dimension " + std::to_string(i);
       sliced.add(elements->count);
     } else {
-      sliced.add(n);                            // -1 and `unknown_value`: the size is unknown
+      sliced.add(selected_count);               // negative if the size is unknown
     }
   }
   result = sliced;
@@ -158,7 +158,7 @@ shape_error slice_by_size(const shape& x, ints begin, ints size, shape& result) 
 }
 
 shape_error slice_by_size_grad(const shape& dy, const shape& x, ints begin, ints size, shape& result) {
-  return check_part_shape(slice_by_size, x, "dy", dy, result, begin, size);
+  return check_slice_shape(slice_by_size, x, "dy", dy, result, begin, size);
 }
 
 shape_error split(const shape& x, int64_t axis, std::optional<int64_t> num_splits, ints split_sizes,
@@ -176,13 +176,13 @@ shape_error split(const shape& x, int64_t axis, std::optional<int64_t> num_split
     return "split_sizes has " + std::to_string(split_sizes.size()) + " entries, there are " +
            std::to_string(result_count) + " results";
   }
-  int128 total = 0;
+  int128 total_size = 0;
   for (size_t i = 0; split_sizes.is_given() && i < results.size(); ++i) {
     if (split_sizes[i] < 0) return "split_sizes holds " + std::to_string(split_sizes[i]);
-    total += split_sizes[i];
+    total_size += split_sizes[i];
   }
-  if (split_sizes.is_given() && axis_size >= 0 && total != axis_size)
-    return "split_sizes add up to " + std::to_string(saturate(total)) + ", dimension " + std::to_string(*dim) +
+  if (split_sizes.is_given() && axis_size >= 0 && total_size != axis_size)
+    return "split_sizes add up to " + std::to_string(saturate(total_size)) + ", dimension " + std::to_string(*dim) +
            " has size " + describe(axis_size);
   for (size_t i = 0; i < results.size(); ++i) {
     results[i] = x;

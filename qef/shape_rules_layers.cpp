@@ -7,21 +7,21 @@
 namespace QEF::shape_rules {
 namespace {
 
-// Checks that an operand has the expected number of elements, in any shape. With `allows_one`, a single element is also
-// accepted. The operand may be null.
-shape_error check_element_count(text name, const shape* operand, int64_t expected, bool allows_one = false) {
+// Checks that an operand has the expected number of elements, in any shape. With `allows_scalar`, a single element is
+// also accepted. The operand may be null.
+shape_error check_element_count(text name, const shape* operand, int64_t expected, bool allows_scalar = false) {
   if (!operand) return {};
-  const int64_t n = count_elements(operand->sizes());
-  if (are_compatible_sizes(n, expected) || (allows_one && n == 1)) return {};
-  return std::string(name) + " needs " + describe(expected) + " values, not " + describe(n);
+  const int64_t element_count = count_elements(operand->sizes());
+  if (are_compatible_sizes(element_count, expected) || (allows_scalar && element_count == 1)) return {};
+  return std::string(name) + " needs " + describe(expected) + " values, not " + describe(element_count);
 }
 
-struct channel_operand { text name; const shape* operand; bool allows_one; };
+struct channel_operand { text name; const shape* operand; bool allows_scalar; };
 
 shape_error check_channels(const shape& x, std::initializer_list<channel_operand> operands, shape& result) {
   if (x.rank < 2) return wrong_shape("x", x, "[N, C, ...]");
-  for (const auto& [name, operand, allows_one] : operands)
-    if (const shape_error error = check_element_count(name, operand, x[1], allows_one)) return error;
+  for (const auto& [name, operand, allows_scalar] : operands)
+    if (const shape_error error = check_element_count(name, operand, x[1], allows_scalar)) return error;
   return same_shape(x, result);
 }
 
@@ -60,10 +60,10 @@ shape_error matmul(const shape& x, const shape& y, bool transpose_x, bool transp
   if (x.rank == 0 || y.rank == 0) return "x and y need at least one dimension";
   const bool is_x_vector = x.rank == 1, is_y_vector = y.rank == 1;
   const size_t x_last = x.rank - size_t{1}, y_last = y.rank - size_t{1};
-  const int64_t columns = is_x_vector || !transpose_x ? x[x_last] : x[x_last - 1];
-  const int64_t rows = is_y_vector || transpose_y ? y[y_last] : y[y_last - 1];
-  if (!are_compatible_sizes(columns, rows))
-    return "x has " + describe(columns) + " columns, y " + describe(rows) + " rows";
+  const int64_t x_columns = is_x_vector || !transpose_x ? x[x_last] : x[x_last - 1];
+  const int64_t y_rows = is_y_vector || transpose_y ? y[y_last] : y[y_last - 1];
+  if (!are_compatible_sizes(x_columns, y_rows))
+    return "x has " + describe(x_columns) + " columns, y " + describe(y_rows) + " rows";
   shape product;
   if (const shape_error error =
           broadcast(std::array{drop_trailing_dimensions(x, 2), drop_trailing_dimensions(y, 2)}, product))
@@ -90,7 +90,7 @@ shape_error einsum(shapes values, text equation, shape& result) {
   if ((values.size() == 2) != (comma < arrow))
     return make_error("it does not name " + std::to_string(values.size()) + " values");
 
-  std::array<std::array<std::optional<int64_t>, 2>, 26> sizes;  // for each letter, its size in both operands
+  std::array<std::array<std::optional<int64_t>, 2>, 26> sizes_by_letter;  // for each letter, its size in both operands
   for (size_t v = 0; v < values.size(); ++v) {
     const shape& x = values[v];
     if (input_letters[v].size() != x.rank)
@@ -98,7 +98,7 @@ shape_error einsum(shapes values, text equation, shape& result) {
     for (size_t i = 0; i < x.rank; ++i) {
       const char letter = input_letters[v][i];
       if (letter < 'a' || letter > 'z') return make_error("dimensions are named by letters from a to z");
-      auto& size = sizes[static_cast<size_t>(letter - 'a')][v];
+      auto& size = sizes_by_letter[static_cast<size_t>(letter - 'a')][v];
       if (size && !are_compatible_sizes(*size, x[i]))
         return make_error(std::string(1, letter) + " is both " + describe(*size) + " and " + describe(x[i]));
       size = size ? merge_sizes(*size, x[i]) : x[i];
@@ -112,14 +112,20 @@ shape_error einsum(shapes values, text equation, shape& result) {
     if (output_letters.find(letter) != i) return make_error("the result has " + std::string(1, letter) + " twice");
     if (!product.add(0)) return std::string(too_many_dimensions);
   }
-  for (size_t l = 0; l < sizes.size(); ++l) {
-    const auto [a, b] = sizes[l];
-    const char letter = static_cast<char>('a' + l);
+  for (size_t letter_index = 0; letter_index < sizes_by_letter.size(); ++letter_index) {
+    const auto [first_size, second_size] = sizes_by_letter[letter_index];
+    const char letter = static_cast<char>('a' + letter_index);
     const size_t dim = output_letters.find(letter);
-    if (a && b && !are_compatible_sizes(*a, *b) && (dim == text::npos || (*a != 1 && *b != 1)))
-      return make_error(std::string(1, letter) + " is both " + describe(*a) + " and " + describe(*b));
+    if (first_size && second_size && !are_compatible_sizes(*first_size, *second_size) &&
+        (dim == text::npos || (*first_size != 1 && *second_size != 1)))
+      return make_error(std::string(1, letter) + " is both " + describe(*first_size) + " and " +
+                        describe(*second_size));
     if (dim != text::npos)
-      product[dim] = a && b ? (*a < 0 || *b < 0 ? shape::unknown : *a == 1 ? *b : *a) : a ? *a : *b;
+      product[dim] = first_size && second_size ? (*first_size < 0 || *second_size < 0 ? shape::unknown
+                                                  : *first_size == 1                  ? *second_size
+                                                                                      : *first_size)
+                     : first_size              ? *first_size
+                                               : *second_size;
   }
   result = product;
   return {};
@@ -167,14 +173,14 @@ shape_error instance_norm(const shape& x, const shape* gamma, const shape* beta,
 shape_error layer_norm(const shape& x, const shape* gamma, const shape* beta, ints axes, shape& result) {
   std::bitset<shape::capacity> normalized;
   if (axes.is_given())
-    if (const shape_error error = mark_axes("axes", axes, x.rank, normalized)) return error;
+    if (const shape_error error = check_and_mark_axes("axes", axes, x.rank, normalized)) return error;
   shape normalized_shape;
   for (size_t i = 0; i < x.rank; ++i)
     if (normalized[i]) normalized_shape.add(x[i]);
-  for (const auto& [name, operand, allows_one] :
+  for (const auto& [name, operand, allows_scalar] :
        {channel_operand{"gamma", gamma, true}, channel_operand{"beta", beta, true}})
     if (const shape_error error =
-            check_element_count(name, operand, count_elements(normalized_shape.sizes()), allows_one))
+            check_element_count(name, operand, count_elements(normalized_shape.sizes()), allows_scalar))
       return error;
   return same_shape(x, result);
 }
@@ -187,7 +193,7 @@ shape_error local_response_norm(const shape& x, int64_t size, shape& result) {
 
 shape_error reduce(const shape& x, ints axes, bool keep_dims, shape& result) {
   std::bitset<shape::capacity> reduced;
-  if (const shape_error error = mark_axes("axes", axes, x.rank, reduced)) return error;
+  if (const shape_error error = check_and_mark_axes("axes", axes, x.rank, reduced)) return error;
   shape remaining;
   for (size_t i = 0; i < x.rank; ++i)
     if (!reduced[i] || keep_dims) remaining.add(reduced[i] ? 1 : x[i]);
@@ -241,16 +247,17 @@ shape_error lstm(const shape& x, const shape& initial_h, const shape& initial_c,
   if (initial_h.rank != 2) return wrong_shape("initial_h", initial_h, "[B, H]");
   if (!std::ranges::equal(initial_c.sizes(), initial_h.sizes(), are_compatible_sizes))
     return wrong_shape("initial_c", initial_c, describe(initial_h));
-  shape one_direction = initial_h;
+  shape state_per_direction = initial_h;
   if (bidirectional) {
     if (!backward.ih || !backward.hh) return "weight_ih_back and weight_hh_back are needed for both directions";
     if (!forward.bias != !backward.bias) return "bias and bias_back belong together";
     if (initial_h[1] >= 0 && initial_h[1] % 2 != 0)
       return "the states of both directions can't share " + describe(initial_h[1]) + " columns";
-    if (initial_h[1] >= 0) one_direction[1] = initial_h[1] / 2;
+    if (initial_h[1] >= 0) state_per_direction[1] = initial_h[1] / 2;
   }
   const auto infer_direction = [&](const lstm_weights& weights) {
-    return recurrent(x, one_direction, *weights.ih, *weights.hh, weights.bias, nullptr, 4, output_sequence, results);
+    return recurrent(x, state_per_direction, *weights.ih, *weights.hh, weights.bias, nullptr, 4, output_sequence,
+                     results);
   };
   if (const shape_error error = infer_direction(forward)) return error;
   if (bidirectional)
@@ -314,8 +321,8 @@ shape_error constexpr_sparse_to_dense(const shape& mask, int64_t mask_width, sha
 }
 
 // Infers the shapes of the quantized values and of the scales, for a tensor with shape x.
-static shape_error get_kbit_shapes(const shape& x, int64_t bits, int64_t group_size, int64_t axis, shape& packed,
-                                   shape& scales) {
+static shape_error infer_kbit_shapes(const shape& x, int64_t bits, int64_t group_size, int64_t axis, shape& packed,
+                                     shape& scales) {
   const auto dim = normalize_axis(axis, x.rank);
   if (!dim) return axis_out_of_range("axis", axis, x.rank);
   if (bits < 1 || bits > 8) return "bits is " + std::to_string(bits) + ", not 1 to 8";
@@ -330,7 +337,7 @@ static shape_error get_kbit_shapes(const shape& x, int64_t bits, int64_t group_s
 
 shape_error kbit_quantize(const shape& x, int64_t bits, int64_t group_size, int64_t axis, std::span<shape> results) {
   shape packed, scales;
-  if (const shape_error error = get_kbit_shapes(x, bits, group_size, axis, packed, scales)) return error;
+  if (const shape_error error = infer_kbit_shapes(x, bits, group_size, axis, packed, scales)) return error;
   results[0] = packed;
   for (shape& scale : results.subspan(1)) scale = scales;
   return {};
@@ -343,7 +350,7 @@ shape_error kbit_dequantize(const shape& x, const shape& scale, const shape* zer
   for (size_t i = 0; i < output_shape.size() && i < shape::capacity; ++i)
     sizes[i] = output_shape[i] == -1 ? unknown_value : output_shape[i];
   shape_error error = fill({sizes, output_shape.size()}, dense);
-  if (!error) error = get_kbit_shapes(dense, bits, group_size, axis, packed, scales);
+  if (!error) error = infer_kbit_shapes(dense, bits, group_size, axis, packed, scales);
   if (error) return error;
   if (!std::ranges::equal(x.sizes(), packed.sizes(), are_compatible_sizes))
     return wrong_shape("x", x, describe(packed));

@@ -44,8 +44,8 @@ shape_error constexpr_affine_dequantize(const shape& data, const shape& zero_poi
                                         shape& result);
 shape_error constexpr_lut_to_dense(const shape& indices, const shape& lut, std::optional<int64_t> vector_axis,
                                    shape& result);
-// Checks a declared shape. The mask has one bit for each element of the result, stored in integers of `mask_width`
-// bits.
+// Checks the declared shape in `result`. The mask has one bit for each element of the result, stored in integers of
+// `mask_width` bits.
 shape_error constexpr_sparse_to_dense(const shape& mask, int64_t mask_width, shape& result);
 // The results of `kbit_quantize` are the quantized values, the scales, and optionally the zero points. If the group
 // size is 0, the whole axis is one group.

@@ -20,9 +20,11 @@ struct window_settings {
   bool is_custom() const { return pad_type == "custom"; }
   bool has_known_type() const { return is_same() || is_custom() || pad_type == "valid"; }
 
-  shape_error check_lists(size_t spatial) const {
-    const struct { text name; ints list; size_t count; int64_t min; } lists[] = {
-        {"strides", strides, spatial, 1}, {"dilations", dilations, spatial, 1}, {"pad", pad, 2 * spatial, 0}};
+  shape_error check_list_arguments(size_t spatial_rank) const {
+    const struct { text name; ints list; size_t count; int64_t min;
+    } lists[] = {{"strides", strides, spatial_rank, 1},
+                 {"dilations", dilations, spatial_rank, 1},
+                 {"pad", pad, 2 * spatial_rank, 0}};
     for (const auto& [name, list, count, min] : lists) {
       if (!list.is_given()) continue;
       if (list.size() != count)
@@ -38,7 +40,7 @@ struct window_settings {
 constexpr int64_t ceil_div(int64_t n, int64_t divisor) { return n / divisor + (n % divisor != 0); }
 
 // Returns the number of input elements from the first to the last tap of a window, both included.
-int128 window_span(int64_t k, int64_t dilation) { return (int128{k} - 1) * dilation + 1; }
+int128 window_span(int64_t kernel_size, int64_t dilation) { return (int128{kernel_size} - 1) * dilation + 1; }
 
 shape_error check_weight(const shape& x, const shape& weight, text expected) {
   if (x.rank < 2) return wrong_shape("x", x, "[N, C, ...]");
@@ -48,14 +50,14 @@ shape_error check_weight(const shape& x, const shape& weight, text expected) {
   return {};
 }
 
-shape_error check_bias(const shape* bias, int64_t outputs) {
-  if (bias && !are_compatible_sizes(count_elements(bias->sizes()), outputs))
-    return wrong_shape("bias", *bias, "[" + describe(outputs) + "]");
+shape_error check_bias(const shape* bias, int64_t output_channels) {
+  if (bias && !are_compatible_sizes(count_elements(bias->sizes()), output_channels))
+    return wrong_shape("bias", *bias, "[" + describe(output_channels) + "]");
   return {};
 }
 
-std::string window_too_large(int64_t k, int64_t n) {
-  return "a window of " + describe(k) + " does not fit into size " + describe(n) + " with its pads";
+std::string window_too_large(int64_t kernel_size, int64_t input_size) {
+  return "a window of " + describe(kernel_size) + " does not fit into size " + describe(input_size) + " with its pads";
 }
 
 }  // namespace
@@ -64,7 +66,7 @@ shape_error conv(const shape& x, const shape& weight, const shape* bias, ints st
                  ints pad, int64_t groups, shape& result) {
   const window_settings window{strides, dilations, pad, pad_type};
   shape_error error = check_weight(x, weight, "[O, C / groups, ...] for x " + describe(x));
-  if (!error) error = window.check_lists(x.rank - size_t{2});
+  if (!error) error = window.check_list_arguments(x.rank - size_t{2});
   if (!error) error = check_bias(bias, weight[0]);
   if (error) return error;
   if (groups < 1) return "groups is " + std::to_string(groups);
@@ -76,17 +78,18 @@ shape_error conv(const shape& x, const shape& weight, const shape* bias, ints st
 
   shape out{x[0], weight[0]};
   for (size_t i = 2; i < x.rank; ++i) {
-    const int64_t n = x[i], k = weight[i], stride = window.stride(i - 2);
+    const int64_t input_size = x[i], kernel_size = weight[i], stride = window.stride(i - 2);
     if (!window.has_known_type()) {
       out.add(i < result.rank ? result[i] : shape::unknown);
     } else if (window.is_same()) {
-      out.add(n < 0 ? shape::unknown : ceil_div(n, stride));
-    } else if (n < 0 || k < 0) {
+      out.add(input_size < 0 ? shape::unknown : ceil_div(input_size, stride));
+    } else if (input_size < 0 || kernel_size < 0) {
       out.add(shape::unknown);
     } else {
-      const int128 slack = n + window.total_padding(i - 2) - window_span(k, window.dilation(i - 2));
-      if (slack < 0) return window_too_large(k, n);
-      out.add(saturate(slack / stride + 1));
+      const int128 last_window_start =
+          input_size + window.total_padding(i - 2) - window_span(kernel_size, window.dilation(i - 2));
+      if (last_window_start < 0) return window_too_large(kernel_size, input_size);
+      out.add(saturate(last_window_start / stride + 1));
     }
   }
   result = out;
@@ -97,37 +100,38 @@ shape_error conv_transpose(const shape& x, const shape& weight, const shape* bia
                            text pad_type, ints pad, int64_t groups, ints output_shape, shape& result) {
   const window_settings window{strides, dilations, pad, pad_type};
   shape_error error = check_weight(x, weight, "[C, O / groups, ...] for x " + describe(x));
-  if (!error) error = window.check_lists(x.rank - size_t{2});
+  if (!error) error = window.check_list_arguments(x.rank - size_t{2});
   if (error) return error;
   if (groups < 1) return "groups is " + std::to_string(groups);
   if (!are_compatible_sizes(x[1], weight[0]))
     return "x has " + describe(x[1]) + " channels, weight " + describe(weight[0]);
   if (x[1] >= 0 && x[1] % groups != 0)
     return describe(x[1]) + " channels can't be shared by " + std::to_string(groups) + " groups";
-  const int64_t outputs = weight[1] < 0 ? shape::unknown : saturate(int128{weight[1]} * groups);
-  if (const shape_error bias_error = check_bias(bias, outputs)) return bias_error;
+  const int64_t output_channels = weight[1] < 0 ? shape::unknown : saturate(int128{weight[1]} * groups);
+  if (const shape_error bias_error = check_bias(bias, output_channels)) return bias_error;
   if (output_shape.is_given() && output_shape.size() != x.rank)
     return "output_shape has " + std::to_string(output_shape.size()) + " entries, " + std::to_string(x.rank) +
            " are needed";
 
-  shape output{x[0], outputs};
+  shape output{x[0], output_channels};
   for (size_t i = 2; i < x.rank; ++i) {
-    const int64_t n = x[i], k = weight[i], stride = window.stride(i - 2);
+    const int64_t input_size = x[i], kernel_size = weight[i], stride = window.stride(i - 2);
     if (!window.has_known_type()) {
       output.add(i < result.rank ? result[i] : shape::unknown);
-    } else if (n < 0 || (k < 0 && !window.is_same())) {
+    } else if (input_size < 0 || (kernel_size < 0 && !window.is_same())) {
       output.add(shape::unknown);
     } else {
-      const int128 size = window.is_same() ? int128{n} * stride
-                                           : (int128{n} - 1) * stride + window_span(k, window.dilation(i - 2)) -
-                                                 window.total_padding(i - 2);
-      if (size < 0) return "the pads take more than the result has in dimension " + std::to_string(i);
-      output.add(saturate(size));
+      const int128 output_size = window.is_same() ? int128{input_size} * stride
+                                                  : (int128{input_size} - 1) * stride +
+                                                        window_span(kernel_size, window.dilation(i - 2)) -
+                                                        window.total_padding(i - 2);
+      if (output_size < 0) return "the pads take more than the result has in dimension " + std::to_string(i);
+      output.add(saturate(output_size));
     }
   }
   for (size_t i = 0; output_shape.is_given() && i < x.rank; ++i) {
-    const int64_t max_extra = i < 2 ? 0 : window.stride(i - 2) - 1;
-    if (output[i] >= 0 && (output_shape[i] < output[i] || output_shape[i] > output[i] + int128{max_extra}))
+    const int64_t max_extra_size = i < 2 ? 0 : window.stride(i - 2) - 1;
+    if (output[i] >= 0 && (output_shape[i] < output[i] || output_shape[i] > output[i] + int128{max_extra_size}))
       return "output_shape asks for size " + std::to_string(output_shape[i]) + " where " + describe(output[i]) +
              " results";
     if (output[i] < 0 && i >= 2 && output_shape[i] >= 0)
@@ -161,29 +165,31 @@ shape_error pool(const shape& x, ints kernel_sizes, ints strides, text pad_type,
                  shape& result) {
   const window_settings window{strides, {}, pad, pad_type};
   if (x.rank < 3) return wrong_shape("x", x, "[N, C, ...] with something to pool");
-  const size_t spatial = x.rank - size_t{2};
-  if (const shape_error error = window.check_lists(spatial)) return error;
-  if (kernel_sizes.size() != spatial)
-    return "kernel_sizes has " + std::to_string(kernel_sizes.size()) + " entries, " + std::to_string(spatial) +
+  const size_t spatial_rank = x.rank - size_t{2};
+  if (const shape_error error = window.check_list_arguments(spatial_rank)) return error;
+  if (kernel_sizes.size() != spatial_rank)
+    return "kernel_sizes has " + std::to_string(kernel_sizes.size()) + " entries, " + std::to_string(spatial_rank) +
            " are needed";
 
   shape out{x[0], x[1]};
-  for (size_t i = 0; i < spatial; ++i) {
-    const int64_t n = x[i + 2], k = kernel_sizes[i], stride = window.stride(i);
-    if (k < 1) return "kernel_sizes holds " + std::to_string(k);
+  for (size_t i = 0; i < spatial_rank; ++i) {
+    const int64_t input_size = x[i + 2], kernel_size = kernel_sizes[i], stride = window.stride(i);
+    if (kernel_size < 1) return "kernel_sizes holds " + std::to_string(kernel_size);
     const int64_t declared = result.rank == x.rank ? result[i + 2] : shape::unknown;
-    if (n < 0) {
+    if (input_size < 0) {
       out.add(shape::unknown);
     } else if (declared >= 0 || !window.has_known_type()) {
       out.add(declared);
     } else if (window.is_same()) {
-      out.add(ceil_div(n, stride));
+      out.add(ceil_div(input_size, stride));
     } else {
       // With `ceil_mode`, the last window may extend beyond the padding, but must begin before the end of x.
-      const int128 slack = n + window.total_padding(i) - k + (ceil_mode ? stride - 1 : 0);
-      if (slack < 0) return window_too_large(k, n);
+      const int128 last_window_start =
+          input_size + window.total_padding(i) - kernel_size + (ceil_mode ? stride - 1 : 0);
+      if (last_window_start < 0) return window_too_large(kernel_size, input_size);
       const int64_t pad_before = window.is_custom() && pad.is_given() ? pad[2 * i] : 0;
-      const int128 window_count = slack / stride + 1, max_window_count = (int128{n} + pad_before + stride - 1) / stride;
+      const int128 window_count = last_window_start / stride + 1,
+                   max_window_count = (int128{input_size} + pad_before + stride - 1) / stride;
       out.add(saturate(ceil_mode ? std::min(window_count, max_window_count) : window_count));
     }
   }
@@ -231,7 +237,7 @@ shape_error upsample(const shape& x, double scale_factor_height, double scale_fa
     // 0.7 must be 7.
     const double product = static_cast<double>(n) * factor,
                  size = std::floor(product < 0x1p24 ? static_cast<float>(product) : product);
-    return n < 0 ? shape::unknown : size < 0x1p62 ? static_cast<int64_t>(size) : too_large;
+    return n < 0 ? shape::unknown : size < 0x1p62 ? static_cast<int64_t>(size) : saturated_size;
   };
   return set_image_size(x, scale_size(x[x.rank - size_t{2}], scale_factor_height),
                         scale_size(x[x.rank - size_t{1}], scale_factor_width), result);

@@ -5,8 +5,8 @@
 
 namespace QEF::shape_rules {
 
-// Convolutions and pools. `pad` has two values for each spatial dimension. If `pad_type` is invalid, a declared shape
-// is kept, because the compiler will report the error.
+// Convolutions and pools. `pad` has two values for each spatial dimension. If `pad_type` is invalid, the declared shape
+// in `result` is kept, because the compiler will report the error.
 shape_error conv(const shape& x, const shape& weight, const shape* bias, ints strides, ints dilations, text pad_type,
                  ints pad, int64_t groups, shape& result);
 shape_error conv_transpose(const shape& x, const shape& weight, const shape* bias, ints strides, ints dilations,
@@ -15,7 +15,7 @@ shape_error conv_transpose(const shape& x, const shape& weight, const shape* bia
 shape_error conv_grad(const shape& dy, const shape& x, const shape& weight, bool has_input_grad, bool has_weight_grad,
                       bool has_bias_grad, ints strides, ints dilations, text pad_type, ints pad, int64_t groups,
                       std::span<shape> results);
-// Declared sizes are kept if the size of x is known: the compiler adapts the padding to them.
+// Keeps the sizes that are declared in `result`, if the sizes of x are known: the compiler adapts the padding to them.
 shape_error pool(const shape& x, ints kernel_sizes, ints strides, text pad_type, ints pad, bool ceil_mode,
                  shape& result);
 

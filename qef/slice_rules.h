@@ -23,15 +23,17 @@ constexpr int64_t wrap_index(int64_t position, int64_t size) { return position <
 // `step` is 0.
 constexpr std::optional<selected_elements> select_by_index(int64_t size, bound begin, bound end, int64_t step = 1) {
   if (step == 0) return std::nullopt;
-  const int64_t low = step > 0 ? 0 : -1, high = step > 0 ? size : size - 1;
-  const auto clamp_index = [&](int64_t position) { return std::clamp(wrap_index(position, size), low, high); };
-  const int64_t begin_index = begin ? clamp_index(*begin) : step > 0 ? low : high;
-  const int64_t end_index = end ? clamp_index(*end) : step > 0 ? high : low;
+  const int64_t min_index = step > 0 ? 0 : -1, max_index = step > 0 ? size : size - 1;
+  const auto clamp_index = [&](int64_t position) {
+    return std::clamp(wrap_index(position, size), min_index, max_index);
+  };
+  const int64_t begin_index = begin ? clamp_index(*begin) : step > 0 ? min_index : max_index;
+  const int64_t end_index = end ? clamp_index(*end) : step > 0 ? max_index : min_index;
   if (step > 0)
     return selected_elements{begin_index, end_index > begin_index ? (end_index - begin_index - 1) / step + 1 : 0, step,
                              false};
   if (begin_index <= end_index) return selected_elements{0, 0, 1, false};
-  // Both operands of the division are negative, so truncation rounds as in the case above.
+  // Both operands of the division are negative, so the quotient is rounded down, as for positive steps.
   const int64_t count = (end_index - begin_index + 1) / step + 1;
   const int64_t first = begin_index + (count - 1) * step;
   return selected_elements{first, count, count == 1 ? 1 : -step, count > 1};

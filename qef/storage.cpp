@@ -17,7 +17,7 @@ constexpr size_t max_heap_block = size_t{1} << 17;
 
 // Starts a new block, and returns its first aligned address. Each block is twice as large as the previous one, up to
 // the size of a large page.
-std::byte* Arena::begin_block(size_t size, size_t alignment) {
+std::byte* Arena::start_new_block(size_t size, size_t alignment) {
   const size_t default_size = blocks_.empty() ? 1024 : std::min(2 * blocks_.back().size, large_page_size);
   const size_t required_size = std::max(default_size, size + alignment);
   blocks_.push_back({nullptr, required_size < large_page_size
@@ -66,19 +66,21 @@ Storage::File* Storage::map_file(const std::string& folder, std::string_view nam
 }
 
 bool Storage::File::contains_only_booleans(size_t begin, size_t end) {
-  auto checked = checked_ranges.upper_bound(begin);
+  auto next_checked_range = checked_ranges.upper_bound(begin);
   size_t position = begin;
-  if (checked != checked_ranges.begin() && std::prev(checked)->second >= begin) begin = (--checked)->first;
+  if (next_checked_range != checked_ranges.begin() && std::prev(next_checked_range)->second >= begin)
+    begin = (--next_checked_range)->first;
   while (position < end) {
-    if (checked != checked_ranges.end() && checked->first <= position) {
-      position = std::max(position, checked->second);
-      checked = checked_ranges.erase(checked);
+    if (next_checked_range != checked_ranges.end() && next_checked_range->first <= position) {
+      position = std::max(position, next_checked_range->second);
+      next_checked_range = checked_ranges.erase(next_checked_range);
       continue;
     }
-    const size_t unchecked_end = checked == checked_ranges.end() ? end : std::min(end, checked->first);
-    std::byte other_bits{};
-    for (; position < unchecked_end; ++position) other_bits |= bytes[position] & std::byte{0xfe};
-    if (other_bits != std::byte{}) return false;
+    const size_t unchecked_end =
+        next_checked_range == checked_ranges.end() ? end : std::min(end, next_checked_range->first);
+    std::byte invalid_bits{};
+    for (; position < unchecked_end; ++position) invalid_bits |= bytes[position] & std::byte{0xfe};
+    if (invalid_bits != std::byte{}) return false;
   }
   if (begin < position) checked_ranges[begin] = position;
   return true;

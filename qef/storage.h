@@ -30,9 +30,9 @@ class Arena {
   template <class T> std::span<const T> copy(std::span<const T> elements, size_t alignment = alignof(T)) {
     static_assert(std::is_trivially_destructible_v<T>, "the arena runs no destructors");
     if (elements.empty()) return {};
-    T* copied = static_cast<T*>(allocate(elements.size_bytes(), alignment));
-    std::uninitialized_copy(elements.begin(), elements.end(), copied);
-    return {copied, elements.size()};
+    T* copy_start = static_cast<T*>(allocate(elements.size_bytes(), alignment));
+    std::uninitialized_copy(elements.begin(), elements.end(), copy_start);
+    return {copy_start, elements.size()};
   }
   std::string_view copy(std::string_view text) {
     const auto copied = copy(std::span<const char>(text.data(), text.size()));
@@ -44,11 +44,11 @@ class Arena {
   void* allocate(size_t size, size_t alignment) {
     std::byte* address = next_ + (-reinterpret_cast<uintptr_t>(next_) & (alignment - 1));
     if (!next_ || size > static_cast<size_t>(end_ - next_) || address > end_ - size)
-      address = begin_block(size, alignment);
+      address = start_new_block(size, alignment);
     next_ = address + size;
     return address;
   }
-  std::byte* begin_block(size_t size, size_t alignment);
+  std::byte* start_new_block(size_t size, size_t alignment);
 
   std::byte *next_ = nullptr, *end_ = nullptr;
   std::vector<Block> blocks_;

@@ -73,7 +73,7 @@ inline double dnnl_seconds(const GraphView& graph, std::span<const IR::Serialize
   const window_axis axes[] = {rows_of(layer), columns_of(layer)};
   const auto for_both_axes = [&](auto&& f) { return dnnl_sizes{f(axes[0]), f(axes[1])}; };
   const auto groups = static_cast<int64_t>(std::max<size_t>(1, layer.groups));
-  dnnl_sizes weight_sizes{out_sizes[1] / groups, in_sizes[1] / groups, axes[0].window, axes[1].window};
+  dnnl_sizes weight_sizes{out_sizes[1] / groups, in_sizes[1] / groups, axes[0].window_size, axes[1].window_size};
   if (groups > 1) weight_sizes.insert(weight_sizes.begin(), groups);
   omp_set_num_threads(single_thread ? 1 : omp_get_num_procs());
   if (!is_transposed)
@@ -86,8 +86,8 @@ inline double dnnl_seconds(const GraphView& graph, std::span<const IR::Serialize
   return min_dnnl_seconds<dnnl::deconvolution_forward>(
       {dnnl::algorithm::deconvolution_direct}, in_sizes, weight_sizes, out_sizes,
       {static_cast<int64_t>(expansion.factor[0]), static_cast<int64_t>(expansion.factor[1])},
-      for_both_axes([](const window_axis& a) { return a.window - 1 - a.padding_before; }),
-      for_both_axes([](const window_axis& a) { return a.window - 1 - padding_after(a); }));
+      for_both_axes([](const window_axis& a) { return a.window_size - 1 - a.padding_before; }),
+      for_both_axes([](const window_axis& a) { return a.window_size - 1 - padding_after(a); }));
 }
 #else
 inline double dnnl_seconds(const GraphView&, std::span<const IR::SerializedOperationV3>, bool) { return 0; }

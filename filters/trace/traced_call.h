@@ -8,9 +8,9 @@
 
 namespace velt {
 
-// Log a call with the function of the layer's family. `log_call_when_dumping` does nothing if parameter dumps are off.
+// Log a call of a layer. `log_call_when_dumping` only does so if parameter dumps are on.
 void log_call_when_dumping(const filter_record& filter, const filter_call& call, const filter_gradients& gradients = {},
-                           call_properties marks = {});
+                           call_properties properties = {});
 void log_filter_call(const filter_record& filter, const filter_call& call, const char* call_text);
 
 using summary_text = text<200>;
@@ -28,16 +28,16 @@ struct direct_call_info {
 // call.
 class traced_call {
  public:
-  traced_call(const char* interval, const filter_record* filter, const char* direction, size_t batch_size);
+  traced_call(const char* interval_name, const filter_record* filter, const char* direction, size_t batch_size);
   traced_call(const direct_call_info& function, const void* argument);
-  // for functions without a summary; `id` identifies the call
+  // for functions without a summary; `id` identifies the call in traces
   traced_call(const char* layer, const char* direction, const void* id);
   ~traced_call();
   traced_call(const traced_call&) = delete;
 
  private:
   const default_fp_environment arithmetic_;
-  const char* end_name_ = nullptr;           // null if no tool is attached
+  const char* interval_name_ = nullptr;      // null while no performance tool records the marks
   uint64_t id_ = 0;
 };
 

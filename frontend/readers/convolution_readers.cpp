@@ -36,9 +36,9 @@ template <class Op> std::string read_window_parameters(OperationParser<Op>& pars
 }
 
 template <class Op> window_axis make_window_axis(const Op& op, size_t axis, int64_t input_size, int64_t output_size) {
-  return {.in = input_size,
-          .out = output_size,
-          .window = op.window[axis],
+  return {.in_size = input_size,
+          .out_size = output_size,
+          .window_size = op.window[axis],
           .step = op.strides[axis],
           .dilation = op.dilations[axis]};
 }
@@ -84,8 +84,8 @@ template <class Op> void read_same_pads(OperationParser<Op>& parser, const std::
     set_pads(conv, axis, compute_same_padding(forward_window, same_padding));
     // If the window spans fewer elements than the stride, the last window doesn't reach the end of the output.
     if constexpr (Op::dimensions == 2)
-      if (window_span(forward_window) < forward_window.in && conv.input("input")->shape[2 + axis - first_axis] < 0)
-        conv.excess_end_pads[2 * axis + 1] = forward_window.in - window_span(forward_window);
+      if (window_span(forward_window) < forward_window.in_size && conv.input("input")->shape[2 + axis - first_axis] < 0)
+        conv.excess_end_pads[2 * axis + 1] = forward_window.in_size - window_span(forward_window);
   }
   if constexpr (Op::dimensions == 3) conv.pad_type = same_padding;
 }

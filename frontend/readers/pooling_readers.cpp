@@ -29,8 +29,11 @@ void read_pads(PoolParser& parser) {
     const int64_t input_size = input_sizes[i + 2], window = int64_t(parser->kernel_sizes[i]),
                   step = int64_t(parser->strides[i]);
     if (input_size < 0) continue;
-    const window_pads pads = compute_same_padding(
-        {.in = input_size, .out = same_padding_output_size(input_size, step), .window = window, .step = step}, padding);
+    const window_pads pads = compute_same_padding({.in_size = input_size,
+                                                   .out_size = same_padding_output_size(input_size, step),
+                                                   .window_size = window,
+                                                   .step = step},
+                                                  padding);
     parser->pads[2 * i] = uint64_t(pads.before), parser->pads[2 * i + 1] = uint64_t(pads.after);
   }
 }

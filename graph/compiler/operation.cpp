@@ -138,7 +138,7 @@ static bool has_overlapping_elements(const Tensor& tensor) {
   for (size_t k = 0; k < tensor.rank(); ++k)
     if (tensor.strides[k] < 0) layout.size[k] = 1;
     else if (tensor.shape[k] < 0) layout.size[k] = 2;
-  return !spans_all_elements(layout);
+  return !has_memory_for_all_elements(layout);
 }
 
 bool Operation::can_use_view(const Tensor& tensor, const Tensor& view) const {

@@ -26,7 +26,7 @@ struct layer_size {
         input_channels(static_cast<float>(conv.input_channels)),
         output_channels(static_cast<float>(conv.output_channels)),
         panels(static_cast<float>((conv.output_channels + panel_width - 1) / panel_width)),
-        output_rows(static_cast<float>(conv.rows.out)), positions(output_rows * static_cast<float>(conv.columns.out)),
+        output_rows(static_cast<float>(conv.rows.out_size)), positions(output_rows * static_cast<float>(conv.columns.out_size)),
         weights_per_output(static_cast<float>(conv.weights_per_output())),
         floats_to_pack(conv.has_weight_panels ? 0 : groups * panels * panel_width * weights_per_output) {}
 };
@@ -39,13 +39,14 @@ struct layer_size {
 inline float estimate_copy_time(const convolution& conv, float call_count, float row_count, float element_count) {
   const int64_t column_step = conv.columns.step;
   const bool needs_conversion = conv.input.type != VELTDataTypeFloat32,
-             is_vectorized = column_step <= 2 || (column_step == 4 && conv.columns.out >= int64_t{positions_per_block});
+             is_vectorized = column_step <= 2 || (column_step == 4 && conv.columns.out_size >= int64_t{positions_per_block});
   return 41 * call_count + (needs_conversion && column_step > 1 ? 10 * row_count : 0) +
          (needs_conversion || is_vectorized ? 0.04f : 0.46f) * element_count;
 }
 
 constexpr bool is_3d(const convolution& conv) {
-  return conv.slices.in != 1 || conv.slices.out != 1 || conv.slices.window != 1 || conv.slices.padding_before != 0;
+  return conv.slices.in_size != 1 || conv.slices.out_size != 1 || conv.slices.window_size != 1 ||
+         conv.slices.padding_before != 0;
 }
 
 // The special cases that an algorithm supports. `convolve` only calls an algorithm that supports all special cases of a
@@ -99,13 +100,14 @@ extern const convolution_algorithm separate_phases, phases_as_channels;
 
 // Whether the window has at least 16 times as many taps as the input plane has elements.
 inline bool is_mostly_padding(const convolution& conv) {
-  return conv.rows.window * conv.columns.window >= 16 * conv.rows.in * conv.columns.in;
+  return conv.rows.window_size * conv.columns.window_size >= 16 * conv.rows.in_size * conv.columns.in_size;
 }
 // Returns the fraction of a window's taps that read the input instead of the padding, as an average over all windows.
 // Returns 1 if the window isn't longer than the input.
 inline float fraction_of_taps_inside(const window_axis& axis) {
-  if (axis.window <= axis.in) return 1;
-  return static_cast<float>(axis.in) / static_cast<float>(std::max(axis.window * axis.dilation, axis.out));
+  if (axis.window_size <= axis.in_size) return 1;
+  return static_cast<float>(axis.in_size) /
+         static_cast<float>(std::max(axis.window_size * axis.dilation, axis.out_size));
 }
 
 using algorithm_list = std::span<const convolution_algorithm* const>;
@@ -129,7 +131,7 @@ void convolve_with_mixed_orders(const convolution& conv);
 // Whether the kernel is 1 x 1 and the input isn't padded, so that a result depends on a single input position.
 constexpr bool is_pointwise(const convolution& conv) {
   const auto has_single_tap = [](const window_axis& axis) {
-    return axis.window == 1 && axis.padding_before == 0 && padding_after(axis) == 0;
+    return axis.window_size == 1 && axis.padding_before == 0 && padding_after(axis) == 0;
   };
   return has_single_tap(conv.slices) && has_single_tap(conv.rows) && has_single_tap(conv.columns);
 }
@@ -167,7 +169,7 @@ constexpr undilated_phase extract_undilated_phase(const window_axis& axis, int64
   const auto count_phase_elements = [&](int64_t first, int64_t end) {
     return std::max<int64_t>(0, (end - first + dilation - 1) / dilation);
   };
-  return {{count_phase_elements(first_input, axis.in), count_phase_elements(first_output, axis.out), axis.window,
+  return {{count_phase_elements(first_input, axis.in_size), count_phase_elements(first_output, axis.out_size), axis.window_size,
            axis.step, 1, (first_input - window_start) / dilation},
           first_input};
 }
@@ -181,17 +183,17 @@ void convolve_undilated_parts(const convolution& conv, void (*compute)(const con
 // slice in the padding.
 inline const void* input_ptr(const convolution& conv, size_t image_slice, size_t channel_slice, size_t y, size_t x) {
   if (!is_3d(conv)) return conv.input.element_ptr(image_slice, channel_slice, y, x);
-  const auto output_slices = static_cast<size_t>(conv.slices.out),
-             window_slices = static_cast<size_t>(conv.slices.window);
+  const auto output_slices = static_cast<size_t>(conv.slices.out_size),
+             window_slices = static_cast<size_t>(conv.slices.window_size);
   const int64_t slice = static_cast<int64_t>(image_slice % output_slices) * conv.slices.step -
                         conv.slices.padding_before +
                         static_cast<int64_t>(channel_slice % window_slices) * conv.slices.dilation;
-  if (slice < 0 || slice >= conv.slices.in) return nullptr;
+  if (slice < 0 || slice >= conv.slices.in_size) return nullptr;
   return conv.input.element_ptr(image_slice / output_slices, channel_slice / window_slices, y, x,
                                 static_cast<size_t>(slice));
 }
 inline void* output_ptr(const convolution& conv, size_t image_slice, size_t channel_slice, size_t y, size_t x) {
-  const auto output_slices = static_cast<size_t>(conv.slices.out);
+  const auto output_slices = static_cast<size_t>(conv.slices.out_size);
   return output_slices == 1
              ? conv.output.element_ptr(image_slice, channel_slice, y, x)
              : conv.output.element_ptr(image_slice / output_slices, channel_slice, y, x, image_slice % output_slices);
@@ -200,7 +202,7 @@ inline void* output_ptr(const convolution& conv, size_t image_slice, size_t chan
 // Calls visit_weight(input channel, kernel row, kernel column) for each weight of an output channel, in the order in
 // which its products are added.
 template <class F> void for_each_weight(const convolution& conv, accumulation_order order, F&& visit_weight) {
-  const auto height = static_cast<size_t>(conv.rows.window), width = static_cast<size_t>(conv.columns.window);
+  const auto height = static_cast<size_t>(conv.rows.window_size), width = static_cast<size_t>(conv.columns.window_size);
   const auto for_each_index_triple = [](size_t a, size_t b, size_t c, auto&& visit_indices) {
     for (size_t i = 0; i < a; ++i)
       for (size_t j = 0; j < b; ++j)

@@ -18,7 +18,7 @@ constexpr size_t staged_channels = 64;
 void tiled_convolution::parallel_tiles(size_t macs_per_output,
                                        const std::function<void(const output_tile&)>& compute) const {
   const size_t image_tiles = ceil_div(conv_.images, tiling_.tile_images), channel_splits = tiling_.channel_splits;
-  const auto height = static_cast<size_t>(conv_.rows.out), width = static_cast<size_t>(conv_.columns.out);
+  const auto height = static_cast<size_t>(conv_.rows.out_size), width = static_cast<size_t>(conv_.columns.out_size);
   const size_t row_tiles = ceil_div(height, tiling_.tile_rows), column_tiles = ceil_div(width, tiling_.tile_columns);
   const size_t tile_count = image_tiles * row_tiles * column_tiles * conv_.groups,
                tile_macs = tiling_.positions() * macs_per_output * conv_.output_channels,
@@ -69,7 +69,7 @@ void tiled_convolution::stage_input(const output_tile& tile, size_t image, size_
 // first slice under the window come first, then those of the next slice.
 void tiled_convolution::stage_row(size_t image, size_t channel, size_t row, size_t first_column, size_t column_count,
                                   float* out) const {
-  const auto slices = static_cast<size_t>(conv_.slices.window), channels = conv_.input_channels / slices;
+  const auto slices = static_cast<size_t>(conv_.slices.window_size), channels = conv_.input_channels / slices;
   for (size_t slice = 0; slice < slices; ++slice, out += channels) {
     const auto input_element = [&](size_t c, size_t i) {
       return input_ptr(conv_, image, channel + c * slices + slice, row, first_column + i);

@@ -39,8 +39,8 @@ void image_planes::write_row(const element_conversion& from_fp32, const float* v
 namespace {
 
 bool has_empty_output(const convolution& conv) {
-  return conv.images == 0 || conv.groups == 0 || conv.output_channels == 0 || conv.slices.out <= 0 ||
-         conv.rows.out <= 0 || conv.columns.out <= 0;
+  return conv.images == 0 || conv.groups == 0 || conv.output_channels == 0 || conv.slices.out_size <= 0 ||
+         conv.rows.out_size <= 0 || conv.columns.out_size <= 0;
 }
 
 // Whether the offsets in mac_offsets fit into 32 bits, both those in a weight panel and those in the smallest staged
@@ -53,10 +53,10 @@ bool can_use_int32_offsets(const convolution& conv) {
   };
   const int64_t channels = static_cast<int64_t>(conv.input_channels),
                 max_size = std::numeric_limits<int32_t>::max() / 32;
-  if (std::max({channels, conv.columns.step, conv.rows.window, conv.columns.window, conv.rows.dilation,
+  if (std::max({channels, conv.columns.step, conv.rows.window_size, conv.columns.window_size, conv.rows.dilation,
                 conv.columns.dilation}) > max_size)
     return false;
-  return fits_int32({conv.rows.window, conv.columns.window, channels, static_cast<int64_t>(panel_width)}) &&
+  return fits_int32({conv.rows.window_size, conv.columns.window_size, channels, static_cast<int64_t>(panel_width)}) &&
          fits_int32({window_span(conv.rows), 12 * conv.columns.step + window_span(conv.columns), channels + 16});
 }
 
@@ -75,7 +75,7 @@ void normalize_planes(const convolution& conv) {
   if (conv.normalization)
     parallel_apply(conv.images * channels, conv.threads, [&](size_t i, size_t) {
       apply_normalization(conv, i % channels, output_ptr(conv, i / channels, i % channels, 0, 0),
-                          static_cast<size_t>(conv.rows.out * conv.columns.out));
+                          static_cast<size_t>(conv.rows.out_size * conv.columns.out_size));
     });
 }
 
@@ -83,9 +83,9 @@ void normalize_planes(const convolution& conv) {
 // between the rows of a window would evict the window's rows from the caches.
 bool should_split_dilated_rows(const convolution& conv) {
   constexpr float max_cached_floats = 1 << 16;
-  return conv.rows.dilation > 1 && conv.rows.window > 1 && conv.rows.step == 1 && conv.rows.out > 1 &&
+  return conv.rows.dilation > 1 && conv.rows.window_size > 1 && conv.rows.step == 1 && conv.rows.out_size > 1 &&
          !has_input_dilation(conv) && !conv.normalization && !is_3d(conv) &&
-         static_cast<float>(window_span(conv.rows) * conv.columns.in) * static_cast<float>(conv.input_channels) >
+         static_cast<float>(window_span(conv.rows) * conv.columns.in_size) * static_cast<float>(conv.input_channels) >
              max_cached_floats;
 }
 
@@ -93,7 +93,7 @@ bool should_split_dilated_rows(const convolution& conv) {
 void fill_outputs_with_bias(const convolution& conv) {
   const element_conversion from_fp32(VELTDataTypeFloat32, conv.output.type);
   const size_t channels = conv.groups * conv.output_channels;
-  const auto height = static_cast<size_t>(conv.rows.out), width = static_cast<size_t>(conv.columns.out);
+  const auto height = static_cast<size_t>(conv.rows.out_size), width = static_cast<size_t>(conv.columns.out_size);
   parallel_apply(conv.images * channels, conv.threads, [&](size_t i, size_t) {
     const size_t image = i / channels, channel = i % channels;
     auto* const values = static_cast<float*>(thread_scratch(width * sizeof(float)));
@@ -111,21 +111,21 @@ constexpr convolution_algorithm bias_only{"only biases", fill_outputs_with_bias,
 
 void convolve_undilated_parts(const convolution& conv, void (*compute)(const convolution&)) {
   if (!should_split_dilated_rows(conv)) return compute(conv);
-  const int64_t dilation = conv.rows.dilation, phase_count = std::min(dilation, conv.rows.out);
+  const int64_t dilation = conv.rows.dilation, phase_count = std::min(dilation, conv.rows.out_size);
   const auto threads = static_cast<int64_t>(available_threads(resolve_thread_count(conv.threads)));
   const int64_t chunks_per_phase =
-      threads == 1 ? 1 : std::clamp<int64_t>(2 * threads / phase_count, 1, conv.rows.out / phase_count);
+      threads == 1 ? 1 : std::clamp<int64_t>(2 * threads / phase_count, 1, conv.rows.out_size / phase_count);
   parallel_apply(static_cast<size_t>(phase_count * chunks_per_phase), conv.threads, [&](size_t i, size_t) {
     const int64_t phase = static_cast<int64_t>(i) % phase_count, phase_chunk = static_cast<int64_t>(i) / phase_count,
-                  phase_rows = (conv.rows.out - phase - 1) / dilation + 1,
+                  phase_rows = (conv.rows.out_size - phase - 1) / dilation + 1,
                   first_phase_row = phase_rows * phase_chunk / chunks_per_phase,
                   first_output = phase + first_phase_row * dilation;
     const auto [axis, first_input] = extract_undilated_phase(conv.rows, first_output);
     convolution part_conv = conv;
     part_conv.rows = axis;
-    part_conv.rows.out = phase_rows * (phase_chunk + 1) / chunks_per_phase - first_phase_row;
-    if (part_conv.rows.out == 0) return;
-    if (axis.in) part_conv.input.data = conv.input.element_ptr(0, 0, static_cast<size_t>(first_input), 0);
+    part_conv.rows.out_size = phase_rows * (phase_chunk + 1) / chunks_per_phase - first_phase_row;
+    if (part_conv.rows.out_size == 0) return;
+    if (axis.in_size) part_conv.input.data = conv.input.element_ptr(0, 0, static_cast<size_t>(first_input), 0);
     part_conv.output.data = conv.output.element_ptr(0, 0, static_cast<size_t>(first_output), 0);
     part_conv.input.row_stride *= dilation, part_conv.output.row_stride *= dilation;
     part_conv.threads = 1;
@@ -140,8 +140,8 @@ namespace {
 void crop_unused_input(convolution& conv) {
   if (has_input_dilation(conv)) return;
   const auto crop_axis = [](window_axis& axis) {
-    const int64_t unused_elements = std::clamp<int64_t>(-axis.padding_before, 0, axis.in);
-    axis.in -= unused_elements, axis.padding_before += unused_elements;
+    const int64_t unused_elements = std::clamp<int64_t>(-axis.padding_before, 0, axis.in_size);
+    axis.in_size -= unused_elements, axis.padding_before += unused_elements;
     return static_cast<size_t>(unused_elements);
   };
   const size_t unused_rows = crop_axis(conv.rows), unused_columns = crop_axis(conv.columns);
@@ -151,15 +151,15 @@ void crop_unused_input(convolution& conv) {
 // Converts a volume to an image with one row per slice, if the kernel is 1 x 1 within a slice.
 void convert_slices_to_rows(convolution& conv) {
   const auto is_identity = [](const window_axis& axis) {
-    return axis.window == 1 && axis.step == 1 && axis.padding_before == 0 && axis.out == axis.in;
+    return axis.window_size == 1 && axis.step == 1 && axis.padding_before == 0 && axis.out_size == axis.in_size;
   };
   const auto has_contiguous_rows = [&](const image_planes& planes) {
-    return planes.row_stride == conv.columns.in * planes.column_stride;
+    return planes.row_stride == conv.columns.in_size * planes.column_stride;
   };
   if (!is_3d(conv) || conv.has_weight_panels || !is_identity(conv.rows) || !is_identity(conv.columns) ||
       !has_contiguous_rows(conv.input) || !has_contiguous_rows(conv.output))
     return;
-  conv.columns.in = conv.columns.out = conv.rows.in * conv.columns.in;
+  conv.columns.in_size = conv.columns.out_size = conv.rows.in_size * conv.columns.in_size;
   conv.rows = std::exchange(conv.slices, {});
   conv.input.row_stride = conv.input.slice_stride, conv.output.row_stride = conv.output.slice_stride;
 }
@@ -167,8 +167,8 @@ void convert_slices_to_rows(convolution& conv) {
 // Converts images with a single column to images with a single row, since the algorithms are optimized for long rows.
 void transpose_single_column(convolution& conv) {
   const window_axis& columns = conv.columns;
-  if (columns.in != 1 || columns.out != 1 || columns.window != 1 || columns.padding_before != 0 || conv.rows.out == 1 ||
-      is_3d(conv) || conv.sparse || conv.accumulation == accumulation_order::by_position ||
+  if (columns.in_size != 1 || columns.out_size != 1 || columns.window_size != 1 || columns.padding_before != 0 ||
+      conv.rows.out_size == 1 || is_3d(conv) || conv.sparse || conv.accumulation == accumulation_order::by_position ||
       conv.input.row_stride != 1 || conv.output.row_stride != 1)
     return;
   if (conv.accumulation == accumulation_order::row_channel_column)
@@ -176,7 +176,7 @@ void transpose_single_column(convolution& conv) {
   std::swap(conv.rows, conv.columns), std::swap(conv.input_row_dilation, conv.input_column_dilation);
   conv.input.column_stride = conv.output.column_stride = 1;
   conv.input.row_stride = undilated_length(conv.columns, conv.input_column_dilation),
-  conv.output.row_stride = conv.columns.out;  // the single row is contiguous
+  conv.output.row_stride = conv.columns.out_size;  // the single row is contiguous
 }
 
 constexpr const convolution_algorithm* all_algorithms[] = {
@@ -193,9 +193,9 @@ convolution simplify_convolution(const convolution& original) {
   crop_unused_input(conv);
   convert_slices_to_rows(conv);
   for (window_axis* axis : {&conv.rows, &conv.columns})
-    if (axis->out == 1) axis->step = 1;                  // the step is irrelevant for a single window
-  conv.images *= static_cast<size_t>(conv.slices.out);
-  conv.input_channels *= static_cast<size_t>(conv.slices.window);
+    if (axis->out_size == 1) axis->step = 1;             // the step is irrelevant for a single window
+  conv.images *= static_cast<size_t>(conv.slices.out_size);
+  conv.input_channels *= static_cast<size_t>(conv.slices.window_size);
   conv.accumulation = find_uniform_order(conv);
   transpose_single_column(conv);
   conv.uses_winograd = conv.uses_winograd && winograd.supports(conv),
@@ -241,7 +241,7 @@ void convolve_with(const convolution_algorithm& algorithm, const convolution& co
 int convolve(const convolution& original) {
   if (has_empty_output(original)) return 0;
   constexpr int64_t max_int32 = std::numeric_limits<int32_t>::max();
-  if (original.slices.window > max_int32 || original.input_channels > size_t{max_int32}) return -1;
+  if (original.slices.window_size > max_int32 || original.input_channels > size_t{max_int32}) return -1;
   convolution simplified_conv = simplify_convolution(original);
   if (!can_use_int32_offsets(simplified_conv)) return -1;
   simplified_conv.skips_padding = simplified_conv.skips_padding && can_padding_produce_nan(simplified_conv);

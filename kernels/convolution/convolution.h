@@ -89,7 +89,7 @@ struct convolution {
   bool skips_padding = false;
   size_t threads = 0;                    // maximum number of threads; 0 for one per core
 
-  constexpr size_t taps() const { return static_cast<size_t>(rows.window * columns.window); }
+  constexpr size_t taps() const { return static_cast<size_t>(rows.window_size * columns.window_size); }
   // also the number of products that are added for a result
   constexpr size_t weights_per_output() const { return input_channels * taps(); }
 };

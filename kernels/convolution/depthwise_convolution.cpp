@@ -35,14 +35,14 @@ struct channel_rows {
 class depthwise_convolution {
  public:
   explicit depthwise_convolution(const convolution& conv)
-      : conv_(conv), width_(static_cast<size_t>(conv.columns.in)), out_height_(static_cast<size_t>(conv.rows.out)),
-        out_width_(static_cast<size_t>(conv.columns.out)) {
+      : conv_(conv), width_(static_cast<size_t>(conv.columns.in_size)),
+        out_height_(static_cast<size_t>(conv.rows.out_size)), out_width_(static_cast<size_t>(conv.columns.out_size)) {
     if (!kernels_.has_masked_loads) {
       left_padding_ = static_cast<size_t>(std::max<int64_t>(0, conv.columns.padding_before));
-      staged_row_stride_ =
-          left_padding_ + static_cast<size_t>(std::max(
-                              conv.columns.in, (conv.columns.out + 7) * conv.columns.step + 8 - conv.columns.window +
-                                                   window_span(conv.columns) - conv.columns.padding_before));
+      staged_row_stride_ = left_padding_ + static_cast<size_t>(std::max(
+                                        conv.columns.in_size, (conv.columns.out_size + 7) * conv.columns.step + 8 -
+                                                                  conv.columns.window_size + window_span(conv.columns) -
+                                                                  conv.columns.padding_before));
     }
     // `zeros_` needs a valid address even if rows are empty.
     staged_row_stride_ = std::max<size_t>(1, staged_row_stride_);
@@ -55,7 +55,7 @@ class depthwise_convolution {
 
   void run() const {
     const size_t channels = conv_.groups * conv_.output_channels, planes = conv_.images * channels;
-    const auto plane_size = static_cast<size_t>(conv_.rows.out * conv_.columns.out);
+    const auto plane_size = static_cast<size_t>(conv_.rows.out_size * conv_.columns.out_size);
     const size_t macs = planes * plane_size * conv_.taps(),
                  threads = macs < min_parallel_macs ? 1 : available_threads(resolve_thread_count(conv_.threads));
     // If there are few large planes, splits their rows, so that all threads have the same amount of work.
@@ -106,7 +106,7 @@ class depthwise_convolution {
                                                      static_cast<size_t>(window_span(conv_.rows)));
     const size_t input_rows = padded_rows.inside.end - padded_rows.inside.begin;
     window_axis axis = conv_.rows;
-    axis.in = static_cast<int64_t>(input_rows), axis.out = static_cast<int64_t>(height);
+    axis.in_size = static_cast<int64_t>(input_rows), axis.out_size = static_cast<int64_t>(height);
     axis.padding_before = static_cast<int64_t>(padded_rows.inside.begin);
     void* const input = conv_.input.element_ptr(image, channel / conv_.output_channels, padded_rows.first_element, 0);
     if (!stages_input_)
@@ -145,7 +145,7 @@ class depthwise_convolution {
   void convolve_dilated(const channel_rows& in, const channel_rows& out, const window_axis& rows, size_t channel,
                         size_t channel_count) const {
     const int64_t dilation = rows.dilation;
-    for (int64_t phase = 0; phase < std::min(dilation, rows.out); ++phase) {
+    for (int64_t phase = 0; phase < std::min(dilation, rows.out_size); ++phase) {
       const auto [axis, first_input] = extract_undilated_phase(rows, phase);
       convolve_undilated({in.data + first_input * in.row_stride, in.row_stride * dilation, in.channel_stride},
                          {out.data + phase * out.row_stride, out.row_stride * dilation, out.channel_stride}, axis,
@@ -156,7 +156,7 @@ class depthwise_convolution {
   void convolve_undilated(const channel_rows& in, const channel_rows& out, const window_axis& rows, size_t channel,
                           size_t channel_count) const {
     const kernel_activation activation = kernel_activation_of(conv_.activation);
-    kernels_.convolve[(conv_.columns.window - 3) / 2][conv_.columns.step - 1](
+    kernels_.convolve[(conv_.columns.window_size - 3) / 2][conv_.columns.step - 1](
         {.in = in.data,
          .zeros = zeros_.data() + left_padding_,
          .out = out.data,
@@ -174,7 +174,7 @@ class depthwise_convolution {
          .max_value = activation.max_value});
     if (activation.is_supported) return;
     for (size_t c = 0; c < channel_count; ++c)
-      for (size_t y = 0; y < static_cast<size_t>(rows.out); ++y)
+      for (size_t y = 0; y < static_cast<size_t>(rows.out_size); ++y)
         apply_bias_and_activation(VELTDataTypeFloat32, out.row_ptr(c, y), out.row_ptr(c, y), conv_.activation,
                                   out_width_, 0);
   }
@@ -194,12 +194,12 @@ class depthwise_convolution {
 
 bool has_depthwise_kernel(const convolution& conv) {
   const auto has_supported_window = [&](const window_axis& axis) {
-    return axis.window == conv.columns.window && axis.step == conv.columns.step &&
+    return axis.window_size == conv.columns.window_size && axis.step == conv.columns.step &&
            (axis.dilation == 1 || axis.step == 1);
   };
   // Without masked loads, there are also too few registers for the sums of 7 x 7 kernels.
-  const bool has_kernel = conv.columns.window == 3 || conv.columns.window == 5 ||
-                          (conv.columns.window == 7 && for_this_processor(depthwise_table).has_masked_loads);
+  const bool has_kernel = conv.columns.window_size == 3 || conv.columns.window_size == 5 ||
+                          (conv.columns.window_size == 7 && for_this_processor(depthwise_table).has_masked_loads);
   return conv.input_channels == 1 && has_kernel && conv.columns.step <= 2 && has_supported_window(conv.rows) &&
          has_supported_window(conv.columns) && conv.input.column_stride == 1 && conv.output.column_stride == 1;
 }
@@ -208,18 +208,18 @@ bool has_depthwise_kernel(const convolution& conv) {
 // short rows, are summed in registers, but each call first computes masks for the windows. Longer rows have a cost for
 // the first and last input rows, which contribute to few results.
 float depthwise_time(const convolution& conv, const layer_size& size) {
-  const bool has_short_rows = conv.columns.in <= 16 && conv.columns.out <= 8,
-             fits_into_register = conv.columns.step == 1 && conv.rows.in * conv.columns.in <= 16;
-  const auto step = static_cast<float>(conv.columns.step), window = static_cast<float>(conv.columns.window),
-             vectors_per_row = static_cast<float>(ceil_div(static_cast<size_t>(conv.columns.out), 16)),
-             dilation_phases = static_cast<float>(std::min(conv.rows.dilation, conv.rows.out)),
+  const bool has_short_rows = conv.columns.in_size <= 16 && conv.columns.out_size <= 8,
+             fits_into_register = conv.columns.step == 1 && conv.rows.in_size * conv.columns.in_size <= 16;
+  const auto step = static_cast<float>(conv.columns.step), window = static_cast<float>(conv.columns.window_size),
+             vectors_per_row = static_cast<float>(ceil_div(static_cast<size_t>(conv.columns.out_size), 16)),
+             dilation_phases = static_cast<float>(std::min(conv.rows.dilation, conv.rows.out_size)),
              images = static_cast<float>(conv.images),
              plane_tap_time = (fits_into_register ? 0.9f : 1.4f) + 0.018f * size.weights_per_output,
              mac_time = has_short_rows ? std::ceil(size.output_rows / 8) * size.weights_per_output * plane_tap_time
                                        : 0.13f * (1 + step) * (size.output_rows + window / step) * vectors_per_row *
                                              (size.weights_per_output + 4),
              copying_time = conv.input.type != VELTDataTypeFloat32
-                                ? 0.06f * static_cast<float>(conv.rows.in * conv.columns.in)
+                                ? 0.06f * static_cast<float>(conv.rows.in_size * conv.columns.in_size)
                                 : 0,
              kernel_calls =
                  conv.output_channels > 1

@@ -182,7 +182,7 @@ template <int Taps, int Step, class Windows>
                                               Windows reader, result_writer writer) {
   constexpr int active_rows = (Taps + Step - 1) / Step;  // output rows that an input row contributes to
   const int64_t first_input = first_column * Step - args.columns.padding_before, in_row_stride = args.in_row_stride,
-                input_rows = args.rows.in, output_rows = args.rows.out;
+                input_rows = args.rows.in_size, output_rows = args.rows.out_size;
   const float* const in = args.in + static_cast<ptrdiff_t>(channel) * args.in_channel_stride;
   float* out = args.out + static_cast<ptrdiff_t>(channel) * args.out_channel_stride + first_column;
   const lane_vector initial_sum(args.initial_sum(channel)), final_bias(args.final_bias(channel));
@@ -236,8 +236,9 @@ template <int Taps, int Step, class Windows>
 // elements under a tap are the plane, shifted by a constant offset, with zeros for the padding.
 bool does_plane_fit_register(const depthwise_args& args) {
   const window_axis &rows = args.rows, &columns = args.columns;
-  return rows.in == rows.out && columns.in == columns.out && args.in_row_stride == columns.in &&
-         args.out_row_stride == columns.in && rows.in * columns.in <= 16;
+  return rows.in_size == rows.out_size && columns.in_size == columns.out_size &&
+         args.in_row_stride == columns.in_size && args.out_row_stride == columns.in_size &&
+         rows.in_size * columns.in_size <= 16;
 }
 
 template <int Taps> void convolve_small_planes(const depthwise_args& args) {
@@ -247,15 +248,15 @@ template <int Taps> void convolve_small_planes(const depthwise_args& args) {
   for (int tap = 0; tap < Taps * Taps; ++tap) {
     const int64_t row_offset = tap / Taps - rows.padding_before,
                   column_offset = tap % Taps * columns.dilation - columns.padding_before;
-    offsets[tap] = row_offset * columns.in + column_offset;
-    const uint64_t row_mask =
-        low_bits_mask(columns.in - column_offset) & ~low_bits_mask(-column_offset) & low_bits_mask(columns.in);
+    offsets[tap] = row_offset * columns.in_size + column_offset;
+    const uint64_t row_mask = low_bits_mask(columns.in_size - column_offset) & ~low_bits_mask(-column_offset) &
+                              low_bits_mask(columns.in_size);
     uint64_t plane_mask = 0;
-    for (int64_t y = std::max<int64_t>(0, -row_offset); y < std::min(rows.in, rows.in - row_offset); ++y)
-      plane_mask |= row_mask << y * columns.in;
+    for (int64_t y = std::max<int64_t>(0, -row_offset); y < std::min(rows.in_size, rows.in_size - row_offset); ++y)
+      plane_mask |= row_mask << y * columns.in_size;
     masks[tap] = static_cast<lane_mask>(plane_mask);
   }
-  const result_writer writer(rows.in * columns.in);
+  const result_writer writer(rows.in_size * columns.in_size);
   const float* in = args.in;
   float* out = args.out;
   for (size_t channel = 0; channel < args.channels;
@@ -284,11 +285,11 @@ template <int Taps> struct window_permutation {
     for (int tap_column = 0; tap_column < Taps; ++tap_column) {
       alignas(64) int32_t lane_indices[16] = {};
       uint32_t mask = 0;
-      for (int64_t lane = 0; lane < 2 * columns.out; ++lane) {
+      for (int64_t lane = 0; lane < 2 * columns.out_size; ++lane) {
         const int64_t input_column =
-            lane % columns.out * columns.step + tap_column * columns.dilation - columns.padding_before;
-        if (input_column < 0 || input_column >= columns.in) continue;
-        lane_indices[lane] = static_cast<int32_t>(input_column + lane / columns.out * 16);
+            lane % columns.out_size * columns.step + tap_column * columns.dilation - columns.padding_before;
+        if (input_column < 0 || input_column >= columns.in_size) continue;
+        lane_indices[lane] = static_cast<int32_t>(input_column + lane / columns.out_size * 16);
         mask |= 1u << lane;
       }
       indices[tap_column] = _mm512_load_si512(lane_indices);
@@ -302,20 +303,20 @@ template <int Taps, int Step, bool are_rows_contiguous> void convolve_short_rows
   constexpr int row_pairs = 4, input_rows_per_pair = 2 * Step,
                 input_rows = (row_pairs - 1) * input_rows_per_pair + Step + Taps;
   const window_permutation<Taps> windows(args.columns);
-  const lane_mask row_mask = lane_range_mask(0, args.columns.in);
-  const int64_t width = args.columns.out, in_row_stride = args.in_row_stride,
+  const lane_mask row_mask = lane_range_mask(0, args.columns.in_size);
+  const int64_t width = args.columns.out_size, in_row_stride = args.in_row_stride,
                 out_row_stride = are_rows_contiguous ? width : args.out_row_stride;
   const lane_mask first_row = lane_range_mask(0, width), second_row = lane_range_mask(width, 2 * width),
                   both_rows = lane_range_mask(0, 2 * width);
-  for (int64_t first_output_row = 0; first_output_row < args.rows.out; first_output_row += 2 * row_pairs) {
+  for (int64_t first_output_row = 0; first_output_row < args.rows.out_size; first_output_row += 2 * row_pairs) {
     // If the image has at least 8 rows, the last group of 8 rows ends with the last row. It then overlaps the previous
     // group.
-    if (first_output_row > 0) first_output_row = std::min(first_output_row, args.rows.out - 2 * row_pairs);
+    if (first_output_row > 0) first_output_row = std::min(first_output_row, args.rows.out_size - 2 * row_pairs);
     const int64_t first_input_row = first_output_row * Step - args.rows.padding_before,
-                  remaining_rows = args.rows.out - first_output_row;
+                  remaining_rows = args.rows.out_size - first_output_row;
     // Bounds of the rows that are inside the input, counted from first_input_row.
     const int64_t first_inside_row = std::max<int64_t>(0, -first_input_row),
-                  end_inside_row = args.rows.in - first_input_row;
+                  end_inside_row = args.rows.in_size - first_input_row;
     const float* in = args.in + first_input_row * in_row_stride;
     float* out = args.out + first_output_row * out_row_stride;
     for (size_t channel = 0; channel < args.channels;
@@ -384,17 +385,18 @@ template <int Taps, int Step, bool are_rows_contiguous> void convolve_short_rows
 template <int Taps, int Step> void convolve_channels(const depthwise_args& args) {
 #ifdef __AVX512F__
   if (Step == 1 && does_plane_fit_register(args)) return convolve_small_planes<Taps>(args);
-  if (args.columns.in <= 16 && args.columns.out <= 8)
-    return args.out_row_stride == args.columns.out ? convolve_short_rows<Taps, Step, true>(args)
-                                                   : convolve_short_rows<Taps, Step, false>(args);
+  if (args.columns.in_size <= 16 && args.columns.out_size <= 8)
+    return args.out_row_stride == args.columns.out_size ? convolve_short_rows<Taps, Step, true>(args)
+                                                        : convolve_short_rows<Taps, Step, false>(args);
 #endif
   // If planes are small, a window_reader is used for several channels, since computing its masks takes long.
-  const auto channels_at_once = static_cast<size_t>(std::max<int64_t>(1, 4096 / (args.rows.out * args.columns.out)));
+  const auto channels_at_once =
+      static_cast<size_t>(std::max<int64_t>(1, 4096 / (args.rows.out_size * args.columns.out_size)));
   for (size_t channel = 0; channel < args.channels; channel += channels_at_once)
-    for (int64_t first_column = 0; first_column < args.columns.out; first_column += lane_count<lane_vector>) {
+    for (int64_t first_column = 0; first_column < args.columns.out_size; first_column += lane_count<lane_vector>) {
       const int64_t first_input = first_column * Step - args.columns.padding_before,
-                    inputs_left = args.columns.in - first_input;
-      const result_writer writer{args.columns.out - first_column};
+                    inputs_left = args.columns.in_size - first_input;
+      const result_writer writer{args.columns.out_size - first_column};
       const auto convolve_columns = [&](const auto& windows) {
         for (size_t c = channel; c < std::min(args.channels, channel + channels_at_once); ++c)
           convolve_column_vector<Taps, Step>(args, c, first_column, windows, writer);

@@ -18,7 +18,7 @@ namespace {
 // Returns a view of the input as fp32: the input itself, or a converted copy in `fp32_copy`.
 image_planes convert_input_to_fp32(const convolution& conv, platform::float_buffer& fp32_copy) {
   if (conv.input.type == VELTDataTypeFloat32) return conv.input;
-  const int64_t height = conv.rows.in, width = conv.columns.in;
+  const int64_t height = conv.rows.in_size, width = conv.columns.in_size;
   const size_t channels = conv.groups * conv.input_channels, plane = static_cast<size_t>(height * width);
   const element_conversion to_fp32(conv.input.type, VELTDataTypeFloat32);
   fp32_copy = platform::allocate_floats(conv.images * channels * plane);
@@ -33,8 +33,8 @@ image_planes convert_input_to_fp32(const convolution& conv, platform::float_buff
 // Returns the range of input elements inside the window of an output.
 range inputs_under_window(const window_axis& axis, int64_t output) {
   const int64_t first = output - axis.padding_before;
-  return {static_cast<size_t>(std::clamp<int64_t>(first, 0, axis.in)),
-          static_cast<size_t>(std::clamp<int64_t>(first + axis.window, 0, axis.in))};
+  return {static_cast<size_t>(std::clamp<int64_t>(first, 0, axis.in_size)),
+          static_cast<size_t>(std::clamp<int64_t>(first + axis.window_size, 0, axis.in_size))};
 }
 
 void accumulate_output_row(const convolution& conv, const image_planes& input, size_t image, size_t channel, int64_t y,
@@ -43,20 +43,20 @@ void accumulate_output_row(const convolution& conv, const image_planes& input, s
   const size_t group = channel / conv.output_channels;
   const range rows = inputs_under_window(conv.rows, y);
   convolution input_as_window = conv;                  // for_each_weight then visits input elements instead of weights
-  input_as_window.rows.window = static_cast<int64_t>(rows.end - rows.begin);
-  input_as_window.columns.window = columns.in;
+  input_as_window.rows.window_size = static_cast<int64_t>(rows.end - rows.begin);
+  input_as_window.columns.window_size = columns.in_size;
   for_each_weight(input_as_window, conv.accumulation, [&](size_t c, size_t row, size_t column) {
     const auto padded_column = static_cast<int64_t>(column) + columns.padding_before,
                kernel_row = static_cast<int64_t>(rows.begin + row) + conv.rows.padding_before - y,
-               first_output = std::max<int64_t>(padded_column - columns.window + 1, 0),
-               last_output = std::min(padded_column, columns.out - 1);
+               first_output = std::max<int64_t>(padded_column - columns.window_size + 1, 0),
+               last_output = std::min(padded_column, columns.out_size - 1);
     if (first_output > last_output) return;
     // A tap further right contributes to a result further left. So `sums` has the results from right to left, unless
     // the weights are reversed already.
-    const auto tap = static_cast<size_t>(kernel_row * columns.window + padded_column -
+    const auto tap = static_cast<size_t>(kernel_row * columns.window_size + padded_column -
                                          (conv.has_transposed_weights ? first_output : last_output));
     vector_axpy(&weight_at(conv, group, channel % conv.output_channels, c, tap),
-                sums + (conv.has_transposed_weights ? first_output : columns.out - 1 - last_output),
+                sums + (conv.has_transposed_weights ? first_output : columns.out_size - 1 - last_output),
                 static_cast<size_t>(last_output - first_output + 1),
                 *static_cast<const float*>(
                     input.element_ptr(image, group * conv.input_channels + c, rows.begin + row, column)));
@@ -73,8 +73,8 @@ void scatter_input(const convolution& conv) {
   platform::float_buffer fp32_copy;
   const image_planes input = convert_input_to_fp32(conv, fp32_copy);
   const element_conversion from_fp32(VELTDataTypeFloat32, conv.output.type);
-  const size_t channels = conv.groups * conv.output_channels, height = static_cast<size_t>(conv.rows.out),
-               width = static_cast<size_t>(conv.columns.out), output_rows = conv.images * channels * height,
+  const size_t channels = conv.groups * conv.output_channels, height = static_cast<size_t>(conv.rows.out_size),
+               width = static_cast<size_t>(conv.columns.out_size), output_rows = conv.images * channels * height,
                macs = output_rows * width * conv.input_channels;
   parallel_apply(output_rows, macs < size_t{1} << 15 ? 1 : conv.threads, [&](size_t i, size_t) {
     const size_t y = i % height, channel = i / height % channels, image = i / height / channels;
@@ -92,16 +92,16 @@ void scatter_input(const convolution& conv) {
 // input dilation is irrelevant.
 bool has_tiny_input(const convolution& conv) {
   const auto is_undilated = [](const window_axis& axis, int64_t input_dilation) {
-    return axis.in > 0 && axis.step == 1 && axis.dilation == 1 && (input_dilation == 1 || axis.in == 1);
+    return axis.in_size > 0 && axis.step == 1 && axis.dilation == 1 && (input_dilation == 1 || axis.in_size == 1);
   };
   return is_mostly_padding(conv) && is_undilated(conv.rows, conv.input_row_dilation) &&
          is_undilated(conv.columns, conv.input_column_dilation);
 }
 
 float few_elements_time(const convolution& conv, const layer_size& size) {
-  const auto input_elements = static_cast<float>(conv.rows.in * conv.columns.in),
-             rows = static_cast<float>(std::min(conv.rows.window, conv.rows.out)),
-             columns = static_cast<float>(std::min(conv.columns.window, conv.columns.out));
+  const auto input_elements = static_cast<float>(conv.rows.in_size * conv.columns.in_size),
+             rows = static_cast<float>(std::min(conv.rows.window_size, conv.rows.out_size)),
+             columns = static_cast<float>(std::min(conv.columns.window_size, conv.columns.out_size));
   const float row_time = conv.output.type == VELTDataTypeFloat32 ? 27 : 42,
               plane_time = size.input_channels * input_elements * rows * (0.04f * columns + 16) +
                            row_time * size.output_rows + 0.5f * size.positions;

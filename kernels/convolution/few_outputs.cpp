@@ -50,16 +50,17 @@ struct output_chunk {
 // Whether all output rows can be computed as a single long row. This is so if windows don't overlap, since no window
 // then reads the elements of the next row.
 bool can_merge_rows(const convolution& conv) {
-  return window_span(conv.columns) <= conv.columns.step && conv.output.row_stride == conv.columns.out;
+  return window_span(conv.columns) <= conv.columns.step && conv.output.row_stride == conv.columns.out_size;
 }
 
 // Whether the kernels can read the input in place instead of a staged copy. The kernel has to be 1 x 1, the input fp32
 // with contiguous rows, and the number of positions that are summed together a multiple of panel_width.
 bool can_read_input_in_place(const convolution& conv) {
   const image_planes& in = conv.input;
-  const auto width = static_cast<size_t>(conv.columns.out), plane_size = static_cast<size_t>(conv.rows.out) * width;
+  const auto width = static_cast<size_t>(conv.columns.out_size),
+             plane_size = static_cast<size_t>(conv.rows.out_size) * width;
   return is_pointwise(conv) && !is_3d(conv) && conv.rows.step == 1 && conv.columns.step == 1 &&
-         in.type == VELTDataTypeFloat32 && in.column_stride == 1 && in.row_stride == conv.columns.out &&
+         in.type == VELTDataTypeFloat32 && in.column_stride == 1 && in.row_stride == conv.columns.out_size &&
          in.channel_stride >= 0 &&
          (conv.input_channels * plane_size <= max_staged_floats ? plane_size : width) % panel_width == 0 &&
          conv.input_channels * static_cast<size_t>(in.channel_stride) <= std::numeric_limits<int32_t>::max();
@@ -68,8 +69,8 @@ bool can_read_input_in_place(const convolution& conv) {
 class few_outputs_convolution {
  public:
   few_outputs_convolution(const convolution& conv, bool fuses_epilogue) : conv_(conv), fuses_epilogue_(fuses_epilogue) {
-    const auto height = static_cast<size_t>(conv.rows.out);
-    set_chunk_width(static_cast<size_t>(conv.columns.out));
+    const auto height = static_cast<size_t>(conv.rows.out_size);
+    set_chunk_width(static_cast<size_t>(conv.columns.out_size));
     // If there are few images, splits them into enough chunks for all threads. With a fused epilogue, there are twice
     // as many chunks, so that threads finish together even if one is delayed. Splits rows only if an image has fewer
     // rows than chunks.
@@ -104,7 +105,7 @@ class few_outputs_convolution {
       set_chunk_width((chunk_width_ + 1) / 2);
     if (staged_floats() > std::numeric_limits<int32_t>::max()) throw std::bad_alloc();  // mac_offsets are 32-bit
     reads_in_place_ = !fuses_epilogue && can_read_input_in_place(conv) &&
-                      chunk_width_ == static_cast<size_t>(conv.columns.out) &&
+                      chunk_width_ == static_cast<size_t>(conv.columns.out_size) &&
                       (chunk_height_ == height || chunk_width_ % panel_width == 0);
     if (!conv.has_small_kernel_order && conv.initial_sum != sum_start::bias_by_channel)
       channels_at_once_ = ceil_div(conv.output_channels, ceil_div(conv.output_channels, max_channels_at_once));
@@ -122,7 +123,8 @@ class few_outputs_convolution {
 
   void build_mac_list() {
     const convolution& conv = conv_;
-    const auto height = static_cast<size_t>(conv.rows.window), width = static_cast<size_t>(conv.columns.window);
+    const auto height = static_cast<size_t>(conv.rows.window_size),
+               width = static_cast<size_t>(conv.columns.window_size);
     mac_list_.reserve(conv_.weights_per_output() + mac_prefetch_distance);
     struct staged_position { size_t phase, index_in_phase; };
     const auto find_staged_position = [](const window_axis& axis, size_t tap) -> staged_position {
@@ -149,7 +151,7 @@ class few_outputs_convolution {
   }
 
   void run() {
-    const auto height = static_cast<size_t>(conv_.rows.out), width = static_cast<size_t>(conv_.columns.out);
+    const auto height = static_cast<size_t>(conv_.rows.out_size), width = static_cast<size_t>(conv_.columns.out_size);
     const size_t row_chunks = ceil_div(height, chunk_height_), column_chunks = ceil_div(width, chunk_width_),
                  threads = resolve_thread_count(conv_.threads),
                  chunks = conv_.images * conv_.groups * row_chunks * column_chunks;
@@ -184,7 +186,7 @@ class few_outputs_convolution {
     const kernel_activation activation = kernel_activation_of(conv_.activation);
     const bool writes_directly = from_fp32_.is_plain_copy();
     const size_t width = chunk.width(), rows_at_once = writes_directly ? chunk.height() : buffered_row_count();
-    const bool is_single_row = can_merge_rows(conv_) && width == static_cast<size_t>(conv_.columns.out);
+    const bool is_single_row = can_merge_rows(conv_) && width == static_cast<size_t>(conv_.columns.out_size);
     const ptrdiff_t row_stride = writes_directly ? conv_.output.row_stride : static_cast<ptrdiff_t>(width),
                     channel_stride =
                         writes_directly ? conv_.output.channel_stride : static_cast<ptrdiff_t>(rows_at_once * width);
@@ -440,8 +442,8 @@ float working_set_floats(const convolution& conv, const layer_size& size, const 
 }
 
 float few_outputs_time(const convolution& conv, const layer_size& size) {
-  const phased_axis staged_columns(conv.columns, static_cast<size_t>(conv.columns.out));
-  const auto row_length = static_cast<float>(staged_columns.phase_length), width = static_cast<float>(conv.columns.out);
+  const phased_axis staged_columns(conv.columns, static_cast<size_t>(conv.columns.out_size));
+  const auto row_length = static_cast<float>(staged_columns.phase_length), width = static_cast<float>(conv.columns.out_size);
   const float sums_per_channel = (size.output_rows - 1) * row_length + width,
               channel_tiles = size.output_channels < 3 ? size.output_channels
                                                        : std::ceil(size.output_channels / max_channels_at_once),
@@ -456,12 +458,12 @@ float few_outputs_time(const convolution& conv, const layer_size& size) {
 // a block.
 bool has_long_contiguous_rows(const convolution& conv) {
   return conv.output.column_stride == 1 && conv.output.channel_stride >= 0 &&
-         conv.columns.out >= int64_t{positions_per_block};
+         conv.columns.out_size >= int64_t{positions_per_block};
 }
 
 float few_outputs_fused_time(const convolution& conv, const layer_size& size) {
-  const phased_axis staged_columns(conv.columns, static_cast<size_t>(conv.columns.out));
-  const auto width = static_cast<size_t>(conv.columns.out), height = static_cast<size_t>(conv.rows.out),
+  const phased_axis staged_columns(conv.columns, static_cast<size_t>(conv.columns.out_size));
+  const auto width = static_cast<size_t>(conv.columns.out_size), height = static_cast<size_t>(conv.rows.out_size),
              position_blocks = can_merge_rows(conv) ? ceil_div(height * width, positions_per_block)
                                                     : height * ceil_div(width, positions_per_block);
   const auto position_tiles = static_cast<float>(ceil_div(position_blocks, 3)),

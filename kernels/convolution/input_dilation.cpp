@@ -21,13 +21,13 @@ std::vector<output_subset> split_into_phases(const window_axis& axis, int64_t in
   if (input_dilation == 1) return {{axis}};
   const int64_t tap_stride = input_dilation / std::gcd(input_dilation, axis.dilation);
   std::vector<output_subset> phases;
-  for (int64_t first_tap = 0; first_tap < std::min(tap_stride, axis.window); ++first_tap) {
+  for (int64_t first_tap = 0; first_tap < std::min(tap_stride, axis.window_size); ++first_tap) {
     const int64_t window_offset = axis.padding_before - first_tap * axis.dilation,
                   first_output = (window_offset % input_dilation + input_dilation) % input_dilation;
-    if (first_output >= axis.out) continue;
-    phases.push_back({{undilated_length(axis, input_dilation), (axis.out - 1 - first_output) / input_dilation + 1,
-                       (axis.window - 1 - first_tap) / tap_stride + 1, 1, axis.dilation * tap_stride / input_dilation,
-                       (window_offset - first_output) / input_dilation},
+    if (first_output >= axis.out_size) continue;
+    phases.push_back({{undilated_length(axis, input_dilation), (axis.out_size - 1 - first_output) / input_dilation + 1,
+                       (axis.window_size - 1 - first_tap) / tap_stride + 1, 1,
+                       axis.dilation * tap_stride / input_dilation, (window_offset - first_output) / input_dilation},
                       static_cast<size_t>(first_output),
                       static_cast<size_t>(input_dilation),
                       static_cast<size_t>(first_tap),
@@ -38,16 +38,17 @@ std::vector<output_subset> split_into_phases(const window_axis& axis, int64_t in
 
 std::vector<output_subset> split_by_taps_inside(const window_axis& axis, bool splits_taps) {
   std::vector<output_subset> subsets;
-  for (int64_t tap = 0; tap < (splits_taps ? axis.window : 1); ++tap)
-    for (int64_t output = 0; output < axis.out; ++output) {
+  for (int64_t tap = 0; tap < (splits_taps ? axis.window_size : 1); ++tap)
+    for (int64_t output = 0; output < axis.out_size; ++output) {
       auto [first_tap, tap_count, first_input] = taps_in_input(axis, output);
       if (splits_taps) tap_count = first_tap <= tap && tap < first_tap + tap_count, first_tap = tap;
       if (tap_count == 0) continue;
       const auto first_tap_index = static_cast<size_t>(first_tap);
-      if (!subsets.empty() && subsets.back().first_tap == first_tap_index && subsets.back().axis.window == tap_count)
-        ++subsets.back().axis.out;
+      if (!subsets.empty() && subsets.back().first_tap == first_tap_index &&
+          subsets.back().axis.window_size == tap_count)
+        ++subsets.back().axis.out_size;
       else
-        subsets.push_back({{axis.in, 1, tap_count, axis.step, axis.dilation,
+        subsets.push_back({{axis.in_size, 1, tap_count, axis.step, axis.dilation,
                             axis.padding_before - output * axis.step - first_tap * axis.dilation},
                            static_cast<size_t>(output),
                            1,
@@ -61,10 +62,10 @@ namespace {
 
 // Returns the weights that an output subset uses, as [output channel][input channel][row][column].
 std::vector<float> extract_subset_weights(const convolution& conv, const output_subset& y, const output_subset& x) {
-  const auto height = static_cast<size_t>(conv.rows.window), width = static_cast<size_t>(conv.columns.window);
+  const auto height = static_cast<size_t>(conv.rows.window_size), width = static_cast<size_t>(conv.columns.window_size);
   std::vector<float> weights;
   weights.reserve(conv.groups * conv.output_channels * conv.input_channels *
-                  static_cast<size_t>(y.axis.window * x.axis.window));
+                  static_cast<size_t>(y.axis.window_size * x.axis.window_size));
   for (size_t group = 0; group < conv.groups; ++group)
     for (size_t output = 0; output < conv.output_channels; ++output)
       for (size_t input = 0; input < conv.input_channels; ++input)
@@ -82,9 +83,9 @@ float separate_phases_time(const convolution& conv, const layer_size& size) {
   convolution phase_conv = conv;
   float phase_count = 1;
   const auto reduce_to_phase = [&](window_axis& axis, int64_t& input_dilation) {
-    phase_count *= static_cast<float>(std::min({input_dilation, axis.out, axis.window}));
-    axis = {undilated_length(axis, input_dilation), (axis.out + input_dilation - 1) / input_dilation,
-            (axis.window + input_dilation - 1) / input_dilation};
+    phase_count *= static_cast<float>(std::min({input_dilation, axis.out_size, axis.window_size}));
+    axis = {undilated_length(axis, input_dilation), (axis.out_size + input_dilation - 1) / input_dilation,
+            (axis.window_size + input_dilation - 1) / input_dilation};
     input_dilation = 1;
   };
   phase_conv.output.column_stride *= conv.input_column_dilation,
@@ -96,7 +97,7 @@ float separate_phases_time(const convolution& conv, const layer_size& size) {
   const float row_count = size.image_groups * size.output_channels * size.output_rows,
               result_count = size.image_groups * size.output_channels * size.positions,
               uncached_results = std::max(0.0f, result_count - max_cached_floats),
-              short_row_time = conv.columns.out < int64_t{positions_per_block} ? 5 * row_count : 0,
+              short_row_time = conv.columns.out_size < int64_t{positions_per_block} ? 5 * row_count : 0,
               write_time = conv.input_column_dilation > 1
                                ? 32 * row_count + 0.2f * (result_count + phase_count * uncached_results)
                                : short_row_time;
@@ -112,7 +113,7 @@ void convolve_phases_separately(const convolution& conv) {
                                    columns = split_into_phases(conv.columns, conv.input_column_dilation);
   const auto covers_all_outputs = [](const std::vector<output_subset>& phases, const window_axis& axis,
                                      int64_t input_dilation) {
-    return static_cast<int64_t>(phases.size()) == std::min(input_dilation, axis.out);
+    return static_cast<int64_t>(phases.size()) == std::min(input_dilation, axis.out_size);
   };
   if (!covers_all_outputs(rows, conv.rows, conv.input_row_dilation) ||
       !covers_all_outputs(columns, conv.columns, conv.input_column_dilation))
@@ -134,7 +135,8 @@ void convolve_phases_separately(const convolution& conv) {
 
 // Whether the kernel size is a multiple of the input dilation, so that all phases have the same number of taps.
 bool has_equal_phases(const convolution& conv) {
-  return conv.rows.window % conv.input_row_dilation == 0 && conv.columns.window % conv.input_column_dilation == 0;
+  return conv.rows.window_size % conv.input_row_dilation == 0 &&
+         conv.columns.window_size % conv.input_column_dilation == 0;
 }
 
 // An output axis that is split into blocks. A block has one output of each phase: the `input_dilation` outputs between
@@ -147,12 +149,12 @@ struct phase_block_axis {
   window_axis block_axis;
 
   phase_block_axis(const window_axis& axis, int64_t input_dilation)
-      : block_size(static_cast<size_t>(input_dilation)), output_count(static_cast<size_t>(axis.out)) {
+      : block_size(static_cast<size_t>(input_dilation)), output_count(static_cast<size_t>(axis.out_size)) {
     const int64_t first_block_outputs = (axis.padding_before % input_dilation + input_dilation) % input_dilation,
                   first_block_padding = input_dilation - 1 - first_block_outputs;
     outputs_before_first = static_cast<size_t>(first_block_padding);
-    block_axis = {undilated_length(axis, input_dilation), (axis.out + first_block_padding - 1) / input_dilation + 1,
-                  (axis.window + input_dilation - 1) / input_dilation, 1, axis.dilation,
+    block_axis = {undilated_length(axis, input_dilation), (axis.out_size + first_block_padding - 1) / input_dilation + 1,
+                  (axis.window_size + input_dilation - 1) / input_dilation, 1, axis.dilation,
                   (axis.padding_before - first_block_outputs) / input_dilation};
   }
 
@@ -183,7 +185,7 @@ class phase_channel_convolution {
     block_conv_.has_weight_panels = true, block_conv_.normalization = nullptr;
     block_conv_.activation = {};
     block_conv_.output = make_contiguous_planes(nullptr, conv.groups * block_conv_.output_channels,
-                                                block_conv_.rows.out, block_conv_.columns.out);
+                                                block_conv_.rows.out_size, block_conv_.columns.out_size);
     algorithm_ = &fastest_algorithm(block_conv_);
     // The algorithm few_outputs computes one output channel after another. If all weights fit into L1, the weights of a
     // channel should be contiguous instead of packed in panels.
@@ -228,8 +230,8 @@ class phase_channel_convolution {
       remaining_positions /= count;
       return count;
     };
-    const auto width = static_cast<size_t>(column_blocks_.block_axis.out),
-               height = static_cast<size_t>(row_blocks_.block_axis.out);
+    const auto width = static_cast<size_t>(column_blocks_.block_axis.out_size),
+               height = static_cast<size_t>(row_blocks_.block_axis.out_size);
     const size_t chunk_columns = take_chunk_size(width), chunk_rows = take_chunk_size(height),
                  chunk_groups = take_chunk_size(conv_.groups), chunk_images = take_chunk_size(conv_.images);
     const platform::float_buffer buffer = platform::allocate_floats(
@@ -259,7 +261,7 @@ class phase_channel_convolution {
     convolution chunk_conv = block_conv_;
     const auto restrict_to = [](window_axis& axis, range blocks) {
       axis.padding_before -= static_cast<int64_t>(blocks.begin);
-      axis.out = static_cast<int64_t>(blocks.end - blocks.begin);
+      axis.out_size = static_cast<int64_t>(blocks.end - blocks.begin);
     };
     restrict_to(chunk_conv.rows, chunk.rows), restrict_to(chunk_conv.columns, chunk.columns);
     chunk_conv.images = chunk.images.end - chunk.images.begin,
@@ -269,7 +271,7 @@ class phase_channel_convolution {
     chunk_conv.weights += chunk.groups.begin * group_weight_floats();
     if (chunk_conv.bias) chunk_conv.bias += chunk.groups.begin * block_conv_.output_channels;
     chunk_conv.output = make_contiguous_planes(buffer, chunk_conv.groups * chunk_conv.output_channels,
-                                               chunk_conv.rows.out, chunk_conv.columns.out);
+                                               chunk_conv.rows.out_size, chunk_conv.columns.out_size);
     if (convolve(chunk_conv)) throw std::bad_alloc();
     depth_to_space(chunk, chunk_conv.output);
   }
@@ -291,8 +293,9 @@ class phase_channel_convolution {
   // copies one output channel after another, since their weights may be a power of two apart, and would then map to the
   // same cache sets.
   std::vector<weight_run> list_weight_runs() const {
-    const auto height = static_cast<size_t>(conv_.rows.window), width = static_cast<size_t>(conv_.columns.window),
-               block_width = static_cast<size_t>(block_conv_.columns.window),
+    const auto height = static_cast<size_t>(conv_.rows.window_size),
+               width = static_cast<size_t>(conv_.columns.window_size),
+               block_width = static_cast<size_t>(block_conv_.columns.window_size),
                channels_at_once = conv_.has_weight_panels && block_conv_.has_weight_panels ? conv_.output_channels : 1;
     std::vector<weight_run> runs;
     runs.reserve(conv_.output_channels / channels_at_once * conv_.taps());
@@ -393,7 +396,7 @@ void convolve_phases_as_channels(const convolution& conv) {
 // - These zeros could also change sums that start with a bias of -0.
 bool can_compute_phases_as_channels(const convolution& conv) {
   const auto supports_axis = [](const window_axis& axis, int64_t input_dilation) {
-    return input_dilation == 1 || (axis.window >= input_dilation && axis.dilation == 1);
+    return input_dilation == 1 || (axis.window_size >= input_dilation && axis.dilation == 1);
   };
   return has_input_dilation(conv) && conv.output_channels < panel_width &&
          supports_axis(conv.rows, conv.input_row_dilation) && supports_axis(conv.columns, conv.input_column_dilation) &&

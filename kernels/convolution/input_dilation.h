@@ -24,7 +24,7 @@ inline bool are_finite(const float* values, size_t n) {
 
 // Returns the number of elements of an input axis without the zeros between them.
 constexpr int64_t undilated_length(const window_axis& axis, int64_t input_dilation) {
-  return (axis.in - 1) / input_dilation + 1;
+  return (axis.in_size - 1) / input_dilation + 1;
 }
 
 // Outputs of an axis whose windows use the same taps. `axis` describes these outputs as an axis without input dilation.
@@ -40,7 +40,7 @@ struct output_subset {
                ? first_output
                : first_output + (output - first_output + output_stride - 1) / output_stride * output_stride;
   }
-  size_t end_output() const { return first_output + static_cast<size_t>(axis.out) * output_stride; }
+  size_t end_output() const { return first_output + static_cast<size_t>(axis.out_size) * output_stride; }
 };
 
 // Splits the outputs of an axis with dilated input into phases: with a dilation of n, each phase has every n-th output.

@@ -18,23 +18,23 @@ constexpr size_t min_task_channel_macs = size_t{1} << 16;
 
 // Returns the length of an axis in the staged input: the input elements, and the padding that windows cover.
 int64_t staged_length(const window_axis& axis) {
-  return std::max(axis.padding_before + axis.in, (axis.out - 1) * axis.step + window_span(axis));
+  return std::max(axis.padding_before + axis.in_size, (axis.out_size - 1) * axis.step + window_span(axis));
 }
 
 class interleaved_convolution {
  public:
   explicit interleaved_convolution(const convolution& conv)
       : conv_(conv) {
-    element_offsets_.reserve(static_cast<size_t>(conv.rows.in * conv.columns.in));
-    windows_.reserve(static_cast<size_t>(conv.rows.out * conv.columns.out));
-    for (int64_t y = 0; y < conv.rows.in; ++y)
-      for (int64_t x = 0; x < conv.columns.in; ++x)
+    element_offsets_.reserve(static_cast<size_t>(conv.rows.in_size * conv.columns.in_size));
+    windows_.reserve(static_cast<size_t>(conv.rows.out_size * conv.columns.out_size));
+    for (int64_t y = 0; y < conv.rows.in_size; ++y)
+      for (int64_t x = 0; x < conv.columns.in_size; ++x)
         element_offsets_.push_back(staged_offset(y + conv.rows.padding_before, x + conv.columns.padding_before));
-    for (int64_t y = 0; y < conv.rows.out; ++y) {
+    for (int64_t y = 0; y < conv.rows.out_size; ++y) {
       const auto [first_tap, tap_count, first_input_row] = taps_in_input(conv.rows, y);
       const auto first_row = static_cast<int32_t>(first_tap),
-                 end_row = static_cast<int32_t>(std::min(first_tap + tap_count, conv.rows.window));
-      for (int64_t x = 0; x < conv.columns.out; ++x)
+                 end_row = static_cast<int32_t>(std::min(first_tap + tap_count, conv.rows.window_size));
+      for (int64_t x = 0; x < conv.columns.out_size; ++x)
         windows_.push_back({staged_offset(y * conv.rows.step, x * conv.columns.step), first_row, end_row});
     }
   }
@@ -144,8 +144,8 @@ bool has_small_contiguous_planes(const convolution& conv) {
   };
   const double staged =
       static_cast<double>(staged_length(conv.rows)) * static_cast<double>(staged_length(conv.columns));
-  return conv.input_channels == 1 && is_contiguous(conv.input, conv.rows.in, conv.columns.in) &&
-         is_contiguous(conv.output, conv.rows.out, conv.columns.out) &&
+  return conv.input_channels == 1 && is_contiguous(conv.input, conv.rows.in_size, conv.columns.in_size) &&
+         is_contiguous(conv.output, conv.rows.out_size, conv.columns.out_size) &&
          staged * interleaved_channels <= max_staged_floats;
 }
 
@@ -156,9 +156,9 @@ float interleaved_time(const convolution& conv, const layer_size& size) {
   constexpr int64_t max_cached_elements = 768;           // staged elements of a plane that stay in L1
   const float row_fraction =
       conv.initial_sum == sum_start::zero && is_mostly_padding(conv) ? fraction_of_taps_inside(conv.rows) : 1;
-  const auto elements = static_cast<float>(conv.rows.in * conv.columns.in),
-             load_count =
-                 size.positions * row_fraction * static_cast<float>(conv.rows.window * (conv.columns.window + 7)),
+  const auto elements = static_cast<float>(conv.rows.in_size * conv.columns.in_size),
+             load_count = size.positions * row_fraction *
+                          static_cast<float>(conv.rows.window_size * (conv.columns.window_size + 7)),
              conversion_time = conv.input.type != VELTDataTypeFloat32 ? 0.9f * (elements + size.positions) : 0,
              cache_miss_time = staged_length(conv.rows) * staged_length(conv.columns) > max_cached_elements
                                    ? 2.1f * elements + 0.05f * load_count

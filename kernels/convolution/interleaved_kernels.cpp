@@ -92,7 +92,7 @@ void compute_outputs(const interleaved_args& args, const float* weights, row_ran
     windows[n] = args.staged + args.windows[first_output + n].offset;
     sums[n] = channel_vector::load(args.initial_sums);
   }
-  const int64_t width = args.columns.window;
+  const int64_t width = args.columns.window_size;
   const ptrdiff_t tap_stride = args.columns.dilation * static_cast<ptrdiff_t>(channels);
   weights += rows.begin * width * static_cast<ptrdiff_t>(channels);
   for (int64_t row = rows.begin; row < rows.end; ++row) {
@@ -126,8 +126,8 @@ void compute_outputs(const interleaved_args& args, const float* weights, row_ran
 }
 
 void convolve_interleaved(const interleaved_args& args) {
-  const auto taps = static_cast<size_t>(args.rows.window * args.columns.window);
-  const size_t output_count = args.windows.size(), width = static_cast<size_t>(args.columns.out);
+  const auto taps = static_cast<size_t>(args.rows.window_size * args.columns.window_size);
+  const size_t output_count = args.windows.size(), width = static_cast<size_t>(args.columns.out_size);
   float *const weights = args.scratch, *const results = weights + taps * interleaved_channels;
   const int32_t* const offsets = args.element_offsets.data();
   interleave_channels(args.in, args.element_offsets.size(), args.staged,
@@ -141,7 +141,7 @@ void convolve_interleaved(const interleaved_args& args) {
                       });
   const bool skips_padding = args.skips_padding && are_finite(weights, taps);
   const auto rows_inside = [&](size_t first_output, size_t count) -> row_range {
-    if (!skips_padding) return {0, args.rows.window};
+    if (!skips_padding) return {0, args.rows.window_size};
     return {args.windows[first_output + count - 1].first_row, args.windows[first_output].end_row};
   };
   if (args.columns.step == args.columns.dilation && width >= 4)

@@ -19,7 +19,7 @@ constexpr size_t blocks_at_once = 48;
 class dilated_row_convolution {
  public:
   explicit dilated_row_convolution(const convolution& conv)
-      : conv_(conv), window_width_(static_cast<size_t>(conv.columns.window)),
+      : conv_(conv), window_width_(static_cast<size_t>(conv.columns.window_size)),
         dilation_(static_cast<size_t>(conv.input_column_dilation)),
         first_block_(-(conv.columns.padding_before / conv.input_column_dilation)),
         block_count_(static_cast<size_t>(last_block() - first_block_ + 1)),
@@ -36,7 +36,7 @@ class dilated_row_convolution {
   }
 
   void run() const {
-    const auto rows = static_cast<size_t>(conv_.rows.out);
+    const auto rows = static_cast<size_t>(conv_.rows.out_size);
     const size_t chunks_per_row = (block_count_ + blocks_at_once - 1) / blocks_at_once,
                  channels = conv_.groups * conv_.output_channels,
                  macs = conv_.input_channels * window_width_ * block_count_ * rows * channels * conv_.images;
@@ -54,7 +54,7 @@ class dilated_row_convolution {
   void build_mac_list(range phases, size_t taps_per_phase) {
     std::vector<mac_offsets>& mac_list = phase_groups_.emplace_back(phases).mac_list;
     convolution tap_conv = conv_;
-    tap_conv.columns.window = static_cast<int64_t>(taps_per_phase);
+    tap_conv.columns.window_size = static_cast<int64_t>(taps_per_phase);
     for_each_weight(tap_conv, conv_.accumulation, [&](size_t c, size_t, size_t tap_in_phase) {
       const size_t weight_offset = conv_.has_transposed_weights ? (c * conv_.output_channels + 1) * window_width_ -
                                                                       (tap_in_phase + 1) * dilation_
@@ -68,7 +68,7 @@ class dilated_row_convolution {
   // Returns the index of the last block. Block b ends with the result whose first tap is at input element b, which is
   // result padding_before + b * dilation.
   int64_t last_block() const {
-    const int64_t last_output = conv_.columns.out - 1 - conv_.columns.padding_before;
+    const int64_t last_output = conv_.columns.out_size - 1 - conv_.columns.padding_before;
     return last_output < 0 ? last_output / conv_.input_column_dilation
                            : (last_output + conv_.input_column_dilation - 1) / conv_.input_column_dilation;
   }
@@ -130,7 +130,7 @@ class dilated_row_convolution {
                                  1,
                   first_position = end_position - static_cast<int64_t>(block_count * dilation_),
                   first_output = std::max<int64_t>(first_position, 0),
-                  end_output = std::min(end_position, conv_.columns.out);
+                  end_output = std::min(end_position, conv_.columns.out_size);
     const auto result_count = static_cast<size_t>(end_output - first_output);
     float* const results =
         sums + (conv_.has_transposed_weights ? first_output - first_position : end_position - end_output);
@@ -158,12 +158,12 @@ class dilated_row_convolution {
 // Whether the results of a block fill the SIMD lanes, both those with one more tap and the others.
 bool has_large_dilation(const convolution& conv) {
   constexpr int64_t min_dilation = panel_width;
-  const int64_t dilation = conv.input_column_dilation, remainder = conv.columns.window % dilation;
+  const int64_t dilation = conv.input_column_dilation, remainder = conv.columns.window_size % dilation;
   return dilation >= min_dilation &&
          (remainder == 0 || (remainder >= min_dilation && dilation - remainder >= min_dilation)) &&
-         conv.columns.window >= dilation && conv.columns.dilation == 1 && conv.columns.padding_before >= 0 &&
-         conv.input_row_dilation == 1 && conv.rows.window == 1 && conv.rows.padding_before == 0 &&
-         conv.rows.out <= conv.rows.in;
+         conv.columns.window_size >= dilation && conv.columns.dilation == 1 && conv.columns.padding_before >= 0 &&
+         conv.input_row_dilation == 1 && conv.rows.window_size == 1 && conv.rows.padding_before == 0 &&
+         conv.rows.out_size <= conv.rows.in_size;
 }
 
 float large_dilation_time(const convolution& conv, const layer_size& size) {

@@ -30,7 +30,7 @@ size_t input_span(const window_axis& axis, size_t outputs, int64_t input_dilatio
 output_tiling make_tiling(const convolution& conv, size_t images, size_t rows, size_t columns, bool skips_padding) {
   const auto staged_span = [&](const window_axis& axis, size_t outputs, int64_t input_dilation) {
     const size_t length = input_span(axis, outputs, input_dilation);
-    return skips_padding ? std::min(length, static_cast<size_t>(axis.in)) : length;
+    return skips_padding ? std::min(length, static_cast<size_t>(axis.in_size)) : length;
   };
   return {.tile_images = images,
           .tile_rows = rows,
@@ -53,8 +53,8 @@ size_t staged_input_floats(const convolution& conv, const output_tiling& plan) {
 }
 
 size_t average_macs_per_output(const convolution& conv) {   // excludes products with the zeros of dilated input
-  const auto phase_count =
-      std::min(conv.input_row_dilation, conv.rows.window) * std::min(conv.input_column_dilation, conv.columns.window);
+  const auto phase_count = std::min(conv.input_row_dilation, conv.rows.window_size) *
+                       std::min(conv.input_column_dilation, conv.columns.window_size);
   return ceil_div(conv.weights_per_output(), static_cast<size_t>(phase_count));
 }
 
@@ -64,7 +64,7 @@ size_t average_macs_per_output(const convolution& conv) {   // excludes products
 //   packed.
 // - An output plane costs 400 units if other threads write other rows of it.
 size_t estimate_tile_cost(const convolution& conv, const output_tiling& plan, size_t panels) {
-  const bool splits_images = plan.tile_rows < static_cast<size_t>(conv.rows.out);
+  const bool splits_images = plan.tile_rows < static_cast<size_t>(conv.rows.out_size);
   return plan.staged_floats() / 3 + splits_images * panels * panel_width * 400 +
          panels * ((conv.has_weight_panels ? 3 : 10) * conv.weights_per_output() +
                    plan.positions() * (average_macs_per_output(conv) + 16));
@@ -72,12 +72,13 @@ size_t estimate_tile_cost(const convolution& conv, const output_tiling& plan, si
 
 // Returns the number of images in a tile: several if images are small.
 size_t images_per_tile(const convolution& conv) {
-  return std::min(conv.images, ceil_div(max_tile_positions / 2, static_cast<size_t>(conv.rows.out * conv.columns.out)));
+  return std::min(conv.images,
+                  ceil_div(max_tile_positions / 2, static_cast<size_t>(conv.rows.out_size * conv.columns.out_size)));
 }
 
 size_t useful_thread_count(const convolution& conv) {
   const size_t results =
-      conv.images * conv.groups * conv.output_channels * static_cast<size_t>(conv.rows.out * conv.columns.out);
+      conv.images * conv.groups * conv.output_channels * static_cast<size_t>(conv.rows.out_size * conv.columns.out_size);
   return results * average_macs_per_output(conv) < 2 * min_task_macs
              ? 1
              : available_threads(resolve_thread_count(conv.threads));
@@ -85,7 +86,7 @@ size_t useful_thread_count(const convolution& conv) {
 
 // Chooses the size of the tiles so that all threads finish at the same time, and few input rows are staged twice.
 output_tiling plan_tiling(const convolution& conv, bool skips_padding) {
-  const auto height = static_cast<size_t>(conv.rows.out), width = static_cast<size_t>(conv.columns.out);
+  const auto height = static_cast<size_t>(conv.rows.out_size), width = static_cast<size_t>(conv.columns.out_size);
   const size_t panels = ceil_div(conv.output_channels, panel_width), threads = useful_thread_count(conv);
   size_t columns = width <= max_tile_positions ? width : ceil_div(width, ceil_div(width, max_tile_positions));
   while (staged_input_floats(conv, make_tiling(conv, 1, 1, columns, skips_padding)) > max_staged_tile_floats &&
@@ -126,7 +127,7 @@ std::vector<position_subset> combine_subsets(const convolution& conv, const std:
   std::vector<position_subset> subsets;
   for (const output_subset& y : rows)
     for (const output_subset& x : columns)
-      subsets.push_back({y, x, conv.input_channels * static_cast<size_t>(y.axis.window * x.axis.window)});
+      subsets.push_back({y, x, conv.input_channels * static_cast<size_t>(y.axis.window_size * x.axis.window_size)});
   return subsets;
 }
 
@@ -148,9 +149,9 @@ bool can_skip_padding(const convolution& conv) {
 unpadded_subsets find_unpadded_subsets(const convolution& conv) {
   if (!can_skip_padding(conv)) return {};
   const size_t images = images_per_tile(conv),
-               positions = images * static_cast<size_t>(conv.rows.out * conv.columns.out),
+               positions = images * static_cast<size_t>(conv.rows.out_size * conv.columns.out_size),
                position_chunks = ceil_div(positions, max_tile_positions),
-               width = static_cast<size_t>(conv.columns.window);
+               width = static_cast<size_t>(conv.columns.window_size);
   // If the kernel rows are the outermost loop of a sum, positions can be split separately for each kernel row, which
   // results in larger subsets.
   const bool adds_row_by_row = conv.accumulation != accumulation_order::channel_row_column;
@@ -161,11 +162,12 @@ unpadded_subsets find_unpadded_subsets(const convolution& conv) {
   size_t mac_time = 0, listed_mac_count = 0;
   for (const auto& [rows, columns, mac_count] : unpadded.subsets) {
     mac_time +=
-        (mac_count + 32) * (images * static_cast<size_t>(rows.axis.out * columns.axis.out) + 2 * position_chunks);
+        (mac_count + 32) *
+            (images * static_cast<size_t>(rows.axis.out_size * columns.axis.out_size) + 2 * position_chunks);
     listed_mac_count += mac_count;
-    for (int64_t k = 0; k < rows.axis.window; ++k)
+    for (int64_t k = 0; k < rows.axis.window_size; ++k)
       std::fill_n(used_taps.begin() + static_cast<ptrdiff_t>(rows.tap(k) * width + columns.first_tap),
-                  columns.axis.window, true);
+                  columns.axis.window_size, true);
   }
   for (size_t tap = 0; tap < used_taps.size(); ++tap)
     if (!used_taps[tap]) unpadded.unused_taps.push_back(tap);
@@ -248,12 +250,13 @@ class panel_convolution : tiled_convolution {
   // are relative to the start of a panel, and input offsets to the start of a window.
   void build_mac_list(const position_subset& subset, mac_offsets* out) const {
     const output_subset &row_subset = subset.rows, &column_subset = subset.columns;
-    const auto height = static_cast<size_t>(conv_.rows.window), width = static_cast<size_t>(conv_.columns.window),
+    const auto height = static_cast<size_t>(conv_.rows.window_size),
+               width = static_cast<size_t>(conv_.columns.window_size),
                row_dilation = static_cast<size_t>(row_subset.axis.dilation),
                column_dilation = static_cast<size_t>(column_subset.axis.dilation),
-               slices = static_cast<size_t>(conv_.slices.window), channels = conv_.input_channels / slices;
+               slices = static_cast<size_t>(conv_.slices.window_size), channels = conv_.input_channels / slices;
     convolution subset_conv = conv_;
-    subset_conv.rows.window = row_subset.axis.window, subset_conv.columns.window = column_subset.axis.window;
+    subset_conv.rows.window_size = row_subset.axis.window_size, subset_conv.columns.window_size = column_subset.axis.window_size;
     for_each_weight(subset_conv, conv_.accumulation,
                     [&, position_stride = tiling_.position_stride, row_length = tiling_.staged_columns](
                         size_t c, size_t tap_row, size_t tap_column) {
@@ -425,10 +428,10 @@ inside_fractions find_inside_fractions(const convolution& conv) {
   inside_fractions fractions;
   if (!can_skip_padding(conv) || !is_mostly_padding(conv)) return fractions;
   for (const window_axis& axis : {conv.rows, conv.columns}) {
-    if (axis.window <= axis.in || axis.in < 1) continue;
+    if (axis.window_size <= axis.in_size || axis.in_size < 1) continue;
     fractions.taps *= fraction_of_taps_inside(axis);
-    fractions.weights *= std::min(1.0f, static_cast<float>(axis.in + axis.out - 1) /
-                                            static_cast<float>(axis.window * axis.dilation));
+    fractions.weights *= std::min(1.0f, static_cast<float>(axis.in_size + axis.out_size - 1) /
+                                            static_cast<float>(axis.window_size * axis.dilation));
   }
   return fractions;
 }
@@ -437,12 +440,12 @@ float many_outputs_time(const convolution& conv, const layer_size& size) {
   // Weights of an output channel, up to which panels stay in the caches.
   constexpr float max_cached_weights = 2048;
   const auto dilation = static_cast<float>(conv.input_row_dilation * conv.input_column_dilation),
-             rows = static_cast<float>(conv.rows.in);
+             rows = static_cast<float>(conv.rows.in_size);
   const inside_fractions inside = find_inside_fractions(conv);
   // Each result then uses different weights, which are loaded for this result alone.
   const bool has_distinct_windows = inside.taps < 1;
   const float staging_time =
-                  32 * rows + 0.13f * size.input_channels * rows * static_cast<float>(conv.columns.in) / dilation,
+                  32 * rows + 0.13f * size.input_channels * rows * static_cast<float>(conv.columns.in_size) / dilation,
               position_time =
                   (has_distinct_windows ? 0.7f : 0.31f) * inside.taps * size.weights_per_output / dilation + 11,
               weight_load_time =
@@ -465,7 +468,7 @@ void convolve_many_outputs(const convolution& conv) {
   // If the input of a whole image fits into a tile, convolutions of its row phases would only load the weights more
   // often.
   const output_tiling image_tiling =
-      make_tiling(conv, 1, static_cast<size_t>(conv.rows.out), static_cast<size_t>(conv.columns.out), true);
+      make_tiling(conv, 1, static_cast<size_t>(conv.rows.out_size), static_cast<size_t>(conv.columns.out_size), true);
   if (staged_input_floats(conv, image_tiling) <= max_staged_tile_floats) {
     if (!convolve_unpadded(conv)) convolve_undilated_parts(conv, convolve_padded);
     return;

@@ -36,25 +36,25 @@ bool has_contiguous_rows(const image_planes& planes, int64_t width) {
 
 // Whether the rows of an image are contiguous in the input and the output, and steps are 1.
 bool has_mergeable_rows(const convolution& conv) {
-  return conv.rows.step == 1 && conv.columns.step == 1 && has_contiguous_rows(conv.input, conv.columns.out) &&
-         has_contiguous_rows(conv.output, conv.columns.out);
+  return conv.rows.step == 1 && conv.columns.step == 1 && has_contiguous_rows(conv.input, conv.columns.out_size) &&
+         has_contiguous_rows(conv.output, conv.columns.out_size);
 }
 // Returns the convolution with all rows of an image merged into one, if they are contiguous.
 convolution merge_image_rows(const convolution& conv) {
   if (!has_mergeable_rows(conv)) return conv;
   convolution merged = conv;
-  merged.columns.in = merged.columns.out = conv.rows.out * conv.columns.out;
+  merged.columns.in_size = merged.columns.out_size = conv.rows.out_size * conv.columns.out_size;
   merged.rows = {};
   return merged;
 }
 
 bool can_read_points_in_place(const convolution& conv) {
   return conv.input.type == VELTDataTypeFloat32 && conv.input.column_stride == 1 && conv.columns.step == 1 &&
-         conv.rows.out == 1;
+         conv.rows.out_size == 1;
 }
 
 size_t pointwise_threads(const convolution& conv) {
-  const auto positions = static_cast<size_t>(conv.rows.out * conv.columns.out);
+  const auto positions = static_cast<size_t>(conv.rows.out_size * conv.columns.out_size);
   const bool is_parallel =
       conv.images * conv.groups * positions * conv.input_channels * conv.output_channels >= 2 * min_task_macs;
   return is_parallel ? resolve_thread_count(conv.threads) : 1;
@@ -69,8 +69,9 @@ struct pointwise_plan {
 class pointwise_planner {
  public:
   explicit pointwise_planner(const convolution& conv)
-      : conv_(conv), height_(static_cast<size_t>(conv.rows.out)), width_(static_cast<size_t>(conv.columns.out)),
-        panels_(ceil_div(conv.output_channels, panel_width)), threads_(available_threads(pointwise_threads(conv))) {
+      : conv_(conv), height_(static_cast<size_t>(conv.rows.out_size)),
+        width_(static_cast<size_t>(conv.columns.out_size)), panels_(ceil_div(conv.output_channels, panel_width)),
+        threads_(available_threads(pointwise_threads(conv))) {
     const size_t max_positions_per_tile = std::clamp(
         max_tile_input_floats / conv.input_channels / panel_width * panel_width, panel_width, max_pointwise_positions);
     const size_t min_tile_count = height_ == 1
@@ -288,7 +289,7 @@ float pointwise_time(const convolution& conv, const layer_size& size) {
                   (size.positions + 3) * lane_cost(size.output_channels) * (1 + 10 / size.input_channels);
   const bool has_positions_in_lanes = positions_in_lanes_time < outputs_in_lanes_time,
              needs_conversion = conv.input.type != VELTDataTypeFloat32,
-             is_strided = conv.columns.step > 1 || (conv.rows.out > 1 && !has_mergeable_rows(conv)),
+             is_strided = conv.columns.step > 1 || (conv.rows.out_size > 1 && !has_mergeable_rows(conv)),
              has_few_positions = size.positions < panel_width;
   const float register_tiles = has_positions_in_lanes ? position_vectors * std::ceil(size.output_channels / 12)
                                                       : std::ceil(size.positions / 12) * size.panels,
@@ -297,7 +298,7 @@ float pointwise_time(const convolution& conv, const layer_size& size) {
               copied_rows = is_strided ? size.output_rows : 1,
               copying_time = estimate_copy_time(conv, copied_rows, size.input_channels * copied_rows,
                                                 size.input_channels * size.positions),
-              write_time = conv.rows.out > 1 && !has_contiguous_rows(conv.output, conv.columns.out)
+              write_time = conv.rows.out_size > 1 && !has_contiguous_rows(conv.output, conv.columns.out_size)
                                ? size.output_channels * (16 * size.output_rows + 0.05f * size.positions)
                                : 0,
               output_time = needs_conversion || (has_few_positions && (has_positions_in_lanes || conv.images > 1))

@@ -14,7 +14,7 @@ namespace {
 
 bool has_single_windows(const convolution& conv) {
   const auto has_single_inside_window = [](const window_axis& axis) {
-    return axis.out == 1 && axis.padding_before <= 0 && padding_after(axis) == 0;
+    return axis.out_size == 1 && axis.padding_before <= 0 && padding_after(axis) == 0;
   };
   return conv.input_channels == 1 && has_single_inside_window(conv.rows) && has_single_inside_window(conv.columns) &&
          conv.input.type == VELTDataTypeFloat32;
@@ -39,8 +39,8 @@ void convolve_single_windows(const convolution& conv) {
           static_cast<const float*>(conv.input.element_ptr(image, (first_channel + c) / conv.output_channels, 0, 0));
       const float* weight = conv.weights + (first_channel + c) * weights_per_channel;
       float sum = channel_initial_sum(conv, first_channel + c);
-      for (int64_t y = 0; y < conv.rows.window; ++y)
-        for (int64_t x = 0; x < conv.columns.window; ++x)
+      for (int64_t y = 0; y < conv.rows.window_size; ++y)
+        for (int64_t x = 0; x < conv.columns.window_size; ++x)
           sum += plane[y * conv.rows.dilation * conv.input.row_stride +
                        x * conv.columns.dilation * conv.input.column_stride] *
                  *weight++;

@@ -56,9 +56,9 @@ class row_group_sums {
                 float initial_sum) const {
     mac_offsets mac_list[25];
     size_t mac_count = 0;
-    for (int64_t row = row_taps_.first; row < row_taps_.first + row_taps_.count; ++row)
+    for (int64_t row = row_taps_.first_tap; row < row_taps_.first_tap + row_taps_.tap_count; ++row)
       for (const char digit : window_columns)
-        mac_list[mac_count++] = args_.mac_list[static_cast<size_t>(row * args_.conv.columns.window + digit - '0')];
+        mac_list[mac_count++] = args_.mac_list[static_cast<size_t>(row * args_.conv.columns.window_size + digit - '0')];
     if (mac_count == 0) return static_cast<void>(std::fill_n(sums, sum_count, initial_sum));
     for_this_processor(convolution_table)
         .sum_row({args_.staged_input + first_row_ * args_.row_stride + first_column, args_.weights, mac_list, mac_count,
@@ -78,7 +78,7 @@ void apply_relu(float* values, size_t n) {
 }  // namespace
 
 void convolve_small_kernel(const small_kernel_args& args) {
-  const auto width = static_cast<size_t>(args.conv.columns.out);
+  const auto width = static_cast<size_t>(args.conv.columns.out_size);
   const auto row_taps = [&](size_t row) {
     return taps_in_input(args.conv.rows, static_cast<int64_t>(args.first_row + row));
   };
@@ -87,17 +87,17 @@ void convolve_small_kernel(const small_kernel_args& args) {
     const window_axis::taps common_taps = row_taps(row);
     for (end = row + 1; end < args.row_count; ++end)
       if (const window_axis::taps next_taps = row_taps(end);
-          next_taps.first != common_taps.first || next_taps.count != common_taps.count)
+          next_taps.first_tap != common_taps.first_tap || next_taps.tap_count != common_taps.tap_count)
         break;
     float* const sums = args.sums + row * args.row_stride;
     const size_t sum_count = (end - row - 1) * args.row_stride + width;
     for (const summation_order& order : summation_orders) {
-      if (order.window != args.conv.columns.window || order.step != args.conv.columns.step) continue;
+      if (order.window != args.conv.columns.window_size || order.step != args.conv.columns.step) continue;
       if (!order.prefix_columns) {
         row_group_sums(args, row, common_taps).compute_sums(order, 0, sum_count, sums);
         continue;
       }
-      const int64_t input_width = args.conv.columns.in;
+      const int64_t input_width = args.conv.columns.in_size;
       const summation_order& prefix_order =
           order.window == 5 && order.step == 1 && (input_width == 8 || input_width == 9)
               ? narrow_input_orders[input_width - 8]

@@ -27,8 +27,8 @@ constexpr size_t max_cached_inputs = size_t{1} << 14;
 class sparse_convolution {
  public:
   explicit sparse_convolution(const convolution& conv) : conv_(conv) {
-    row_length_ = static_cast<size_t>(conv.columns.out + window_span(conv.columns) - 1);
-    chunk_height_ = choose_chunk_height(static_cast<size_t>(conv.rows.out), row_length_,
+    row_length_ = static_cast<size_t>(conv.columns.out_size + window_span(conv.columns) - 1);
+    chunk_height_ = choose_chunk_height(static_cast<size_t>(conv.rows.out_size), row_length_,
                                         [&](size_t rows) { return chunk_height_ = rows, staged_floats(); });
     if (staged_floats() > std::numeric_limits<int32_t>::max()) throw std::bad_alloc();
     list_taps();
@@ -37,7 +37,7 @@ class sparse_convolution {
   // Splits the output into chunks of rows. If there are too few chunks for all threads, also splits the output
   // channels. Each task stages its input itself.
   void run() const {
-    const size_t row_chunks = ceil_div(static_cast<size_t>(conv_.rows.out), chunk_height_),
+    const size_t row_chunks = ceil_div(static_cast<size_t>(conv_.rows.out_size), chunk_height_),
                  threads = resolve_thread_count(conv_.threads);
     const size_t chunk_count = conv_.images * row_chunks,
                  macs = conv_.sparse->channel_ends[conv_.output_channels - 1] * chunk_height_ * row_length_;
@@ -74,10 +74,10 @@ class sparse_convolution {
   }
 
   void compute_rows(size_t image, size_t first_row, range channels) const {
-    const size_t row_count = std::min(chunk_height_, static_cast<size_t>(conv_.rows.out) - first_row);
+    const size_t row_count = std::min(chunk_height_, static_cast<size_t>(conv_.rows.out_size) - first_row);
     // Rounded up to full blocks of positions, since remaining positions would need more vector operations.
     const size_t sums_per_channel =
-        round_up((row_count - 1) * row_length_ + static_cast<size_t>(conv_.columns.out), positions_per_block);
+        round_up((row_count - 1) * row_length_ + static_cast<size_t>(conv_.columns.out_size), positions_per_block);
     const size_t channels_at_once = std::clamp<size_t>(max_sums / sums_per_channel, 1, channels.end - channels.begin);
     auto* const staged = static_cast<float*>(
         thread_scratch((staged_floats() + positions_per_block + channels_at_once * sums_per_channel) * sizeof(float)));
@@ -104,7 +104,7 @@ class sparse_convolution {
                                   conv_.bias ? conv_.bias[channel] : 0);
         write_fp32_rows(from_fp32_, sums, row_length_,
                         {conv_.output.element_ptr(image, channel, first_row, 0), conv_.output.row_stride,
-                         conv_.output.column_stride, row_count, static_cast<size_t>(conv_.columns.out)});
+                         conv_.output.column_stride, row_count, static_cast<size_t>(conv_.columns.out_size)});
       }
     }
   }

@@ -17,9 +17,9 @@ namespace {
 convolution as_dilated_convolution(const convolution& conv) {
   const window_axis &rows = conv.rows, &columns = conv.columns;
   convolution result = conv;
-  result.rows = {rows.in, rows.out, 1, 1, 1, 0};
-  result.columns = {(columns.in - 1) * columns.step + 1, columns.out, columns.window, 1, 1,
-                    columns.window - 1 - columns.padding_before};
+  result.rows = {rows.in_size, rows.out_size, 1, 1, 1, 0};
+  result.columns = {(columns.in_size - 1) * columns.step + 1, columns.out_size, columns.window_size, 1, 1,
+                    columns.window_size - 1 - columns.padding_before};
   result.input_row_dilation = 1, result.input_column_dilation = columns.step;
   result.has_transposed_weights = result.skips_padding = true;
   result.accumulation = accumulation_order::channel_row_column, result.initial_sum = sum_start::bias;
@@ -29,23 +29,23 @@ convolution as_dilated_convolution(const convolution& conv) {
 // Multiplies the kernel by each element of an input row, and adds the products to the results in the element's window.
 void scatter_row(const convolution& conv, const float* input_row, const float* kernel, float* sums) {
   const window_axis& axis = conv.columns;
-  for (int64_t x = 0; x < axis.in; ++x) {
+  for (int64_t x = 0; x < axis.in_size; ++x) {
     const int64_t first_output = x * axis.step - axis.padding_before;
-    if (first_output >= axis.out) return;
-    const int64_t skipped_taps = std::clamp<int64_t>(-first_output, 0, axis.window),
+    if (first_output >= axis.out_size) return;
+    const int64_t skipped_taps = std::clamp<int64_t>(-first_output, 0, axis.window_size),
                   first_inside_output = std::max<int64_t>(first_output, 0);
     vector_axpy(kernel + skipped_taps, sums + first_inside_output,
-                static_cast<size_t>(std::min(axis.window - skipped_taps, axis.out - first_inside_output)),
+                static_cast<size_t>(std::min(axis.window_size - skipped_taps, axis.out_size - first_inside_output)),
                 input_row[x * conv.input.column_stride]);
   }
 }
 
 void scatter_input_rows(const convolution& conv) {
-  const auto height = static_cast<size_t>(conv.rows.out), length = static_cast<size_t>(conv.columns.out),
-             taps = static_cast<size_t>(conv.columns.window);
+  const auto height = static_cast<size_t>(conv.rows.out_size), length = static_cast<size_t>(conv.columns.out_size),
+             taps = static_cast<size_t>(conv.columns.window_size);
   const size_t output_channels = conv.groups * conv.output_channels,
                output_rows = conv.images * output_channels * height,
-               macs = output_rows * conv.input_channels * taps * static_cast<size_t>(conv.columns.in),
+               macs = output_rows * conv.input_channels * taps * static_cast<size_t>(conv.columns.in_size),
                threads = std::clamp<size_t>(macs >> 16, 1, resolve_thread_count(conv.threads));
   const element_conversion from_fp32(VELTDataTypeFloat32, conv.output.type);
   parallel_apply(output_rows, threads, [&](size_t i, size_t) {
@@ -73,7 +73,7 @@ void scatter_input_rows(const convolution& conv) {
 // Both take the same time at the limits below, also for very small layers.
 void convolve_transposed_by_channels(const convolution& conv) {
   const convolution dilated = as_dilated_convolution(conv);
-  const auto input_width = static_cast<size_t>(conv.columns.in), taps = static_cast<size_t>(conv.columns.window);
+  const auto input_width = static_cast<size_t>(conv.columns.in_size), taps = static_cast<size_t>(conv.columns.window_size);
   const bool can_fill_lanes = large_input_dilation.supports(dilated) && input_width >= 4,
              is_scattering_faster = taps > input_width * std::min<size_t>(conv.output_channels, 16) ||
                                     input_width * conv.input_channels * conv.output_channels < 64;

@@ -19,8 +19,8 @@ size_t checked_product(std::initializer_list<size_t> factors) {
   return product;
 }
 size_t count_taps(const convolution& conv) {
-  return checked_product({static_cast<size_t>(conv.slices.window), static_cast<size_t>(conv.rows.window),
-                          static_cast<size_t>(conv.columns.window)});
+  return checked_product({static_cast<size_t>(conv.slices.window_size), static_cast<size_t>(conv.rows.window_size),
+                          static_cast<size_t>(conv.columns.window_size)});
 }
 
 // The input elements that a kernel tap contributes to the output of an axis. Element `first` contributes to output
@@ -30,10 +30,10 @@ input_run inputs_through_tap(const window_axis& axis, int64_t tap) {
   const int64_t tap_offset = tap * axis.dilation - axis.padding_before;
   // Returns the number of input elements that the tap contributes to outputs before `output`.
   const auto count_inputs_before = [&](int64_t output) {
-    return std::clamp<int64_t>((output - tap_offset + axis.step - 1) / axis.step, 0, axis.in);
+    return std::clamp<int64_t>((output - tap_offset + axis.step - 1) / axis.step, 0, axis.in_size);
   };
   const int64_t first = count_inputs_before(0);
-  return {first, std::max(first, count_inputs_before(axis.out)), first * axis.step + tap_offset};
+  return {first, std::max(first, count_inputs_before(axis.out_size)), first * axis.step + tap_offset};
 }
 
 // Computes one image at a time. A matrix product multiplies the input by the weights, and the products are added to
@@ -42,10 +42,11 @@ class gemm_col2im {
  public:
   explicit gemm_col2im(const convolution& conv)
       : conv_(conv), sums_(conv.output), tap_count_(count_taps(conv)),
-        plane_size_(static_cast<size_t>(conv.rows.in * conv.columns.in)),
+        plane_size_(static_cast<size_t>(conv.rows.in_size * conv.columns.in_size)),
         products_(new float[checked_product({conv.output_channels, tap_count_, plane_size_})]) {
     if (conv.output.type == VELTDataTypeFloat32) return;
-    const ptrdiff_t row = conv.columns.out, slice = conv.rows.out * row, channel = conv.slices.out * slice;
+    const ptrdiff_t row = conv.columns.out_size, slice = conv.rows.out_size * row,
+                    channel = conv.slices.out_size * slice;
     sum_buffer_.reset(new float[conv.groups * conv.output_channels * static_cast<size_t>(channel)]);
     sums_ = {sum_buffer_.get(), VELTDataTypeFloat32, 0, channel, row, 1, slice};
   }
@@ -56,7 +57,7 @@ class gemm_col2im {
     for (size_t group = 0; group < conv_.groups; ++group)
       // Slices are in reverse order, so that each output adds its taps in order: the first kernel slice belongs to the
       // last input slice.
-      for (int64_t slice = conv_.slices.in; slice-- > 0;) {
+      for (int64_t slice = conv_.slices.in_size; slice-- > 0;) {
         multiply_by_weights(image, group, static_cast<size_t>(slice));
         parallel_apply(conv_.output_channels, thread_count(),
                        [&](size_t output_channel, size_t) { scatter_products(image, group, output_channel, slice); });
@@ -70,8 +71,8 @@ class gemm_col2im {
   }
 
   template <class F> void for_each_row(F&& f) const {
-    for (int64_t z = 0; z < conv_.slices.out; ++z)
-      for (int64_t y = 0; y < conv_.rows.out; ++y) f(static_cast<size_t>(z), static_cast<size_t>(y));
+    for (int64_t z = 0; z < conv_.slices.out_size; ++z)
+      for (int64_t y = 0; y < conv_.rows.out_size; ++y) f(static_cast<size_t>(z), static_cast<size_t>(y));
   }
   float* sum_ptr(size_t image, size_t channel, size_t z, size_t y, size_t x = 0) const {
     return static_cast<float*>(sums_.element_ptr(image, channel, y, x, z));
@@ -80,14 +81,14 @@ class gemm_col2im {
   void clear_sums(size_t image, size_t channel) const {
     for_each_row([&](size_t z, size_t y) {
       float* const out = sum_ptr(image, channel, z, y);
-      for (int64_t x = 0; x < conv_.columns.out; ++x) out[x * sums_.column_stride] = 0;
+      for (int64_t x = 0; x < conv_.columns.out_size; ++x) out[x * sums_.column_stride] = 0;
     });
   }
 
   // Computes the products [output channel][tap][row][column] of an input slice.
   void multiply_by_weights(size_t image, size_t group, size_t slice) const {
-    const auto width = static_cast<size_t>(conv_.columns.in), height = static_cast<size_t>(conv_.rows.in);
-    const bool is_dense = conv_.input.row_stride == conv_.columns.in * conv_.input.column_stride;
+    const auto width = static_cast<size_t>(conv_.columns.in_size), height = static_cast<size_t>(conv_.rows.in_size);
+    const bool is_dense = conv_.input.row_stride == conv_.columns.in_size * conv_.input.column_stride;
     const size_t product_columns = conv_.output_channels * tap_count_, positions = is_dense ? plane_size_ : width;
     const view weights =
         matrix_view(conv_.weights + group * conv_.input_channels * product_columns, VELTDataTypeFloat32,
@@ -105,11 +106,11 @@ class gemm_col2im {
 
   void scatter_products(size_t image, size_t group, size_t output_channel, int64_t slice) const {
     const float* products = products_.get() + output_channel * tap_count_ * plane_size_;
-    for (int64_t kz = 0; kz < conv_.slices.window; ++kz) {
+    for (int64_t kz = 0; kz < conv_.slices.window_size; ++kz) {
       const int64_t z = slice * conv_.slices.step - conv_.slices.padding_before + kz * conv_.slices.dilation;
-      const bool is_inside = z >= 0 && z < conv_.slices.out;
-      for (int64_t ky = 0; ky < conv_.rows.window; ++ky)
-        for (int64_t kx = 0; kx < conv_.columns.window; ++kx, products += plane_size_)
+      const bool is_inside = z >= 0 && z < conv_.slices.out_size;
+      for (int64_t ky = 0; ky < conv_.rows.window_size; ++ky)
+        for (int64_t kx = 0; kx < conv_.columns.window_size; ++kx, products += plane_size_)
           if (is_inside)
             scatter_plane(products, image, group * conv_.output_channels + output_channel, static_cast<size_t>(z), ky,
                           kx);
@@ -123,7 +124,7 @@ class gemm_col2im {
     for (int64_t y = rows.first, out_row = rows.first_output; y < rows.end; ++y, out_row += conv_.rows.step) {
       float* const out =
           sum_ptr(image, channel, z, static_cast<size_t>(out_row), static_cast<size_t>(columns.first_output));
-      const float* const in = products + y * conv_.columns.in + columns.first;
+      const float* const in = products + y * conv_.columns.in_size + columns.first;
       const int64_t n = columns.end - columns.first;
       if (step == 1) for (int64_t x = 0; x < n; ++x) out[x] += in[x];
       else for (int64_t x = 0; x < n; ++x) out[x * step] += in[x];
@@ -132,7 +133,7 @@ class gemm_col2im {
 
   void write_results(size_t image, size_t channel) const {
     const element_conversion from_fp32(VELTDataTypeFloat32, conv_.output.type);
-    const auto width = static_cast<size_t>(conv_.columns.out);
+    const auto width = static_cast<size_t>(conv_.columns.out_size);
     for_each_row([&](size_t z, size_t y) {
       conv_.output.write_row(from_fp32, sum_ptr(image, channel, z, y), width,
                              conv_.output.element_ptr(image, channel, y, 0, z));

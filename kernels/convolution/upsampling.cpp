@@ -34,7 +34,7 @@ struct upsampled_axis {
     };
     std::ranges::sort(phases, {}, &output_subset::first_output);
     for (const output_subset& phase : phases) {
-      raise_to(max_outputs, phase.axis.out);
+      raise_to(max_outputs, phase.axis.out_size);
       raise_to(inputs_before, phase.axis.padding_before);
       raise_to(inputs_after, window_span(phase.axis) - 1 - phase.axis.padding_before);
     }
@@ -55,7 +55,7 @@ class upsampling_convolution {
 
   void run() const {
     const size_t planes = conv_.images * conv_.groups,
-                 output_count = planes * static_cast<size_t>(conv_.rows.out * conv_.columns.out),
+                 output_count = planes * static_cast<size_t>(conv_.rows.out_size * conv_.columns.out_size),
                  threads =
                      output_count < min_parallel_outputs ? 1 : available_threads(resolve_thread_count(conv_.threads)),
                  tasks = std::min(planes, threads == 1 ? 1 : 4 * threads);
@@ -78,10 +78,10 @@ class upsampling_convolution {
     const auto row_stride = static_cast<ptrdiff_t>(row_stride_);
     phase_macs phase{{}, (static_cast<ptrdiff_t>(rows_.inputs_before) - row_phase.axis.padding_before) * row_stride +
                              static_cast<ptrdiff_t>(columns_.inputs_before) - column_phase.axis.padding_before};
-    for (int64_t row_tap = 0; row_tap < row_phase.axis.window; ++row_tap)
-      for (int64_t column_tap = 0; column_tap < column_phase.axis.window; ++column_tap) {
+    for (int64_t row_tap = 0; row_tap < row_phase.axis.window_size; ++row_tap)
+      for (int64_t column_tap = 0; column_tap < column_phase.axis.window_size; ++column_tap) {
         const size_t tap =
-            row_phase.tap(row_tap) * static_cast<size_t>(conv_.columns.window) + column_phase.tap(column_tap);
+            row_phase.tap(row_tap) * static_cast<size_t>(conv_.columns.window_size) + column_phase.tap(column_tap);
         phase.mac_list.push_back({static_cast<int32_t>(row_tap * row_phase.axis.dilation * row_stride +
                                                        column_tap * column_phase.axis.dilation),
                                   static_cast<int32_t>(&weight_at(conv_, 0, 0, 0, tap) - conv_.weights)});
@@ -92,7 +92,7 @@ class upsampling_convolution {
   // Computes some output rows of a channel: in each phase of rows, a chunk from its row `first_row` on.
   void compute_rows(size_t image, size_t channel, size_t first_row) const {
     const size_t row_dilation = static_cast<size_t>(conv_.input_row_dilation),
-                 height = static_cast<size_t>(conv_.rows.out), width = static_cast<size_t>(conv_.columns.out),
+                 height = static_cast<size_t>(conv_.rows.out_size), width = static_cast<size_t>(conv_.columns.out_size),
                  staged_floats = round_up(rows_.staged_length(chunk_height_) * row_stride_, positions_per_block) +
                                  2 * positions_per_block;
     const bool writes_directly = can_store_directly(conv_);
@@ -163,11 +163,12 @@ class upsampling_convolution {
 // be long, since everything between the first window and the input is staged.
 bool doubles_width(const convolution& conv) {
   const auto has_input_in_every_window = [](const window_axis& axis, int64_t input_dilation) {
-    return std::gcd(axis.dilation, input_dilation) == 1 && axis.window >= input_dilation &&
-           axis.out >= input_dilation && axis.padding_before < window_span(axis) && -axis.padding_before < axis.in;
+    return std::gcd(axis.dilation, input_dilation) == 1 && axis.window_size >= input_dilation &&
+           axis.out_size >= input_dilation && axis.padding_before < window_span(axis) &&
+           -axis.padding_before < axis.in_size;
   };
   return conv.input_channels == 1 && conv.output_channels == 1 && conv.input_column_dilation == 2 &&
-         conv.columns.out < 1 << 13 && has_input_in_every_window(conv.rows, conv.input_row_dilation) &&
+         conv.columns.out_size < 1 << 13 && has_input_in_every_window(conv.rows, conv.input_row_dilation) &&
          has_input_in_every_window(conv.columns, conv.input_column_dilation);
 }
 

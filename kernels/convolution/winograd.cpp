@@ -29,8 +29,8 @@ struct winograd_plan {
   size_t tile_splits = 1, panel_splits = 1;
 
   explicit winograd_plan(const convolution& conv)
-      : tiles_per_row(ceil_div(conv.columns.out, winograd_output_tile)),
-        tiles_per_column(ceil_div(conv.rows.out, winograd_output_tile)),
+      : tiles_per_row(ceil_div(conv.columns.out_size, winograd_output_tile)),
+        tiles_per_column(ceil_div(conv.rows.out_size, winograd_output_tile)),
         tiles(conv.images * tiles_per_row * tiles_per_column), panels(ceil_div(conv.output_channels, panel_width)) {
     const size_t threads = std::min<size_t>(32, available_threads(resolve_thread_count(conv.threads))),
                  channels = round_up(conv.input_channels, 16);
@@ -92,9 +92,9 @@ class winograd_convolution : tiled_convolution {
       tile_row.group = group;
       tile_row.images = {image, image + 1};
       tile_row.rows = {tile_row_index * winograd_output_tile,
-                       std::min<size_t>(conv_.rows.out, (tile_row_index + 1) * winograd_output_tile)};
+                       std::min<size_t>(conv_.rows.out_size, (tile_row_index + 1) * winograd_output_tile)};
       tile_row.columns = {tile_column * winograd_output_tile,
-                          std::min<size_t>(conv_.columns.out, (tile_column + count) * winograd_output_tile)};
+                          std::min<size_t>(conv_.columns.out_size, (tile_column + count) * winograd_output_tile)};
       visit_tile_row(tile_row, tile - tiles.begin, count);
     }
   }

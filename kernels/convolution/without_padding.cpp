@@ -16,7 +16,7 @@ bool find_input_index(const window_axis& axis, int64_t input_dilation, size_t ou
   const int64_t dilated_index =
       static_cast<int64_t>(output) * axis.step - axis.padding_before + static_cast<int64_t>(tap) * axis.dilation;
   input_index = static_cast<size_t>(dilated_index / input_dilation);
-  return dilated_index >= 0 && dilated_index < axis.in && dilated_index % input_dilation == 0;
+  return dilated_index >= 0 && dilated_index < axis.in_size && dilated_index % input_dilation == 0;
 }
 
 void convolve_naively(const convolution& conv) {
@@ -25,8 +25,8 @@ void convolve_naively(const convolution& conv) {
   const size_t channels = conv.groups * conv.output_channels;
   parallel_apply(conv.images * channels, conv.threads, [&](size_t i, size_t) {
     const size_t image = i / channels, channel = i % channels, group = channel / conv.output_channels;
-    for (size_t y = 0; y < static_cast<size_t>(conv.rows.out); ++y)
-      for (size_t x = 0; x < static_cast<size_t>(conv.columns.out); ++x) {
+    for (size_t y = 0; y < static_cast<size_t>(conv.rows.out_size); ++y)
+      for (size_t x = 0; x < static_cast<size_t>(conv.columns.out_size); ++x) {
         float previous_channel_sums = 0, sum = channel_initial_sum(conv, channel);
         size_t current_channel = 0;                          // input channel that `sum` belongs to
         for_each_weight(conv, conv.accumulation, [&](size_t c, size_t ky, size_t kx) {
@@ -40,7 +40,7 @@ void convolve_naively(const convolution& conv) {
           if (!element) return;
           float value;
           to_fp32.convert(1, element, &value);
-          const size_t tap = ky * static_cast<size_t>(conv.columns.window) + kx;
+          const size_t tap = ky * static_cast<size_t>(conv.columns.window_size) + kx;
           sum += value * weight_at(conv, group, channel % conv.output_channels, c, tap);
         });
         if (current_channel) sum += previous_channel_sums;

@@ -484,10 +484,10 @@ void apply_softmax(const layer_args& layer, VELTDataType type) {
 size_t choose_thread_count(size_t k, size_t neurons, size_t rows, threading_thresholds sizes, size_t small_step) {
   const size_t max_threads = get_global_config().default_thread_count;
   if (max_threads == 1) return 1;
-  size_t limit = sizes.base;
+  size_t limit = sizes.min_sqrt_weights;
   if (rows >= 2)
     for (size_t level = 2;; level *= 2) {
-      const size_t step = level <= sizes.knee ? 2 * small_step : small_step;
+      const size_t step = level <= sizes.max_double_step_batch ? 2 * small_step : small_step;
       limit = limit < step ? 0 : limit - step;
       if (limit == 0 || 2 * level - 1 >= rows) break;
     }

@@ -30,26 +30,27 @@ template <size_t N> class norm_groups {
   // summed one by one.
   norm_groups(const std::array<view, N>& operands, uint32_t group_axes, bool four_partial_sums = false,
               bool allow_columns = true)
-      : plan_(plan_axes<N>(operands, group_axes, innermost_axis::last)), member_count_(plan_.members.run_count()),
-        is_broadcast_(plan_.make_member_runs()), four_partial_sums_(four_partial_sums) {
-    are_columns_ = allow_columns && plan_.members.run_length == 1 && plan_.groups.rank != 0 &&
-                   plan_.groups.stride[0][0] == 1;
-    if (are_columns_) is_broadcast_ = plan_.make_group_runs();
+      : plan_(plan_axes<N>(operands, group_axes, innermost_axis::last)), member_count_(plan_.reduced_nest.run_count()),
+        is_broadcast_(plan_.split_off_reduced_run()), four_partial_sums_(four_partial_sums) {
+    are_columns_ = allow_columns && plan_.reduced_nest.run_length == 1 && plan_.kept_nest.rank != 0 &&
+                   plan_.kept_nest.stride[0][0] == 1;
+    if (are_columns_) is_broadcast_ = plan_.split_off_kept_run();
   }
 
   size_t member_count() const { return member_count_; }  // elements per group; 0 if there is nothing to do
-  size_t total_elements() const { return member_count_ * plan_.groups.run_count() * plan_.groups.run_length; }
+  size_t total_elements() const { return member_count_ * plan_.kept_nest.run_count() * plan_.kept_nest.run_length; }
   const axis_plan<N>& plan() const { return plan_; }     // the runs of this plan are contiguous members or, if groups
                                                          // are columns, contiguous groups
 
   // Calls f(group_chunk) for chunks of all groups, on several threads. The elements of a chunk fit into the cache,
   // unless `unlimited_chunks` is true.
   template <class F> void for_each_group_chunk(size_t threads, F&& f, bool unlimited_chunks = false) const {
-    if (member_count_ == 0 || plan_.groups.run_count() == 0) return;
+    if (member_count_ == 0 || plan_.kept_nest.run_count() == 0) return;
     const size_t max_chunk_size = unlimited_chunks ? ~size_t{0} : this->choose_chunk_size();
-    const loop_nest<N>& groups = plan_.groups;
+    const loop_nest<N>& groups = plan_.kept_nest;
     work_split split = split_groups(groups.run_count(), groups.run_length, member_count_, threads == 1);
-    if (has_strided_runs()) split.rows_per_chunk = std::max(split.rows_per_chunk, 0x400 / plan_.members.run_length);
+    if (has_strided_runs())
+      split.runs_per_chunk = std::max(split.runs_per_chunk, 0x400 / plan_.reduced_nest.run_length);
     for_each_chunk(split, groups.run_length, threads, [&](range rows, size_t column, size_t count) {
       if (are_columns_)
         for_each_run(groups, rows, [&](const offsets& row_offset, size_t) {
@@ -78,7 +79,7 @@ template <size_t N> class norm_groups {
       };
       if (chunk.member_runs.end <= max_fp32_terms) return accumulate(chunk.member_runs);
       double totals[max_groups];
-      return precise_sums(sums, chunk.group_count, totals).add_in_parts(chunk.member_runs, 1024, accumulate);
+      return precise_sums(sums, chunk.group_count, totals).sum_in_parts(chunk.member_runs, 1024, accumulate);
     }
     // Kernels update blocks of 8 sums, so the unused sums of the last block must be cleared, too.
     std::fill_n(sums + chunk.group_count, std::min<size_t>(8, max_groups - chunk.group_count), 0.0f);
@@ -102,7 +103,7 @@ template <size_t N> class norm_groups {
   // distances between the runs of a batch.
   template <class F> void visit_run_batches(const group_chunk& chunk, F&& f) const {
     offsets strides{};
-    for (size_t i = 0; i < N && !are_columns_; ++i) strides[i] = plan_.groups.stride[i][0];
+    for (size_t i = 0; i < N && !are_columns_; ++i) strides[i] = plan_.kept_nest.stride[i][0];
     visit_member_runs(chunk, [&](const offsets& offset, size_t n) {
       f(offset, std::as_const(strides), are_columns_ ? chunk.group_count : n, are_columns_ ? 1 : chunk.group_count);
     });
@@ -113,14 +114,14 @@ template <size_t N> class norm_groups {
   // group are closer to each other than to those of the next group, such as the planes of a group normalization.
   bool should_visit_by_group(const group_chunk& chunk, bool needs_conversion) const {
     return has_strided_runs() && run_length() <= 512 &&
-           (chunk.group_count == 1 || (needs_conversion && plan_.members.stride[0][0] < group_stride(0)));
+           (chunk.group_count == 1 || (needs_conversion && plan_.reduced_nest.stride[0][0] < group_stride(0)));
   }
   template <class F> void visit_runs_by_group(const group_chunk& chunk, F&& f) const {
     offsets strides;
-    for (size_t i = 0; i < N; ++i) strides[i] = plan_.members.stride[i][0];
+    for (size_t i = 0; i < N; ++i) strides[i] = plan_.reduced_nest.stride[i][0];
     for (size_t group = 0; group < chunk.group_count; ++group) {
       const offsets group_offset = advance_groups(chunk.offset, group);
-      for_each_inner_loop(plan_.members, chunk.member_runs, [&](offsets offset, size_t runs) {
+      for_each_inner_loop(plan_.reduced_nest, chunk.member_runs, [&](offsets offset, size_t runs) {
         for (size_t i = 0; i < N; ++i) offset[i] += group_offset[i];
         f(std::as_const(offset), std::as_const(strides), run_length(), runs, group);
       });
@@ -128,7 +129,7 @@ template <size_t N> class norm_groups {
   }
   // Returns a loop nest over the rows of a chunk. Groups must be columns.
   loop_nest<N> make_row_nest(const group_chunk& chunk) const {
-    loop_nest<N> nest = plan_.members;
+    loop_nest<N> nest = plan_.reduced_nest;
     nest.run_length = chunk.group_count;
     return nest;
   }
@@ -136,10 +137,10 @@ template <size_t N> class norm_groups {
   offsets group_offsets(const group_chunk& chunk, size_t group) const { return advance_groups(chunk.offset, group); }
 
   // `has_single_runs` tells whether each group is a single run. `group_stride` is the distance between groups.
-  bool has_single_runs() const { return !are_columns_ && plan_.members.rank == 0; }
-  ptrdiff_t group_stride(size_t operand) const { return plan_.groups.stride[operand][0]; }
+  bool has_single_runs() const { return !are_columns_ && plan_.reduced_nest.rank == 0; }
+  ptrdiff_t group_stride(size_t operand) const { return plan_.kept_nest.stride[operand][0]; }
 
-  size_t run_length() const { return plan_.members.run_length; }
+  size_t run_length() const { return plan_.reduced_nest.run_length; }
 
   // Whether the operand (or the statistics) has a single value for a run.
   bool is_broadcast(size_t operand) const { return is_broadcast_[operand]; }
@@ -148,11 +149,11 @@ template <size_t N> class norm_groups {
  private:
   // Whether a group has several runs, between which the runs of other groups lie, such as a channel in a batch of
   // images. Reading short runs far apart is slow, so many groups are processed together, in the order of memory.
-  bool has_strided_runs() const { return !are_columns_ && plan_.members.rank != 0; }
+  bool has_strided_runs() const { return !are_columns_ && plan_.reduced_nest.rank != 0; }
 
   // Returns how many groups a chunk may have, so that their elements stay in the cache or make up whole images.
   size_t choose_chunk_size() const {
-    if (has_strided_runs()) return std::clamp<size_t>(0x10000 / plan_.members.run_length, 1, max_groups);
+    if (has_strided_runs()) return std::clamp<size_t>(0x10000 / plan_.reduced_nest.run_length, 1, max_groups);
     if (!are_columns_) return std::clamp<size_t>(4096 / member_count_, 1, 256);
     return std::clamp<size_t>(0x10000 / member_count_ / 64 * 64, 256, max_groups);
   }
@@ -160,8 +161,8 @@ template <size_t N> class norm_groups {
   // Calls f(offsets, n) for each run of the chunk's first group, in order.
   template <class F> void visit_member_runs(const group_chunk& chunk, F&& f) const {
     // Avoids the overhead of the general loop, which would be noticeable for short rows.
-    if (plan_.members.rank == 0) return f(chunk.offset, plan_.members.run_length);
-    velt::for_each_run(plan_.members, chunk.member_runs, [&](offsets offset, size_t n) {
+    if (plan_.reduced_nest.rank == 0) return f(chunk.offset, plan_.reduced_nest.run_length);
+    velt::for_each_run(plan_.reduced_nest, chunk.member_runs, [&](offsets offset, size_t n) {
       for (size_t i = 0; i < N; ++i) offset[i] += chunk.offset[i];
       f(std::as_const(offset), n);
     });
@@ -170,13 +171,13 @@ template <size_t N> class norm_groups {
   offsets advance_groups(offsets offset, size_t count) const {
     for (size_t i = 0; i < N; ++i)
       if (are_columns_) offset[i] += is_broadcast_[i] ? 0 : static_cast<ptrdiff_t>(count);
-      else if (count) offset[i] += static_cast<ptrdiff_t>(count) * plan_.groups.stride[i][0];
+      else if (count) offset[i] += static_cast<ptrdiff_t>(count) * plan_.kept_nest.stride[i][0];
     return offset;
   }
   template <class F> void split_into_chunks(const offsets& offset, size_t n, size_t max_chunk_size, F& f) const {
     for (size_t first_group = 0; first_group < n; first_group += max_chunk_size)
       f(group_chunk{advance_groups(offset, first_group), std::min(max_chunk_size, n - first_group),
-                    all_runs(plan_.members)});
+                    all_runs(plan_.reduced_nest)});
   }
 
   // Adds the rows to `sums` in order. With `four_partial_sums`, row i is added to partial sum i % 4 instead. Exception:
@@ -184,11 +185,12 @@ template <size_t N> class norm_groups {
   template <class Elements>
   void sum_columns(const Elements& elements, const group_chunk& chunk, const float* means, float* sums,
                    range members) const {
-    const size_t row_length = plan_.groups.run_length, interleaved_columns = !four_partial_sums_ || row_length < 4 ? 0
-                                                                             : row_length == 5                     ? 4
-                                                                                               : chunk.group_count;
-    const ptrdiff_t stride = plan_.members.rank ? plan_.members.stride[0][0] : 0;
-    for_each_inner_loop(plan_.members, members, [&](const offsets& row_offset, size_t rows) {
+    const size_t row_length = plan_.kept_nest.run_length, interleaved_columns = !four_partial_sums_ || row_length < 4
+                                                                                    ? 0
+                                                                                : row_length == 5 ? 4
+                                                                                                  : chunk.group_count;
+    const ptrdiff_t stride = plan_.reduced_nest.rank ? plan_.reduced_nest.stride[0][0] : 0;
+    for_each_inner_loop(plan_.reduced_nest, members, [&](const offsets& row_offset, size_t rows) {
       ptrdiff_t offset = chunk.offset[0] + row_offset[0];
       if (interleaved_columns != 0 && rows >= 4) {
         alignas(64) float partial_sums[4][max_groups];

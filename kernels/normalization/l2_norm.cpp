@@ -97,12 +97,12 @@ void apply_to_columns(const local_response_settings& settings, const channel_row
 void apply_local_response_norm(const local_response_settings& settings, const view& x, const view& out) {
   const element_kernels& kernels = *find_element_kernels(x.data_type);
   axis_plan<2> plan = plan_axes<2>({x, out}, 1u << 1, innermost_axis::last);
-  plan.make_group_runs();
-  if (plan.members.run_count() == 0 || plan.groups.run_count() == 0) return;
+  plan.split_off_kept_run();
+  if (plan.reduced_nest.run_count() == 0 || plan.kept_nest.run_count() == 0) return;
   const work_split split =
-      split_groups(plan.groups.run_count(), plan.groups.run_length, x.size[1], settings.threads == 1);
-  for_each_chunk(split, plan.groups.run_length, settings.threads, [&](range rows, size_t column, size_t n) {
-    for_each_run(plan.groups, rows, [&](const auto& group, size_t) {
+      split_groups(plan.kept_nest.run_count(), plan.kept_nest.run_length, x.size[1], settings.threads == 1);
+  for_each_chunk(split, plan.kept_nest.run_length, settings.threads, [&](range rows, size_t column, size_t n) {
+    for_each_run(plan.kept_nest, rows, [&](const auto& group, size_t) {
       for (size_t first_column = column; first_column < column + n; first_column += max_columns) {
         const auto offset = static_cast<ptrdiff_t>(first_column);
         apply_to_columns(settings,

@@ -362,22 +362,22 @@ void normalize(const normalization& settings, const normalization_tensors& tenso
 }
 
 normalization_plan plan_with_statistics(const normalization_tensors& tensors, size_t threads) {
-  normalization_plan plan{plan_axes<norm_operands>(tensors, 0, innermost_axis::last).groups, {}, {}};
+  normalization_plan plan{plan_axes<norm_operands>(tensors, 0, innermost_axis::last).kept_nest, {}, {}};
   plan.broadcast = split_off_run(plan.nest);
   plan.split = make_single_chunk(plan.nest.run_count(), plan.nest.run_length);
   plan.split.single_thread = threads == 1;
   // Uses several threads from half as many elements on as usual, because small networks consist of many small layers.
-  plan.split.parallel = threads != 1 && plan.elements() >= min_parallel_elements / 2;
+  plan.split.parallel = threads != 1 && plan.element_count() >= min_parallel_elements / 2;
   return plan;
 }
 
 void normalize_with_statistics(const normalization& settings, const normalization_plan& plan,
                                const normalization_data& data) {
-  if (plan.elements() == 0) return;
+  if (plan.element_count() == 0) return;
   const normalization_kernels& kernels = for_this_processor(normalizations);
   const normalize_runs_kernel kernel =
       settings.type == VELTDataTypeFloat32 ? kernels.normalize_fp32 : kernels.normalize_fp16_with_fp16_statistics;
-  const result_writer writer(settings, data, plan.elements(), kernel, true);
+  const result_writer writer(settings, data, plan.element_count(), kernel, true);
   const loop_nest<norm_operands>& nest = plan.nest;
   const std::array<bool, norm_operands>& is_broadcast = plan.broadcast;
   const size_t element_size = element_bytes(settings.type);
@@ -388,7 +388,7 @@ void normalize_with_statistics(const normalization& settings, const normalizatio
                                   is_broadcast[norm_inverse];
   if (!writes_single_runs && writer.should_pack_rows(nest)) {
     work_split split = refine_split(plan.split, nest.run_length);
-    split.columns_per_chunk = nest.run_length;
+    split.run_chunk_length = nest.run_length;
     return for_each_chunk(split, nest.run_length, 0, [&](range rows, size_t, size_t) {
       writer.write_packed_rows(nest, is_broadcast, data, rows);
       writer.fence_streaming_stores();

@@ -24,14 +24,14 @@ void find_window_argmax(const pool_argmax& args, const window_axis::taps& row_ta
   const window_axis::taps column_taps = taps_in_input(args.columns, window_index);
   float maximum = -infinity;
   int64_t maximum_offset = -1;
-  for (int64_t i = 0; i < row_taps.count; ++i) {
+  for (int64_t i = 0; i < row_taps.tap_count; ++i) {
     const auto* const row = static_cast<const typename In::type*>(args.in) +
-                            (row_taps.position + i * args.rows.dilation) * args.in_row_stride +
-                            column_taps.position * args.in_column_stride;
-    for (int64_t k = 0; k < column_taps.count; ++k)
+                            (row_taps.first_input_position + i * args.rows.dilation) * args.in_row_stride +
+                            column_taps.first_input_position * args.in_column_stride;
+    for (int64_t k = 0; k < column_taps.tap_count; ++k)
       if (const float x = to_float(row[k * args.columns.dilation * args.in_column_stride]); x > maximum)
-        maximum = x, maximum_offset = (row_taps.position + i * args.rows.dilation) * args.row_stride +
-                                      (column_taps.position + k * args.columns.dilation) * args.column_stride;
+        maximum = x, maximum_offset = (row_taps.first_input_position + i * args.rows.dilation) * args.row_stride +
+                                      (column_taps.first_input_position + k * args.columns.dilation) * args.column_stride;
   }
   args.maxima[window_index] = maximum, args.offsets[window_index] = maximum_offset;
 }
@@ -43,28 +43,28 @@ template <class In> void find_argmax(const pool_argmax& args) {
   // Offsets are computed in fp32 vectors, which represent integers exactly up to 2^24.
   const int64_t row_offset_step = args.rows.dilation * args.row_stride;
   const auto column_offset_step = static_cast<float>(columns.dilation * args.column_stride);
-  const bool has_exact_offsets = static_cast<double>(row_taps.count) * static_cast<double>(row_offset_step) +
-                                     static_cast<double>(columns.window) * column_offset_step <= 1 << 24;
+  const bool has_exact_offsets = static_cast<double>(row_taps.tap_count) * static_cast<double>(row_offset_step) +
+                                     static_cast<double>(columns.window_size) * column_offset_step <= 1 << 24;
   const bool can_load_blocks = has_exact_offsets && args.in_column_stride == 1 && columns.step <= 2;
-  for (int64_t first_output = 0; first_output < columns.out; first_output += lane_count<block>) {
-    const int64_t output_count = std::min<int64_t>(lane_count<block>, columns.out - first_output),
+  for (int64_t first_output = 0; first_output < columns.out_size; first_output += lane_count<block>) {
+    const int64_t output_count = std::min<int64_t>(lane_count<block>, columns.out_size - first_output),
                   first_input_column = first_output * columns.step - columns.padding_before;
     const bool are_windows_inside =
         first_input_column >= 0 &&
-        first_input_column + window_span(columns) - 1 + columns.step * int64_t{lane_count<block>} <= columns.in;
+        first_input_column + window_span(columns) - 1 + columns.step * int64_t{lane_count<block>} <= columns.in_size;
     // Processes windows one by one if vectors don't pay. With fewer than 4 windows, most lanes would be idle. In large
     // windows, few elements are a new maximum, so a well-predicted branch is faster than a vector maximum.
-    if (!can_load_blocks && (!has_exact_offsets || output_count < 4 || columns.window * row_taps.count > 32)) {
+    if (!can_load_blocks && (!has_exact_offsets || output_count < 4 || columns.window_size * row_taps.tap_count > 32)) {
       for (int64_t i = 0; i < output_count; ++i) find_window_argmax<In>(args, row_taps, first_output + i);
       continue;
     }
     block maxima(-infinity), offsets(-1.0f);
     const auto search_taps = [&](const auto& load) {
-      for (int64_t i = 0; i < row_taps.count; ++i) {
-        const T* const row =
-            static_cast<const T*>(args.in) + (row_taps.position + i * args.rows.dilation) * args.in_row_stride;
+      for (int64_t i = 0; i < row_taps.tap_count; ++i) {
+        const T* const row = static_cast<const T*>(args.in) +
+                             (row_taps.first_input_position + i * args.rows.dilation) * args.in_row_stride;
         auto tap_offset = static_cast<float>(i * row_offset_step);
-        for (int64_t k = 0; k < columns.window; ++k, tap_offset += column_offset_step) {
+        for (int64_t k = 0; k < columns.window_size; ++k, tap_offset += column_offset_step) {
           const block x = load(row, first_input_column + k * columns.dilation), is_larger = x > maxima;
           maxima = max(x, maxima);
           offsets = select(is_larger, block(tap_offset), offsets);
@@ -76,7 +76,7 @@ template <class In> void find_argmax(const pool_argmax& args) {
         return load_strided<block>(unbounded_row<In>{elements}, position, columns.step);
       });
     } else if (can_load_blocks) {
-      bounded_row<In> row{nullptr, -first_input_column, columns.in - first_input_column, -infinity};
+      bounded_row<In> row{nullptr, -first_input_column, columns.in_size - first_input_column, -infinity};
       search_taps([&](const T* elements, int64_t position) {
         row.data = elements + first_input_column;
         return load_strided<block>(row, position - first_input_column, columns.step);
@@ -86,14 +86,14 @@ template <class In> void find_argmax(const pool_argmax& args) {
         float x[lane_count<block>];
         std::fill_n(x, lane_count<block>, -infinity);
         for (int64_t i = 0; i < output_count; ++i, position += columns.step)
-          if (position >= 0 && position < columns.in) x[i] = to_float(elements[position * args.in_column_stride]);
+          if (position >= 0 && position < columns.in_size) x[i] = to_float(elements[position * args.in_column_stride]);
         return block::load(x);
       });
     }
     store_first_lanes<f32>(args.maxima + first_output, maxima, output_count);
     float relative_offsets[lane_count<block>];
     offsets.store(relative_offsets);
-    const int64_t first_offset = row_taps.position * args.row_stride + first_input_column * args.column_stride,
+    const int64_t first_offset = row_taps.first_input_position * args.row_stride + first_input_column * args.column_stride,
                   output_offset_step = columns.step * args.column_stride;
     for (int64_t i = 0; i < output_count; ++i)
       args.offsets[first_output + i] =
@@ -138,7 +138,7 @@ block load_window_values(const float* window_values, const block_windows& window
 }
 
 void broadcast_window_values(const pool_window_broadcast& args) {
-  const int64_t width = args.columns.in, height = args.rows.in, row_stride = args.row_stride;
+  const int64_t width = args.columns.in_size, height = args.rows.in_size, row_stride = args.row_stride;
   const bool accumulates = args.accumulates;
   const block factor(args.factor);
   int64_t next_row = 0;
@@ -162,10 +162,11 @@ void broadcast_window_values(const pool_window_broadcast& args) {
     if (column < width) fill_block(column, width - column);
     next_row = end_row;
   };
-  for (int64_t output_row = 0; output_row < args.rows.out; ++output_row) {
+  for (int64_t output_row = 0; output_row < args.rows.out_size; ++output_row) {
     const int64_t begin = output_row * args.rows.step - args.rows.padding_before;
     fill_rows_until(std::min(begin, height), nullptr);
-    fill_rows_until(std::min(begin + args.rows.window, height), args.window_values + output_row * args.columns.out);
+    fill_rows_until(std::min(begin + args.rows.window_size, height),
+                    args.window_values + output_row * args.columns.out_size);
   }
   fill_rows_until(height, nullptr);
 }

@@ -10,17 +10,17 @@ namespace velt {
 namespace {
 
 constexpr bool has_narrow_padding(const window_axis& axis) {
-  return axis.padding_before < axis.window && padding_after(axis) < axis.window;
+  return axis.padding_before < axis.window_size && padding_after(axis) < axis.window_size;
 }
 
 // Returns the divisor of each output along one axis, or its reciprocal. Sums are divided by the divisors of all axes.
 // The vector is pool_block elements longer than the axis, because kernels read whole blocks.
 std::vector<float> make_axis_divisors(const window_axis& axis, pool_divisor divisor, bool returns_reciprocals) {
-  std::vector<float> divisors(static_cast<size_t>(axis.out + pool_block), 1.0f);
+  std::vector<float> divisors(static_cast<size_t>(axis.out_size + pool_block), 1.0f);
   if (divisor == pool_divisor::none) return divisors;
-  for (size_t output = 0; output < static_cast<size_t>(axis.out); ++output) {
-    const int64_t tap_count = taps_in_input(axis, static_cast<int64_t>(output)).count;
-    divisors[output] = static_cast<float>(divisor == pool_divisor::window          ? axis.window
+  for (size_t output = 0; output < static_cast<size_t>(axis.out_size); ++output) {
+    const int64_t tap_count = taps_in_input(axis, static_cast<int64_t>(output)).tap_count;
+    divisors[output] = static_cast<float>(divisor == pool_divisor::window          ? axis.window_size
                                           : divisor == pool_divisor::inside_or_one ? std::max<int64_t>(1, tap_count)
                                                                                    : tap_count);
     if (returns_reciprocals) divisors[output] = 1.0f / divisors[output];
@@ -31,15 +31,15 @@ std::vector<float> make_axis_divisors(const window_axis& axis, pool_divisor divi
 // Restricts an axis to `count` outputs, beginning with output `first`.
 window_axis select_outputs(window_axis axis, int64_t first, int64_t count) {
   axis.padding_before -= first * axis.step;
-  axis.out = count;
+  axis.out_size = count;
   return axis;
 }
 
 // Splits the outputs of an axis into tiles of `tile.out`. Calls process_tile(first, axis) for each tile, with the index
 // of its first output and the axis restricted to the tile.
 template <class F> void for_each_output_tile(const window_axis& axis, const window_axis& tile, F&& process_tile) {
-  for (int64_t first = 0; first < axis.out; first += tile.out)
-    process_tile(first, select_outputs(axis, first, std::min(tile.out, axis.out - first)));
+  for (int64_t first = 0; first < axis.out_size; first += tile.out_size)
+    process_tile(first, select_outputs(axis, first, std::min(tile.out_size, axis.out_size - first)));
 }
 
 // Windows are packed into a buffer of max_packed_floats. Tiles are chosen so that at most preferred_packed_floats are
@@ -53,9 +53,9 @@ struct pool_scratch { float data[(1 << 16) + 8 * pool_block]; };
 // - windows are more than 4 times as long as their step;
 // - the step along a row is above 8, which makes deinterleaving the row slow.
 window_axis choose_axis_for_maxima(window_axis axis, bool is_innermost) {
-  const bool is_deinterleave_slow = is_innermost && axis.step > 8 && axis.step <= axis.window;
-  if (axis.dilation == 1 && axis.window <= 4 * axis.step && !is_deinterleave_slow) return axis;
-  axis.out = (axis.out - 1) * axis.step + 1;
+  const bool is_deinterleave_slow = is_innermost && axis.step > 8 && axis.step <= axis.window_size;
+  if (axis.dilation == 1 && axis.window_size <= 4 * axis.step && !is_deinterleave_slow) return axis;
+  axis.out_size = (axis.out_size - 1) * axis.step + 1;
   axis.step = 1;
   return axis;
 }
@@ -69,13 +69,13 @@ bool is_in_place_sum_fast(const pooling& pool) {
   const window_axis &depth = pool.depth, &rows = pool.rows, &columns = pool.columns;
   const auto product = [](auto... n) { return (static_cast<double>(n) * ...); };
   const auto count_covered_elements = [](const window_axis& axis, int64_t max_step) {
-    return std::min(axis.in, (axis.out - 1) * std::min(axis.step, max_step) + axis.window);
+    return std::min(axis.in_size, (axis.out_size - 1) * std::min(axis.step, max_step) + axis.window_size);
   };
-  const double window_count = product(depth.out, rows.out, columns.out),
-               taps_per_window = product(depth.window, rows.window, columns.window),
-               packed_elements =
-                   product(count_covered_elements(depth, depth.window), count_covered_elements(rows, rows.window),
-                           count_covered_elements(columns, columns.step));
+  const double window_count = product(depth.out_size, rows.out_size, columns.out_size),
+               taps_per_window = product(depth.window_size, rows.window_size, columns.window_size),
+               packed_elements = product(count_covered_elements(depth, depth.window_size),
+                                         count_covered_elements(rows, rows.window_size),
+                                         count_covered_elements(columns, columns.step));
   return pool.reduction.is_sum &&
          window_count * (taps_per_window + 60) <= (columns.step > 8 ? 4.5 : 2.4) * packed_elements;
 }
@@ -106,7 +106,7 @@ pooling_plan::pooling_plan(const pooling& pool, VELTDataType in_type, VELTDataTy
                            pool_strides out_strides, size_t first_algorithm)
     : pool_(pool), in_type_(in_type), out_type_(out_type), in_strides_(in_strides), out_strides_(out_strides),
       kernels_(for_this_processor(pool_table)), type_kernels_(kernels_.for_type[pool_types::index_of(in_type)]),
-      is_2d_(pool.depth.window * pool.depth.in * pool.depth.out == 1 && pool.depth.padding_before == 0),
+      is_2d_(pool.depth.window_size * pool.depth.in_size * pool.depth.out_size == 1 && pool.depth.padding_before == 0),
       is_contiguous_2d_(is_2d_ && in_strides.column == 1 && out_strides.column == 1 && pool.rows.dilation == 1 &&
                         pool.columns.dilation == 1),
       algorithm_index_(first_algorithm) {
@@ -136,19 +136,20 @@ template <class F> void pooling_plan::for_each_image(row_chunk chunk, F&& proces
 // computed by the algorithm for small windows, which treats NaNs differently.
 bool pooling_plan::plan_global() {
   const window_axis &rows = pool_.rows, &columns = pool_.columns;
-  const bool is_one_row = rows.window == 1 || in_strides_.row == columns.window,
-             is_long_maximum = pool_.order == pool_order::rows && is_one_row && rows.window * columns.window > 16;
+  const bool is_one_row = rows.window_size == 1 || in_strides_.row == columns.window_size,
+             is_long_maximum =
+                 pool_.order == pool_order::rows && is_one_row && rows.window_size * columns.window_size > 16;
   if (!is_contiguous_2d_ || !(pool_.reduction.is_sum ? !pool_.reduction.uses_squares : is_long_maximum) ||
-      rows.out != 1 || columns.out != 1 || rows.window != rows.in || columns.window > columns.in ||
-      rows.padding_before != 0 || columns.padding_before != 0)
+      rows.out_size != 1 || columns.out_size != 1 || rows.window_size != rows.in_size ||
+      columns.window_size > columns.in_size || rows.padding_before != 0 || columns.padding_before != 0)
     return false;
-  if (pool_.divisor != pool_divisor::none) sum_factor_ = 1.0f / static_cast<float>(rows.window * columns.window);
+  if (pool_.divisor != pool_divisor::none) sum_factor_ = 1.0f / static_cast<float>(rows.window_size * columns.window_size);
   return true;
 }
 
 void pooling_plan::run_global(const row_chunk& chunk) const {
-  const auto window_height = static_cast<size_t>(pool_.rows.window),
-             window_width = static_cast<size_t>(pool_.columns.window);
+  const auto window_height = static_cast<size_t>(pool_.rows.window_size),
+             window_width = static_cast<size_t>(pool_.columns.window_size);
   for_each_image(chunk, [&](const row_chunk& image) {
     float result = 0;
     if (!pool_.reduction.is_sum) {
@@ -170,14 +171,15 @@ void pooling_plan::run_global(const row_chunk& chunk) const {
 
 bool pooling_plan::plan_small_windows() {
   const window_axis &rows = pool_.rows, &columns = pool_.columns;
-  const bool is_row = rows.window == 1 && rows.step == 1 && rows.in == 1 && rows.out == 1 && rows.padding_before == 0,
-             is_square = rows.window == columns.window && rows.step == columns.step;
-  if (!is_contiguous_2d_ || rows.in * columns.in == 0 || (!is_row && !is_square) || columns.window < 2 ||
-      columns.window > 4 || columns.step > 2 || !has_narrow_padding(rows) || !has_narrow_padding(columns) ||
+  const bool is_row = rows.window_size == 1 && rows.step == 1 && rows.in_size == 1 && rows.out_size == 1 &&
+                      rows.padding_before == 0,
+             is_square = rows.window_size == columns.window_size && rows.step == columns.step;
+  if (!is_contiguous_2d_ || rows.in_size * columns.in_size == 0 || (!is_row && !is_square) || columns.window_size < 2 ||
+      columns.window_size > 4 || columns.step > 2 || !has_narrow_padding(rows) || !has_narrow_padding(columns) ||
       (pool_.reduction.uses_squares && pool_.reduction.has_divisor))
     return false;
   if (!pool_.reduction.is_sum) return true;
-  if (columns.out >= 8) {
+  if (columns.out_size >= 8) {
     if (!pool_.reduction.uses_squares)
       column_scales_ = make_axis_divisors(columns, pool_.divisor, true),
       row_scales_ = make_axis_divisors(rows, pool_.divisor, true);
@@ -192,7 +194,7 @@ bool pooling_plan::plan_small_windows() {
 bool pooling_plan::prepare_scales() {
   if (pool_.divisor == pool_divisor::none) return true;
   if (pool_.divisor == pool_divisor::window) {
-    sum_factor_ = 1.0f / static_cast<float>(pool_.depth.window * pool_.rows.window * pool_.columns.window);
+    sum_factor_ = 1.0f / static_cast<float>(pool_.depth.window_size * pool_.rows.window_size * pool_.columns.window_size);
     return true;
   }
   column_scales_ = make_axis_divisors(pool_.columns, pool_.divisor, false);
@@ -226,23 +228,23 @@ pool_output pooling_plan::describe_output(std::byte* image, const pool_axes& axe
 // Returns how many maxima to compute for each row. Rows are contiguous in the buffer and processed as one long row, so
 // this includes windows that begin in one row and end in the next one. Their results are ignored.
 static int64_t count_maxima_per_row(const window_axis& columns) {
-  return columns.out + (columns.window - 1) / columns.step;
+  return columns.out_size + (columns.window_size - 1) / columns.step;
 }
 
 // Returns false if windows begin in every row and plane, because the packed algorithm is faster for such windows.
 bool pooling_plan::plan_separable() {
   const auto& [depth, rows, columns] = tile_axes_ = {pool_.depth, pool_.rows, pool_.columns};
   if (pool_.reduction.is_sum || pool_.order != pool_order::columns || is_2d_ || in_strides_.column != 1 ||
-      columns.dilation != 1 || (depth.step * rows.step == 1 && depth.out * rows.out > 1))
+      columns.dilation != 1 || (depth.step * rows.step == 1 && depth.out_size * rows.out_size > 1))
     return false;
   const auto to_double = [](int64_t x) { return static_cast<double>(x); };
   const double row_length = to_double(count_maxima_per_row(columns)) * to_double(columns.step);
   while (true) {
-    const double covered_rows = to_double(rows.out - 1) * to_double(rows.step) + to_double(window_span(rows)),
-                 scratch_floats = (to_double(depth.out) * to_double(rows.out) + 1) * row_length +
-                                  covered_rows * to_double(columns.in);
+    const double covered_rows = to_double(rows.out_size - 1) * to_double(rows.step) + to_double(window_span(rows)),
+                 scratch_floats = (to_double(depth.out_size) * to_double(rows.out_size) + 1) * row_length +
+                                  covered_rows * to_double(columns.in_size);
     if (scratch_floats <= preferred_packed_floats) return true;
-    int64_t& outputs_in_tile = depth.out > 1 ? tile_axes_.depth.out : tile_axes_.rows.out;
+    int64_t& outputs_in_tile = depth.out_size > 1 ? tile_axes_.depth.out_size : tile_axes_.rows.out_size;
     if (outputs_in_tile == 1) return scratch_floats <= max_packed_floats;
     outputs_in_tile = (outputs_in_tile + 1) / 2;
   }
@@ -261,31 +263,32 @@ void pooling_plan::run_separable(const row_chunk& chunk) const {
 void pooling_plan::reduce_separably(const std::byte* in, const pool_output& output) const {
   const auto& [depth, rows, columns] = output.axes;
   const int64_t maxima_per_row = count_maxima_per_row(columns), row_length = maxima_per_row * columns.step,
-                copied_length = std::min(columns.in, row_length - columns.padding_before),
+                copied_length = std::min(columns.in_size, row_length - columns.padding_before),
                 first_row = std::max<int64_t>(0, -rows.padding_before),
-                end_row = std::min(rows.in, (rows.out - 1) * rows.step + window_span(rows) - rows.padding_before),
-                rows_per_call = in_strides_.row == columns.in ? end_row - first_row : 1;
+                end_row =
+                    std::min(rows.in_size, (rows.out_size - 1) * rows.step + window_span(rows) - rows.padding_before),
+                rows_per_call = in_strides_.row == columns.in_size ? end_row - first_row : 1;
   float *const maxima = thread_scratch<pool_scratch>().data, *const plane_maxima =
-                                                                 maxima + depth.out * rows.out * row_length;
+                                                                 maxima + depth.out_size * rows.out_size * row_length;
   if (copied_length < row_length) std::fill(maxima, plane_maxima, -std::numeric_limits<float>::infinity());
   const auto max_of_fp32_rows = kernels_.for_type[pool_types::index_of(VELTDataTypeFloat32)].elementwise_max;
   float* out_row = maxima + columns.padding_before;
-  for (int64_t z = 0; z < depth.out; ++z) {
+  for (int64_t z = 0; z < depth.out_size; ++z) {
     const window_axis::taps depth_taps = taps_in_input(depth, z);
     for (int64_t y = first_row; y < end_row; y += rows_per_call)
-      type_kernels_.elementwise_max(in + (depth_taps.position * in_strides_.depth + y * in_strides_.row) *
+      type_kernels_.elementwise_max(in + (depth_taps.first_input_position * in_strides_.depth + y * in_strides_.row) *
                                              static_cast<ptrdiff_t>(element_bytes(in_type_)),
-                                    depth_taps.count, depth.dilation * in_strides_.depth,
-                                    plane_maxima + (y - first_row) * columns.in, rows_per_call * columns.in);
-    for (int64_t y = 0; y < rows.out && copied_length > 0; ++y, out_row += row_length) {
+                                    depth_taps.tap_count, depth.dilation * in_strides_.depth,
+                                    plane_maxima + (y - first_row) * columns.in_size, rows_per_call * columns.in_size);
+    for (int64_t y = 0; y < rows.out_size && copied_length > 0; ++y, out_row += row_length) {
       const window_axis::taps row_taps = taps_in_input(rows, y);
-      max_of_fp32_rows(plane_maxima + (row_taps.position - first_row) * columns.in, row_taps.count,
-                       rows.dilation * columns.in, out_row, copied_length);
+      max_of_fp32_rows(plane_maxima + (row_taps.first_input_position - first_row) * columns.in_size, row_taps.tap_count,
+                       rows.dilation * columns.in_size, out_row, copied_length);
     }
   }
-  kernels_.max_over_columns(columns, maxima, depth.out * rows.out * maxima_per_row);
+  kernels_.max_over_columns(columns, maxima, depth.out_size * rows.out_size * maxima_per_row);
   packed_windows packed{{depth}, {rows}, {columns}, maxima};
-  packed.rows.stride = maxima_per_row, packed.depth.stride = rows.out * maxima_per_row;
+  packed.rows.stride = maxima_per_row, packed.depth.stride = rows.out_size * maxima_per_row;
   kernels_.store_output(packed, output);
 }
 
@@ -316,16 +319,17 @@ bool pooling_plan::plan_packed() {
   if (is_in_place_sum_fast(pool_)) return false;
   auto& [depth, rows, columns, data] = packed_;
   tile_axes_ = {pool_.depth, pool_.rows, pool_.columns};
-  if (is_2d_) tile_axes_.depth.in = tile_axes_.depth.out = 1 << 10;
+  if (is_2d_) tile_axes_.depth.in_size = tile_axes_.depth.out_size = 1 << 10;
   const auto to_double = [](int64_t x) { return static_cast<double>(x); };
   const auto estimate_overlap = [&](const window_axis* axis) {
-    return axis->out == 1 ? max_packed_floats
-                          : to_double(window_span(*axis) - 1) / (to_double(axis->out) * to_double(axis->step));
+    return axis->out_size == 1
+               ? max_packed_floats
+               : to_double(window_span(*axis) - 1) / (to_double(axis->out_size) * to_double(axis->step));
   };
   while (true) {
     set_packed_axes(packed_, tile_axes_);
     const double row_size = to_double(depth.phase_length()) * to_double(columns.phase_length()) + pool_block,
-                 row_count = to_double(rows.phase_length()) + (rows.out > 1 ? 4 : 1),
+                 row_count = to_double(rows.phase_length()) + (rows.out_size > 1 ? 4 : 1),
                  packed_floats = to_double(depth.phase_count()) * to_double(rows.phase_count()) *
                                  to_double(columns.phase_count()) * row_count * row_size;
     window_axis* const halved_axis =
@@ -333,8 +337,8 @@ bool pooling_plan::plan_packed() {
     if (packed_floats <= preferred_packed_floats ||
         (packed_floats <= max_packed_floats && estimate_overlap(halved_axis) > 0.25))
       break;
-    if (halved_axis->out == 1) return false;
-    halved_axis->out = (halved_axis->out + 1) / 2;
+    if (halved_axis->out_size == 1) return false;
+    halved_axis->out_size = (halved_axis->out_size + 1) / 2;
   }
   set_packed_strides(packed_);
   if (pool_.reduction.is_sum) plan_packed_sums();
@@ -343,27 +347,27 @@ bool pooling_plan::plan_packed() {
 
 void pooling_plan::plan_packed_sums() {
   const auto& [depth, rows, columns, data] = packed_;
-  const int64_t output_count = pool_.columns.out;
+  const int64_t output_count = pool_.columns.out_size;
   // Sums of windows with four adjacent elements are added in pairs: (0 + 1) + (2 + 3).
-  sum_plan_.adds_pairs = depth.window * rows.window * rows.step == 1 && columns.window == 4 && columns.step == 4 &&
-                         output_count >= 4 && (rows.in != 1 || output_count < 8);
-  sum_plan_.are_blocks_vertical = rows.out > 1;
+  sum_plan_.adds_pairs = depth.window_size * rows.window_size * rows.step == 1 && columns.window_size == 4 &&
+                         columns.step == 4 && output_count >= 4 && (rows.in_size != 1 || output_count < 8);
+  sum_plan_.are_blocks_vertical = rows.out_size > 1;
   // after the packed windows
   sum_plan_.divisors_offset = columns.phase_count() * columns.phase_stride;
   // Four blocks of windows are summed at a time. Blocks whose distance is less than the size of a window have elements
   // in common, which are loaded once. This isn't done for dilated windows and for sums in pairs.
   const int64_t row_step = sum_plan_.are_blocks_vertical ? rows.step : 0,
                 column_step = sum_plan_.are_blocks_vertical ? 0 : pool_block * columns.step;
-  const bool shares_taps = row_step < rows.window && column_step < columns.window &&
+  const bool shares_taps = row_step < rows.window_size && column_step < columns.window_size &&
                            rows.dilation * columns.dilation == 1 && !sum_plan_.adds_pairs;
   if (!shares_taps) sum_plan_.block_stride = sum_plan_.are_blocks_vertical ? rows.stride : pool_block;
-  const int64_t extra_blocks = shares_taps ? 3 : 0, tap_row_count = rows.window + extra_blocks * row_step,
-                tap_column_count = columns.window + extra_blocks * column_step;
+  const int64_t extra_blocks = shares_taps ? 3 : 0, tap_row_count = rows.window_size + extra_blocks * row_step,
+                tap_column_count = columns.window_size + extra_blocks * column_step;
   // Reserves memory first: growing the vectors would take as long as a small pool.
-  sum_plan_.tap_offsets.reserve(static_cast<size_t>(tap_row_count * tap_column_count * depth.window));
+  sum_plan_.tap_offsets.reserve(static_cast<size_t>(tap_row_count * tap_column_count * depth.window_size));
   if (shares_taps) sum_plan_.tap_ranges.reserve(8);
   const auto append_taps = [&](int64_t y, int64_t x) {
-    const int64_t tap_position = row_step ? y : x, window_size = (row_step ? rows : columns).window,
+    const int64_t tap_position = row_step ? y : x, window_size = (row_step ? rows : columns).window_size,
                   block_step = row_step + column_step;
     const auto first_block = static_cast<uint8_t>(
                    tap_position >= window_size ? (tap_position - window_size) / block_step + 1 : 0),
@@ -371,8 +375,8 @@ void pooling_plan::plan_packed_sums() {
     if (shares_taps && (sum_plan_.tap_ranges.empty() || sum_plan_.tap_ranges.back().first_block != first_block ||
                         sum_plan_.tap_ranges.back().end_block != end_block))
       sum_plan_.tap_ranges.push_back({0, first_block, end_block});
-    if (shares_taps) sum_plan_.tap_ranges.back().count += static_cast<int32_t>(depth.window);
-    for (int64_t z = 0; z < depth.window; ++z)
+    if (shares_taps) sum_plan_.tap_ranges.back().count += static_cast<int32_t>(depth.window_size);
+    for (int64_t z = 0; z < depth.window_size; ++z)
       sum_plan_.tap_offsets.push_back(static_cast<int32_t>(depth.position_offset(z * depth.dilation) +
                                                            rows.position_offset(y * rows.dilation) +
                                                            columns.position_offset(x * columns.dilation)));
@@ -388,7 +392,7 @@ void pooling_plan::plan_packed_sums() {
 void pooling_plan::run_packed(const row_chunk& chunk) const {
   const auto image_count = static_cast<int64_t>(chunk.image_count);
   // A batch of 2D images is processed like the planes of one volume
-  if (is_2d_) return run_packed_tiles(chunk, {.in = image_count, .out = image_count});
+  if (is_2d_) return run_packed_tiles(chunk, {.in_size = image_count, .out_size = image_count});
   for_each_image(chunk, [&](const row_chunk& image) { run_packed_tiles(image, pool_.depth); });
 }
 

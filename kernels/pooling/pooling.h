@@ -70,7 +70,7 @@ class pooling_plan {
   // threads may call this at the same time.
   void run(const void* in, void* out, size_t image_count = 1) const { run(in, out, image_count, {0, rows()}); }
   void run(const void* in, void* out, size_t image_count, range rows) const;
-  size_t rows() const { return static_cast<size_t>(pool_.rows.out); }
+  size_t rows() const { return static_cast<size_t>(pool_.rows.out_size); }
   size_t chosen_algorithm() const { return algorithm_index_; }
   // Whether the chosen algorithm reads all elements of a window again for each output, which is slow.
   bool is_slow() const { return algorithms[algorithm_index_].is_slow; }

@@ -187,16 +187,16 @@ template <class Pool, int window_size, int window_step, class In, bool is_at_edg
   const auto& [depth, rows, columns] = axes;
   const int64_t first_input_column = outputs.first_column * window_step - columns.padding_before,
                 block_count = has_single_block ? 1 : outputs.block_count, max_offset = outputs.max_column_offset,
-                stored_count = is_at_edge ? columns.out - outputs.first_column : pool_block, height = rows.in;
+                stored_count = is_at_edge ? columns.out_size - outputs.first_column : pool_block, height = rows.in_size;
   auto row = [&] {
     if constexpr (is_at_edge)
-      return bounded_row<In>{nullptr, -first_input_column, columns.in - first_input_column, Pool::initial_value};
+      return bounded_row<In>{nullptr, -first_input_column, columns.in_size - first_input_column, Pool::initial_value};
     else return unbounded_row<In>{};
   }();
   block is_inside[window_size];
   for (int k = 1; k < window_size && is_at_edge && !Pool::is_sum; ++k)
     is_inside[k] = block::load(lane_numbers) <
-                   block(static_cast<float>((columns.in - first_input_column - k + window_step - 1) / window_step));
+                   block(static_cast<float>((columns.in_size - first_input_column - k + window_step - 1) / window_step));
   const float* const column_scales = scales_rows ? scale.column_scales + outputs.first_column : nullptr;
   const block block_scales = scales_rows ? block::load(column_scales) : block(1.0f);
   shared_row_results local_results = shared_results[0];  // a copy that the compiler can keep in registers
@@ -280,7 +280,7 @@ constexpr small_window_kernels sequential_sum_table[3] = {small_window_kernels_o
 
 template <class In> const small_window_kernels& find_small_window_kernels(const pool_arguments& arguments) {
   const window_axis& columns = arguments.output.axes.columns;
-  const int64_t window_index = columns.window - 2, step_index = columns.step - 1;
+  const int64_t window_index = columns.window_size - 2, step_index = columns.step - 1;
   if (arguments.reduction.uses_squares) return small_window_table<l2_pool, In>[window_index][step_index];
   if (arguments.reduction.is_sum)
     return arguments.output.scale.column_scales ? small_window_table<sum_pool, In>[window_index][step_index]
@@ -294,22 +294,22 @@ template <class In> const small_window_kernels& find_small_window_kernels(const 
 void pool_tiles(const pool_arguments& arguments, const small_window_kernels& kernels, size_t element_bytes) {
   constexpr int64_t block_size = pool_block, max_blocks = 16;
   const auto& [depth, rows, columns] = arguments.output.axes;
-  const int64_t last_column = columns.out - block_size, max_blocks_per_call = columns.step == 1 ? 1 : max_blocks;
+  const int64_t last_column = columns.out_size - block_size, max_blocks_per_call = columns.step == 1 ? 1 : max_blocks;
   const auto is_inside = [&](int64_t column) {
     const int64_t begin = column * columns.step - columns.padding_before;
-    return begin >= 0 && begin + kernels.input_span <= columns.in;
+    return begin >= 0 && begin + kernels.input_span <= columns.in_size;
   };
-  const auto height = static_cast<size_t>(rows.out),
-             row_bytes = static_cast<size_t>(std::max<int64_t>(1, columns.in) * columns.step) * element_bytes,
+  const auto height = static_cast<size_t>(rows.out_size),
+             row_bytes = static_cast<size_t>(std::max<int64_t>(1, columns.in_size) * columns.step) * element_bytes,
              tile_rows = std::min(height, std::max<size_t>(4, prefetch_distance / row_bytes)),
              tile_planes = tile_rows < height ? 1 : std::max<size_t>(1, prefetch_distance / (row_bytes * height));
   shared_row_results shared_results[max_blocks] = {};
-  for (int64_t section_begin = 0; section_begin < columns.out; section_begin += max_blocks * block_size)
+  for (int64_t section_begin = 0; section_begin < columns.out_size; section_begin += max_blocks * block_size)
     for (size_t plane = 0; plane < arguments.image_count; plane += tile_planes)
       for (size_t row = 0; row < height; row += tile_rows) {
         const range planes{plane, std::min(arguments.image_count, plane + tile_planes)},
             rows_of_tile{row, std::min(height, row + tile_rows)};
-        const int64_t section_end = std::min(columns.out, section_begin + max_blocks * block_size);
+        const int64_t section_end = std::min(columns.out_size, section_begin + max_blocks * block_size);
         for (int64_t column = section_begin, block_count = 0; column < section_end;
              column += block_count * block_size) {
           // Finds adjacent blocks that are inside the image. The last block may overlap the previous one, but must not
@@ -387,7 +387,7 @@ template <class In, size_t step>
   const int64_t phase_count = columns.phase_count(), phase_stride = columns.phase_stride,
                 padding_before = columns.padding_before;
   const pool_reduction reduction = packing.reduction;
-  bounded_row<In> row{nullptr, padding_before, padding_before + columns.in, packing.padding_value};
+  bounded_row<In> row{nullptr, padding_before, padding_before + columns.in_size, packing.padding_value};
   for_each_row_block(packing.row_count, packing.plane_count, columns.phase_length(),
                      [&](int64_t row_index, int64_t plane_index, int64_t phase_position) {
     row.data = packing.in + row_index * packing.in_row_stride + plane_index * packing.in_plane_stride - padding_before;
@@ -420,7 +420,7 @@ void pack_rows(const packed_windows::axis& columns, ptrdiff_t stride, const row_
       for (int64_t phase = 0; phase < phase_count; ++phase)
         for (int64_t i = 0; i < phase_length; ++i) {
           const int64_t x = i * columns.step + phase - columns.padding_before;
-          const bool is_inside = x >= 0 && x < columns.in;
+          const bool is_inside = x >= 0 && x < columns.in_size;
           packing.out[y * packing.out_row_stride + z * packing.out_plane_stride + phase * columns.phase_stride + i] =
               is_inside
                   ? prepare_element(
@@ -441,7 +441,7 @@ void pack_windows(const packed_windows& packed, const void* in, const pool_strid
     const auto count_positions_before = [&](int64_t input_position) {
       return input_position <= first ? 0 : std::min(phase_length, (input_position - first - 1) / axis.step + 1);
     };
-    return position_range{count_positions_before(0), count_positions_before(axis.in)};
+    return position_range{count_positions_before(0), count_positions_before(axis.in_size)};
   };
   for (int64_t depth_phase = 0; depth_phase < depth.phase_count(); ++depth_phase)
     for (int64_t row_phase = 0; row_phase < rows.phase_count(); ++row_phase) {
@@ -473,7 +473,7 @@ void pack_windows(const packed_windows& packed, const void* in, const pool_strid
 // Returns the number of packed floats from the first result to the last one, including the unused ones between rows and
 // planes.
 int64_t count_packed_floats(const packed_windows& packed, int64_t row_count, int64_t column_count) {
-  return (row_count - 1) * packed.rows.stride + (packed.depth.out - 1) * packed.depth.stride + column_count;
+  return (row_count - 1) * packed.rows.stride + (packed.depth.out_size - 1) * packed.depth.stride + column_count;
 }
 
 template <int first, int end>
@@ -519,17 +519,17 @@ void reduce_sums(const packed_windows& packed, const pool_sum_plan& plan, const 
   const auto& [depth, rows, columns, data] = packed;
   float* const divisors = data + plan.divisors_offset;
   if (scale.column_scales)
-    for (int64_t z = 0; z < depth.out; ++z)
-      for (int64_t x = 0; x < columns.out; ++x)
+    for (int64_t z = 0; z < depth.out_size; ++z)
+      for (int64_t x = 0; x < columns.out_size; ++x)
         divisors[z * depth.stride + x] = (scale.depth_scales ? scale.depth_scales[z] : 1) * scale.column_scales[x];
-  const int64_t packed_count = count_packed_floats(packed, 1, columns.out),
+  const int64_t packed_count = count_packed_floats(packed, 1, columns.out_size),
                 block_row_step = plan.are_blocks_vertical ? 1 : 0,
                 block_column_step = pool_block * (1 - block_row_step);
-  for (int64_t row = 0; row < rows.out; row += 1 + 3 * block_row_step)
+  for (int64_t row = 0; row < rows.out_size; row += 1 + 3 * block_row_step)
     for (int64_t i = 0; i < packed_count; i += pool_block + 3 * block_column_step) {
       block sums[4];
       sum_four_blocks(data + row * rows.stride + i, plan, sums);
-      for (int64_t k = 0, y = row, position = i; k < 4 && y < rows.out && position < packed_count;
+      for (int64_t k = 0, y = row, position = i; k < 4 && y < rows.out_size && position < packed_count;
            ++k, y += block_row_step, position += block_column_step) {
         block result = sums[k] * block(scale.factor);
         if (scale.column_scales) result = result / (block::load(divisors + position) * block(scale.row_scales[y]));
@@ -546,7 +546,8 @@ void max_along_axis(const packed_windows::axis& axis, float* values, int64_t val
     for (int64_t i = 0; i < value_count; i += pool_block) {
       block maximum(-infinity);
       const float* in = values + i;
-      for (int64_t remaining_taps = axis.window; remaining_taps > 0; remaining_taps -= axis.step, in += axis.stride)
+      for (int64_t remaining_taps = axis.window_size; remaining_taps > 0;
+           remaining_taps -= axis.step, in += axis.stride)
         for (int64_t phase = 0; phase < std::min(axis.step, remaining_taps); ++phase)
           maximum = max(block::load(in + phase * axis.phase_stride), maximum);
       maximum.store(values + i);
@@ -554,10 +555,10 @@ void max_along_axis(const packed_windows::axis& axis, float* values, int64_t val
     return;
   }
   // Computes maxima of 2 adjacent elements, then of 4, and so on.
-  for (int64_t covered_taps = 1, added_taps = 1; covered_taps < axis.window; covered_taps += added_taps) {
-    added_taps = std::min(covered_taps, axis.window - covered_taps);
+  for (int64_t covered_taps = 1, added_taps = 1; covered_taps < axis.window_size; covered_taps += added_taps) {
+    added_taps = std::min(covered_taps, axis.window_size - covered_taps);
     const int64_t tap_stride = axis.dilation * axis.stride, added_offset = added_taps * tap_stride,
-                  maximum_count = value_count + (axis.window - covered_taps - added_taps) * tap_stride;
+                  maximum_count = value_count + (axis.window_size - covered_taps - added_taps) * tap_stride;
     for (int64_t i = 0; i < maximum_count; i += pool_block)
       max(block::load(values + i + added_offset), block::load(values + i)).store(values + i);
   }
@@ -576,9 +577,10 @@ void reduce_maxima(const packed_windows& packed, pool_order order) {
   reduce_axis(depth, rows.phase_count(), columns.phase_count(),
               count_packed_floats(packed, rows.phase_length(), columns.phase_length()));
   if (order == pool_order::rows)
-    reduce_axis(columns, rows.phase_count(), 1, count_packed_floats(packed, rows.phase_length(), columns.out));
-  else reduce_axis(rows, 1, columns.phase_count(), count_packed_floats(packed, rows.out, columns.phase_length()));
-  reduce_axis(order == pool_order::rows ? rows : columns, 1, 1, count_packed_floats(packed, rows.out, columns.out));
+    reduce_axis(columns, rows.phase_count(), 1, count_packed_floats(packed, rows.phase_length(), columns.out_size));
+  else reduce_axis(rows, 1, columns.phase_count(), count_packed_floats(packed, rows.out_size, columns.phase_length()));
+  reduce_axis(order == pool_order::rows ? rows : columns, 1, 1,
+              count_packed_floats(packed, rows.out_size, columns.out_size));
 }
 
 template <class In>
@@ -604,18 +606,18 @@ void max_over_columns(const window_axis& columns, float* values, int64_t maximum
   if (columns.step == 1) return max_along_axis({columns}, values, maximum_count);
   for (int64_t i = 0; i < maximum_count && columns.step > int64_t{max_short_row_length}; ++i) {
     float maximum = -infinity;
-    for (int64_t k = 0; k < columns.window; ++k) maximum = max(values[i * columns.step + k], maximum);
+    for (int64_t k = 0; k < columns.window_size; ++k) maximum = max(values[i * columns.step + k], maximum);
     values[i] = maximum;
   }
   with_static_length(static_cast<size_t>(columns.step), [&](auto length) {
     constexpr int64_t step = length;
     for (int64_t i = 0; i < maximum_count; i += pool_block) {
       block maximum(-infinity);
-      for (int64_t k = 0; k < columns.window; k += step) {
+      for (int64_t k = 0; k < columns.window_size; k += step) {
         block elements[length];
         for (int64_t j = 0; j < step; ++j) elements[j] = block::load(values + i * step + k + j * pool_block);
         deinterleave(elements);
-        for (int64_t j = 0; j < step && k + j < columns.window; ++j) maximum = max(elements[j], maximum);
+        for (int64_t j = 0; j < step && k + j < columns.window_size; ++j) maximum = max(elements[j], maximum);
       }
       maximum.store(values + i);
     }
@@ -631,13 +633,14 @@ template <class Out> void store_output_as(const packed_windows& packed, const po
   auto* const out = static_cast<typename Out::type*>(output.data);
   if (column_stride == 1 && strides.column == 1)
     return for_each_row_block(
-        rows.out, depth.out, columns.out, [&, width = columns.out](int64_t y, int64_t z, int64_t i) {
+        rows.out_size, depth.out_size, columns.out_size,
+        [&, width = columns.out_size](int64_t y, int64_t z, int64_t i) {
           store_first_lanes<Out>(out + y * strides.row + z * strides.depth + i,
                                  block::load(packed.data + y * row_stride + z * plane_stride + i), width - i);
         });
-  for (int64_t y = 0; y < rows.out; ++y)
-    for (int64_t z = 0; z < depth.out; ++z)
-      for (int64_t i = 0; i < columns.out; ++i)
+  for (int64_t y = 0; y < rows.out_size; ++y)
+    for (int64_t z = 0; z < depth.out_size; ++z)
+      for (int64_t i = 0; i < columns.out_size; ++i)
         out[y * strides.row + z * strides.depth + i * strides.column] =
             from_float<typename Out::type>(packed.data[y * row_stride + z * plane_stride + i * column_stride]);
 }
@@ -744,14 +747,14 @@ template <class In> void pool_in_place(const pool_arguments& arguments) {
   window_batch<In> windows(arguments);
   constexpr size_t images_per_batch = lane_count<lanes>;
   for (size_t first_image = 0; first_image < arguments.image_count; first_image += images_per_batch)
-    for (int64_t z = 0; z < depth.out; ++z)
-      for (int64_t y = 0; y < rows.out; ++y)
-        for (int64_t x = 0; x < columns.out; ++x) {
+    for (int64_t z = 0; z < depth.out_size; ++z)
+      for (int64_t y = 0; y < rows.out_size; ++y)
+        for (int64_t x = 0; x < columns.out_size; ++x) {
           const window_axis::taps depth_taps = taps_in_input(depth, z), row_taps = taps_in_input(rows, y),
                                   column_taps = taps_in_input(columns, x);
-          const auto* const first_element = static_cast<const typename In::type*>(arguments.in) +
-                                            depth_taps.position * in.depth + row_taps.position * in.row +
-                                            column_taps.position * in.column;
+          const auto* const first_element =
+              static_cast<const typename In::type*>(arguments.in) + depth_taps.first_input_position * in.depth +
+              row_taps.first_input_position * in.row + column_taps.first_input_position * in.column;
           const ptrdiff_t out_offset = z * out.depth + y * out.row + x * out.column;
           const float divisor =
               scale.column_scales
@@ -761,7 +764,7 @@ template <class In> void pool_in_place(const pool_arguments& arguments) {
                image_index < std::min(arguments.image_count, first_image + images_per_batch); ++image_index) {
             const auto image = static_cast<ptrdiff_t>(image_index);
             windows.add({first_element + image * in.image, out_offset + image * out.image, divisor},
-                        {depth_taps.count, row_taps.count, column_taps.count});
+                        {depth_taps.tap_count, row_taps.tap_count, column_taps.tap_count});
           }
         }
   windows.reduce_and_store();

@@ -40,7 +40,7 @@ struct packed_windows {
     int64_t stride = 1, phase_stride = 0;  // between elements of a phase; between phases
     constexpr int64_t phase_count() const { return std::min(step, window_span(*this)); }
     constexpr int64_t phase_length() const {
-      return step == 1 ? out + window_span(*this) - 1 : out + (window_span(*this) - 1) / step;
+      return step == 1 ? out_size + window_span(*this) - 1 : out_size + (window_span(*this) - 1) / step;
     }
     constexpr int64_t position_offset(int64_t i) const {
       return step == 1 ? i * stride : i % step * phase_stride + i / step * stride;

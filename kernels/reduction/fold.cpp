@@ -42,8 +42,8 @@ void reverse_dimensions(loop_nest<3>& nest, size_t first) {
 // memory in order, so all elements must fit into the cache.
 void make_longest_dimension_innermost(reduction_plan& plan) {
   constexpr size_t max_short_size = 8, max_cached_elements = 1 << 20;
-  loop_nest<3>& groups = plan.groups;
-  const size_t group_size = plan.members.run_count();
+  loop_nest<3>& groups = plan.kept_nest;
+  const size_t group_size = plan.reduced_nest.run_count();
   if (groups.rank < 2 || groups.size[0] >= max_short_size || group_size > max_short_size * max_short_size ||
       group_size * groups.run_count() > max_cached_elements)
     return;
@@ -132,23 +132,23 @@ reduction_plan plan_reduction(const reduction& args) {
   const bool is_weighted = has_weights(args);
   const view& weights = is_weighted ? args.weights : args.input;
   reduction_plan plan{plan_axes<3>({args.input, output, weights}, args.reduced_axes, args.innermost)};
-  plan.has_contiguous_elements = !is_weighted && plan.members.rank != 0 && plan.members.stride[0][0] == 1;
-  if (args.sum_order == summation_order::graph) reverse_dimensions(plan.members, plan.has_contiguous_elements ? 1 : 0);
+  plan.has_contiguous_elements = !is_weighted && plan.reduced_nest.rank != 0 && plan.reduced_nest.stride[0][0] == 1;
+  if (args.sum_order == summation_order::graph) reverse_dimensions(plan.reduced_nest, plan.has_contiguous_elements ? 1 : 0);
 
-  const auto& [input_stride, output_stride, weights_stride] = plan.groups.stride;
-  const size_t columns = plan.groups.size[0], rows = plan.members.run_count();
+  const auto& [input_stride, output_stride, weights_stride] = plan.kept_nest.stride;
+  const size_t columns = plan.kept_nest.size[0], rows = plan.reduced_nest.run_count();
   // Small batch items are reduced together, in one kernel call. Larger items are reduced one by one: the call overhead
   // is then negligible, and threads can split the groups of an item.
   constexpr size_t max_small_item_columns = 8, max_columns = max_groups / 2, max_item_elements = 1 << 13;
   const bool folds_batch_in_one_call =
       columns <= max_small_item_columns || (columns <= max_columns && rows * columns <= max_item_elements);
-  if (!is_weighted && !plan.has_contiguous_elements && plan.members.rank == 1 && rows <= 4096 && plan.groups.rank > 1 &&
-      folds_batch_in_one_call && input_stride[0] == 1 && input_stride[1] > 0 && output_stride[0] == 1 &&
-      output_stride[1] == static_cast<ptrdiff_t>(columns)) {
+  if (!is_weighted && !plan.has_contiguous_elements && plan.reduced_nest.rank == 1 && rows <= 4096 && plan.kept_nest.rank > 1 &&
+      folds_batch_in_one_call && input_stride[0] == 1 && input_stride[1] > 0 &&
+      output_stride[0] == 1 && output_stride[1] == static_cast<ptrdiff_t>(columns)) {
     plan.adjacent_group_count = columns;
-    plan.groups.remove_dimension(0);
+    plan.kept_nest.remove_dimension(0);
   }
-  if (plan.members.rank > 1 && input_stride[0] != 1) make_longest_dimension_innermost(plan);
+  if (plan.reduced_nest.rank > 1 && input_stride[0] != 1) make_longest_dimension_innermost(plan);
   return plan;
 }
 
@@ -158,8 +158,8 @@ group_fold::group_fold(const reduction& args, const reduction_plan& plan)
 group_fold::group_fold(const reduction& args, const reduction_plan& plan, reduction_element_type element_type)
     : args_(args), type_(args.input.data_type), element_type_index_(static_cast<size_t>(element_type)),
       is_weighted_(has_weights(args)), kernels_(for_this_processor(reduction_fold_table)), plan_(plan),
-      group_size_(plan.members.run_count()),
-      has_short_rows_(plan.has_contiguous_elements && plan.members.rank == 1 && group_size_ != 0 &&
+      group_size_(plan.reduced_nest.run_count()),
+      has_short_rows_(plan.has_contiguous_elements && plan.reduced_nest.rank == 1 && group_size_ != 0 &&
                       group_size_ <= max_short_row_elements) {}
 
 double group_fold::initial_value(reduction_op op) const {
@@ -191,12 +191,12 @@ void group_fold::initialize_accumulators(group_accumulators& accumulators, reduc
 // kernels.
 bool group_fold::can_use_row_kernels(reduction_op op) const {
   if (!plan_.has_contiguous_elements) return false;
-  const size_t length = plan_.members.size[0];
+  const size_t length = plan_.reduced_nest.size[0];
   if (finds_index(op)) return length >= 20;
   if (!rounds_by_order(op) || get_accumulator_type(op) == reduction_state::fp64)
     return length >= (get_accumulator_type(op) == reduction_state::fp32 ? 9 : 32);
   if (args_.sum_order == summation_order::graph) return op == reduction_op::sum && length >= 2;
-  return args_.sum_order == summation_order::adjacent_axes && plan_.members.rank == 1 && length >= 9 &&
+  return args_.sum_order == summation_order::adjacent_axes && plan_.reduced_nest.rank == 1 && length >= 9 &&
          args_.output.data_type == type_ && args_.function != VELTReductionMeanNonZero &&
          !(type_ == VELTDataTypeBFloat16 && (op == reduction_op::logarithms || op == reduction_op::product));
 }
@@ -206,7 +206,7 @@ void group_fold::fold_groups(group_accumulators& accumulators, const strided_gro
   constexpr size_t min_parallel_elements = 1 << 17;
   if (!finds_index(op) && reduce_short_rows(accumulators.values_as<float>(), groups, op, {})) return;
   const bool is_single_group =
-      plan_.groups.run_count() == 1 && !is_weighted_ && (plan_.members.rank == 1 || !uses_graph_row_sums(op, groups));
+      plan_.kept_nest.run_count() == 1 && !is_weighted_ && (plan_.reduced_nest.rank == 1 || !uses_graph_row_sums(op, groups));
   const bool can_merge_partial_results = get_accumulator_type(op) == reduction_state::fp32 &&
                                          (is_sum(op) || op == reduction_op::maximum || op == reduction_op::minimum);
   if (is_single_group && can_merge_partial_results && group_size_ >= min_parallel_elements)
@@ -250,7 +250,7 @@ void group_fold::fold_element_range(group_accumulators& accumulators, const stri
   // If all elements of a group are close to each other and far from 0, such as coordinates or prices, each addition to
   // an fp32 sum is rounded in the same direction, and the errors accumulate. Such groups are summed in double
   // precision. Sums of small integers are exact in fp32.
-  const group_samples samples(args_, plan_.members, groups, op);
+  const group_samples samples(args_, plan_.reduced_nest, groups, op);
   const bool are_all_groups_close = samples.are_samples_close(0) && samples.count_close_groups(true) == groups.count;
   if (!are_all_groups_close || is_weighted_) sum_in_fp32(accumulators, groups, op, exp_shifts, element_range);
   // Reads the samples of all groups only after the fp32 sums, which have loaded the samples into the cache.
@@ -278,12 +278,12 @@ void group_fold::sum_in_fp32(group_accumulators& accumulators, const strided_gro
                              const float* exp_shifts, range element_range) const {
   // The kernels in `sum_rows` are accurate for rows of any length, so a whole row counts as one term.
   const size_t element_count = element_range.end - element_range.begin,
-               elements_per_term = uses_graph_row_sums(op, groups) ? std::min(element_count, plan_.members.size[0]) : 1;
+               elements_per_term = uses_graph_row_sums(op, groups) ? std::min(element_count, plan_.reduced_nest.size[0]) : 1;
   // With few columns, such as the three colours of an image, each addition waits for the previous one to the same sum.
   // To hide this latency, up to nine partial sums per column are interleaved: the kernel gets subranges of the elements
   // as batch items. The stride must be positive, because kernels may read elements after the last column.
   const bool interleaves_partial_sums = are_unweighted_columns(groups) && groups.count <= 8 &&
-                                        groups.batch_count == 1 && !exp_shifts && plan_.members.rank == 1 &&
+                                        groups.batch_count == 1 && !exp_shifts && plan_.reduced_nest.rank == 1 &&
                                         element_stride(0) > 0;
   accumulate_sums(
       accumulators.values_as<float>(), groups.count, elements_per_term == 0 ? 0 : element_count / elements_per_term,
@@ -321,7 +321,7 @@ void group_fold::call_fold_kernels(group_accumulators& accumulators, const strid
   if (!has_columns && !can_use_row_kernels(op))
     return has_short_rows(groups) ? fold_short_rows(accumulators, groups, op, args)
                                   : fold_tiles(accumulators, groups, op, args, element_range);
-  for_each_inner_loop(plan_.members, element_range, [&](const auto& element_offsets, size_t elements_in_row) {
+  for_each_inner_loop(plan_.reduced_nest, element_range, [&](const auto& element_offsets, size_t elements_in_row) {
     const std::byte* in = element_ptr(args_.input, groups.offset[0] + element_offsets[0]);
     if (has_columns)
       kernels_.columns[op_index][element_type_index_](accumulators.values, in, groups.count / groups.batch_count,
@@ -351,7 +351,7 @@ void group_fold::fold_weighted_columns(group_accumulators& accumulators, const s
                                        reduction_op op, fold_args args, range element_range) const {
   constexpr size_t max_products = 8 * max_groups;
   const auto kernel = get_column_kernel(op);
-  for_each_inner_loop(plan_.members, element_range, [&](const std::array<ptrdiff_t, 3>& offsets, size_t length) {
+  for_each_inner_loop(plan_.reduced_nest, element_range, [&](const std::array<ptrdiff_t, 3>& offsets, size_t length) {
     for (size_t done = 0, row_count; done < length; done += row_count) {
       row_count = std::min(length - done, max_products / groups.count);
       float products[max_products], weights[max_groups];
@@ -430,7 +430,7 @@ void group_fold::fold_tiles(group_accumulators& accumulators, const strided_grou
                             fold_args args, range element_range) const {
   const size_t accumulator_size = get_accumulator_type(op) == reduction_state::fp64 ? sizeof(double) : sizeof(float);
   const auto kernel = get_column_kernel(op);
-  for_each_inner_loop(plan_.members, element_range, [&](std::array<ptrdiff_t, 3> element_offsets, size_t inner_length) {
+  for_each_inner_loop(plan_.reduced_nest, element_range, [&](std::array<ptrdiff_t, 3> element_offsets, size_t inner_length) {
     for (size_t tile_length; inner_length != 0; inner_length -= tile_length) {
       tile_length = std::min(inner_length, sizeof(tile) / (8 * sizeof(float)));
       for (size_t first_group = 0; first_group < groups.count; first_group += 8) {

@@ -92,7 +92,7 @@ class group_fold {
   // nonzero weights, adds the number of nonzero weights in each column to `nonzero_counts`.
   void multiply_by_weights(float* out, const float* elements, const float* weights, uint64_t* nonzero_counts,
                            size_t columns, size_t rows) const;
-  ptrdiff_t element_stride(size_t operand) const { return plan_.members.rank ? plan_.members.stride[operand][0] : 0; }
+  ptrdiff_t element_stride(size_t operand) const { return plan_.reduced_nest.rank ? plan_.reduced_nest.stride[operand][0] : 0; }
 
   const reduction& args_;
   const VELTDataType type_;

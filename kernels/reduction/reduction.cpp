@@ -25,7 +25,7 @@ class reducer {
   }
 
   void execute() const {
-    const loop_nest<3>& groups = fold_.plan().groups;
+    const loop_nest<3>& groups = fold_.plan().kept_nest;
     const size_t adjacent_group_count = fold_.plan().adjacent_group_count;
     std::array<ptrdiff_t, 3> inner_stride{};
     for (size_t i = 0; i < 3 && groups.rank; ++i) inner_stride[i] = groups.stride[i][0];

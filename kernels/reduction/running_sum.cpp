@@ -25,7 +25,7 @@ class running_sum_runner {
         plan_(plan_axes<2>({input, output}, 1u << args.axis, innermost_axis::last)) {}
 
   void execute() const {
-    const loop_nest<2>& groups = plan_.groups;
+    const loop_nest<2>& groups = plan_.kept_nest;
     const bool has_adjacent_groups = groups.rank != 0 && groups.stride[0][0] == 1 && groups.stride[1][0] == 1;
     if (axis_length_ == 0) return;
     const auto length = static_cast<ptrdiff_t>(axis_length_);
@@ -53,8 +53,8 @@ class running_sum_runner {
 
  private:
   ptrdiff_t to_bytes(ptrdiff_t elements) const { return elements * static_cast<ptrdiff_t>(element_size_); }
-  ptrdiff_t group_stride(size_t operand) const { return plan_.groups.rank ? plan_.groups.stride[operand][0] : 0; }
-  ptrdiff_t element_stride(size_t operand) const { return plan_.members.rank ? plan_.members.stride[operand][0] : 1; }
+  ptrdiff_t group_stride(size_t operand) const { return plan_.kept_nest.rank ? plan_.kept_nest.stride[operand][0] : 0; }
+  ptrdiff_t element_stride(size_t operand) const { return plan_.reduced_nest.rank ? plan_.reduced_nest.stride[operand][0] : 1; }
 
   void prefix_sum_columns(ptrdiff_t out_offset, ptrdiff_t in_offset, size_t columns) const {
     alignas(64) std::byte sums[(max_fold_columns + 8) * sizeof(double)];

@@ -170,7 +170,7 @@ bool find_top_k(const view& input, const view& values, const view& indices, size
   const size_t columns_per_unit = has_long_rows                                          ? 1
                                   : column_nest.rank < 2 || column_nest.size[0] % 8 == 0 ? 8
                                                                                          : column_nest.size[0];
-  split.rows_per_chunk = ((split.rows_per_chunk - 1) / columns_per_unit + 1) * columns_per_unit;
+  split.runs_per_chunk = ((split.runs_per_chunk - 1) / columns_per_unit + 1) * columns_per_unit;
   std::atomic<bool> succeeded = true;
   for_each_chunk(split, 1, 0, [&](range column_range, size_t, size_t) {
     if (!search_columns(input, values, indices, axis, ascending, column_nest, column_range)) succeeded = false;

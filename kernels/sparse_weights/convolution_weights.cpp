@@ -31,7 +31,7 @@ bool is_fp32_layer(const sparse_convolution_traits& layer) {
 }
 // Whether row and column of a weight fit into four bits each.
 bool has_small_window(const sparse_convolution_traits& layer) {
-  return layer.rows.window <= 15 && layer.columns.window <= 15;
+  return layer.rows.window_size <= 15 && layer.columns.window_size <= 15;
 }
 
 constexpr auto is_fp16_with_small_window = [](const sparse_convolution_traits& layer) {
@@ -119,7 +119,7 @@ bool read_lists(const buffer_reader& buffer, const sparse_convolution_traits& la
     for (; i == lists.output_ends[o]; ++o) is_first_of_list = true;
     sparse_weight weight{};
     if (!decode(load_unaligned<uint16_t>(codes, i), is_first_of_list, weight) || weight.input_channel >= layer.inputs ||
-        weight.row >= layer.rows.window || weight.column >= layer.columns.window)
+        weight.row >= layer.rows.window_size || weight.column >= layer.columns.window_size)
       return false;
     weight.value = load_weight(values, i, element_bytes(type));
     lists.weights.push_back(weight);

@@ -25,15 +25,15 @@ namespace {
 
 void run_activation(const VELTActivation& activation, const stored_plan<2>& plan, const activation_operand& out,
                     const activation_operand& in) {
-  if (is_single_run(plan) && !exceeds_caches(plan.elements() * element_bytes(out.type), 1))
-    apply_activation(activation, out, in, plan.elements());
+  if (is_single_run(plan) && !exceeds_caches(plan.element_count() * element_bytes(out.type), 1))
+    apply_activation(activation, out, in, plan.element_count());
   else
     velt::run_activation(activation, plan.load(), out, in);
 }
 
 template <class Plan>
 int execute_elementwise(const OpCall& call, const velt_graph_activation_params& record, const Plan& plan) {
-  if (plan.elements() == 0) return 0;
+  if (plan.element_count() == 0) return 0;
   void *out = call.data(0), *in = call.data(1);
   if (!out || !in) return -1;
   const VELTActivation activation = load_activation(call, record);

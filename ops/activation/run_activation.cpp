@@ -62,8 +62,9 @@ void run_activation(const VELTActivation& activation, const nest_plan<2>& plan, 
       apply_to_strided_runs(activation, out.offset_by(offset[0]), in.offset_by(offset[1]), strides, n, run_count);
     }, threads);
   // If the output overwrites the input, its memory is already in the cache, so streaming stores don't pay.
-  const bool uses_streaming_stores = !out.descriptor && out.data != in.data &&
-                                     exceeds_caches(plan.elements() * element_size, plan.is_parallel() ? threads : 1);
+  const bool uses_streaming_stores =
+      !out.descriptor && out.data != in.data &&
+      exceeds_caches(plan.element_count() * element_size, plan.is_parallel() ? threads : 1);
   parallel_elementwise(
       plan,
       [&](const auto& offset, size_t n) {

@@ -35,9 +35,9 @@ template <size_t N, size_t Capacity = 9> struct softmax_plan {
   // Splits the work for threads. A chunk has at least `groups_per_chunk` groups, if there are enough.
   void split_for_threads(size_t groups_per_chunk) {
     split = make_single_chunk(outer.run_count(), adjacent_groups);
-    if (groups_per_chunk < adjacent_groups) split.rows_per_chunk = 1, split.columns_per_chunk = groups_per_chunk;
-    else split.rows_per_chunk = (groups_per_chunk - 1) / adjacent_groups + 1;
-    split.parallel = split.rows_per_chunk < split.rows || split.columns_per_chunk < adjacent_groups;
+    if (groups_per_chunk < adjacent_groups) split.runs_per_chunk = 1, split.run_chunk_length = groups_per_chunk;
+    else split.runs_per_chunk = (groups_per_chunk - 1) / adjacent_groups + 1;
+    split.parallel = split.runs_per_chunk < split.run_count || split.run_chunk_length < adjacent_groups;
   }
 };
 
@@ -70,9 +70,9 @@ template <size_t N> softmax_plan<N> plan_softmax(std::span<const view, N> operan
 template <size_t N, size_t C, class F> void parallel_softmax(const softmax_plan<N, C>& plan, size_t threads, F&& f) {
   const work_split& split = plan.split;
   for_each_chunk(split, plan.adjacent_groups, threads, [&](range outer, size_t column, size_t n) {
-    const size_t columns = split.parallel ? (plan.adjacent_groups - 1) / split.columns_per_chunk + 1 : 1;
+    const size_t columns = split.parallel ? (plan.adjacent_groups - 1) / split.run_chunk_length + 1 : 1;
     const size_t chunk =
-        split.parallel ? outer.begin / split.rows_per_chunk * columns + column / split.columns_per_chunk : 0;
+        split.parallel ? outer.begin / split.runs_per_chunk * columns + column / split.run_chunk_length : 0;
     for_each_run(plan.outer, outer, [&](std::array<ptrdiff_t, N> first, size_t) {
       for (size_t i = 0; i < N; ++i) first[i] += static_cast<ptrdiff_t>(column) * plan.group_stride[i];
       f(std::as_const(first), n, chunk);

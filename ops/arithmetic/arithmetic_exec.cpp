@@ -39,7 +39,7 @@ std::array<std::vector<std::byte>, N> copy_overwritten_inputs(const OpCall& call
 template <size_t N, class Plan>
 void run_or_cache_kernel(const OpCall& call, const arithmetic_kernel& kernel, const Plan& plan,
                          const kernel_operands<N>& operands) {
-  const size_t n = plan.elements();
+  const size_t n = plan.element_count();
   if (is_single_run(plan) && !exceeds_caches(n * element_bytes(operands.type[0]), 1)) {       // the usual case
     const auto run = kernel.run_broadcasting[broadcast_mask_of(plan.broadcast)];
     run(operands.data[0], &operands.data[1], n);
@@ -98,7 +98,7 @@ float avoid_underflow(VELTDataType type, float x) {
 }
 
 template <class Record, class Plan> int execute_unary(const OpCall& call, const Record& record, const Plan& plan) {
-  if (plan.elements() == 0) return 0;
+  if (plan.element_count() == 0) return 0;
   kernel_operands<2> operands(record.data_type);
   if (!load_data_pointers(call, operands)) return -1;
   unary_function function = find_unary_function(call);
@@ -122,7 +122,7 @@ stored_plan<3> stored_plan_of(const velt_graph_arithmetic_binary_params& record)
 }
 
 template <class Record, class Plan> int execute_binary(const OpCall& call, const Record& record, const Plan& plan) {
-  if (plan.elements() == 0) return 0;
+  if (plan.element_count() == 0) return 0;
   kernel_operands<3> operands(record.data_type);
   if (!load_data_pointers(call, operands))
     return call.fail(
@@ -153,7 +153,7 @@ bool plan_binary(const OpCall& call, const velt_graph_arithmetic_binary_dynamic_
 // --- Three inputs ---
 
 template <class Record, class Plan> int execute_ternary(const OpCall& call, const Record& record, const Plan& plan) {
-  if (plan.elements() == 0) return 0;
+  if (plan.element_count() == 0) return 0;
   kernel_operands<4> operands(record.data_type);
   operands.type[1] = VELTDataTypeBoolean;
   if (!load_data_pointers(call, operands)) return -1;
@@ -177,7 +177,7 @@ int execute_comparison(const OpCall& call, uint32_t comparison, bool single_thre
     return true;
   });
   if (!plan) return -1;
-  if (plan->elements() == 0) return 0;
+  if (plan->element_count() == 0) return 0;
   const VELTDataType type = get_tensor_data_type(call.context, call.input());
   kernel_operands<3> operands(type);
   operands.type[0] = VELTDataTypeBoolean;

@@ -69,9 +69,9 @@ template <size_t N> elementwise_runs<N> make_runs_record(const nest_plan<N>& pla
   for (size_t i = 0; i < N; ++i) std::copy_n(plan.nest.stride[i].begin(), plan.nest.rank, runs.non_contig_stride[i]);
   runs.use_dispatch = plan.split.parallel;
   runs.single_thread = plan.split.single_thread;
-  runs.num_contiguous_regions = plan.nest.run_length ? plan.split.rows : 1;
-  runs.regions_per_block = plan.nest.run_length ? plan.split.rows_per_chunk : 1;
-  runs.elements_per_block = plan.split.columns_per_chunk;
+  runs.num_contiguous_regions = plan.nest.run_length ? plan.split.run_count : 1;
+  runs.regions_per_block = plan.nest.run_length ? plan.split.runs_per_chunk : 1;
+  runs.elements_per_block = plan.split.run_chunk_length;
   return runs;
 }
 
@@ -80,7 +80,7 @@ template <size_t N> struct stored_plan {
   const elementwise_runs<N>& runs;
   std::array<bool, N> broadcast{};
 
-  size_t elements() const { return runs.contig_size * runs.num_contiguous_regions; }
+  size_t element_count() const { return runs.contig_size * runs.num_contiguous_regions; }
   friend bool is_single_run(const stored_plan& plan) {
     const elementwise_runs<N>& runs = plan.runs;
     const bool is_small = !runs.use_dispatch && runs.contig_size < min_parallel_elements;

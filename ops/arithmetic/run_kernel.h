@@ -46,8 +46,9 @@ template <size_t N> class kernel_runner {
         output_element_size_(element_bytes(operands.type[0])) {
     // If the output overwrites an input, its memory is already in the cache, so streaming stores don't pay.
     const auto& data = operands.data;
-    uses_streaming_stores_ = std::find(data.begin() + 1, data.end(), data[0]) == data.end() &&
-                             exceeds_caches(plan.elements() * output_element_size_, plan.is_parallel() ? threads : 1);
+    uses_streaming_stores_ =
+        std::find(data.begin() + 1, data.end(), data[0]) == data.end() &&
+        exceeds_caches(plan.element_count() * output_element_size_, plan.is_parallel() ? threads : 1);
   }
 
   bool has_short_runs() const {
@@ -71,7 +72,7 @@ template <size_t N> class kernel_runner {
   void run_packed() const {
     const size_t run_length = plan_.nest.run_length;
     work_split split = refine_split(plan_.split, run_length);
-    split.columns_per_chunk = run_length;
+    split.run_chunk_length = run_length;
     for_each_chunk(split, run_length, threads_, [&](range rows, size_t, size_t) {
       const size_t begin = rows.begin * run_length;
       input_packer inputs[N - 1];
@@ -114,9 +115,9 @@ template <size_t N> class kernel_runner {
     for (size_t i = 0; i < N; ++i) strides[i] = outer.stride[i][inner_axis];
     outer.remove_dimension(inner_axis);
     work_split split = plan_.split;
-    split.rows = outer.run_count();
-    split.columns_per_chunk = std::min(n, split.rows_per_chunk);
-    split.rows_per_chunk = std::max<size_t>(1, split.rows_per_chunk / n);
+    split.run_count = outer.run_count();
+    split.run_chunk_length = std::min(n, split.runs_per_chunk);
+    split.runs_per_chunk = std::max<size_t>(1, split.runs_per_chunk / n);
     for_each_chunk(refine_split(split, n), n, threads_, [&](range chunk, size_t first, size_t count) {
       for_each_run(outer, chunk, [&](std::array<ptrdiff_t, N> offset, size_t) {
         for (size_t i = 0; i < N; ++i) offset[i] += static_cast<ptrdiff_t>(first) * strides[i];

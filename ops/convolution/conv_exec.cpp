@@ -231,7 +231,7 @@ int execute_conv_trans_vector_op(const OpCall& call) {
   const window_axis columns{width_of(x), width_of(y), width_of(w), record.layer.x_stride, 1,
                             static_cast<int64_t>(pads_of(layer)[0])};
   convolution conv = make_convolution(x, y, groups, {height, height}, columns, record.single_thread);
-  conv.input = make_contiguous_planes(input.data(), inputs, height, columns.in);
+  conv.input = make_contiguous_planes(input.data(), inputs, height, columns.in_size);
   conv.weights = weights.data(), conv.bias = record.has_bias ? bias.data() : nullptr;
   convolve_transposed_by_channels(conv);
   return 0;

@@ -17,8 +17,9 @@ namespace {
 // `is_stride_known`: for a single window, the record has a stride of 1 instead of the model's. `padding_after` may be
 // larger than in the model.
 bool fits_padded_axis(const window_axis& axis, int64_t padding_after, bool is_stride_known) {
-  if (axis.out <= 0 || std::max({axis.in, axis.out, axis.window}) >= int64_t{1} << 31) return false;
-  const int64_t windows_end = (axis.out - 1) * axis.step + window_span(axis), input_end = axis.in + axis.padding_before;
+  if (axis.out_size <= 0 || std::max({axis.in_size, axis.out_size, axis.window_size}) >= int64_t{1} << 31) return false;
+  const int64_t windows_end = (axis.out_size - 1) * axis.step + window_span(axis),
+                input_end = axis.in_size + axis.padding_before;
   return windows_end <= input_end + padding_after && (!is_stride_known || windows_end + axis.step > input_end);
 }
 

@@ -16,7 +16,7 @@
 namespace velt {
 namespace {
 
-bool is_packed(const VELTNDArrayDescriptor& d) { return ndarray_packed_count(d) != 0; }
+bool is_packed(const VELTNDArrayDescriptor& d) { return packed_element_count(d) != 0; }
 bool is_fp32(const VELTNDArrayDescriptor& d) { return d.data_type == VELTDataTypeFloat32; }
 // Whether a tensor has 8-bit integers without scale and bias.
 bool is_unscaled_8_bit(const VELTNDArrayDescriptor& d) {
@@ -136,18 +136,19 @@ conv_layer_parameters describe_as_layer(const convolution& conv) {
   const auto groups = static_cast<int64_t>(conv.groups), inputs = static_cast<int64_t>(conv.input_channels),
              outputs = static_cast<int64_t>(conv.output_channels);
   conv_layer_parameters layer{};
-  layer.i_desc = describe(VELTDataLayoutImageCHW, conv.input.type, {columns.in, rows.in, groups * inputs});
-  layer.o_desc = describe(VELTDataLayoutImageCHW, conv.output.type, {columns.out, rows.out, groups * outputs});
+  layer.i_desc = describe(VELTDataLayoutImageCHW, conv.input.type, {columns.in_size, rows.in_size, groups * inputs});
+  layer.o_desc =
+      describe(VELTDataLayoutImageCHW, conv.output.type, {columns.out_size, rows.out_size, groups * outputs});
   layer.w_desc = describe(VELTDataLayoutConvolutionWeightsOIHW, VELTDataTypeFloat32,
-                          {columns.window, rows.window, inputs, groups * outputs});
+                          {columns.window_size, rows.window_size, inputs, groups * outputs});
   layer.x_stride = static_cast<uint64_t>(columns.step), layer.y_stride = static_cast<uint64_t>(rows.step);
   layer.x_dilation = static_cast<uint64_t>(columns.dilation), layer.y_dilation = static_cast<uint64_t>(rows.dilation);
   layer.groups = conv.groups;
   if (columns.padding_before >= 0 && rows.padding_before >= 0)
     set_pads(layer, {columns.padding_before, padding_after(columns), rows.padding_before, padding_after(rows)});
   else {                                 // negative padding: the layer's input is only the part that windows cover
-    layer.i_desc.size[0] = static_cast<size_t>((columns.out - 1) * columns.step + window_span(columns));
-    layer.i_desc.size[1] = static_cast<size_t>((rows.out - 1) * rows.step + window_span(rows));
+    layer.i_desc.size[0] = static_cast<size_t>((columns.out_size - 1) * columns.step + window_span(columns));
+    layer.i_desc.size[1] = static_cast<size_t>((rows.out_size - 1) * rows.step + window_span(rows));
   }
   return layer;
 }
@@ -168,9 +169,9 @@ convolution_engine choose_fp32_engine(const convolution& conv, VELTDataType weig
 }
 
 window_axis transpose_axis(const window_axis& axis) {
-  return {(axis.out - 1) * axis.step + 1,
-          axis.in,
-          axis.window,
+  return {(axis.out_size - 1) * axis.step + 1,
+          axis.in_size,
+          axis.window_size,
           1,
           axis.dilation,
           window_span(axis) - 1 - axis.padding_before};

@@ -97,13 +97,13 @@ bool verify(const compact_convolution_params& record, const Operands& operands) 
   const window_axis columns = columns_of(layer), rows = rows_of(layer);
   if (operands.op.kernel_id == KERNEL_CONV_WINOGRAD) {
     const auto has_winograd_window = [](const window_axis& axis) {
-      return axis.window == 3 && axis.step == 1 && axis.dilation == 1;
+      return axis.window_size == 3 && axis.step == 1 && axis.dilation == 1;
     };
     return has_winograd_window(columns) && has_winograd_window(rows);
   }
   // Whether each window starts within the input. KERNEL_CONV_SPECIAL defines its order of additions only for such
   // layers.
-  const auto do_all_windows_start_inside = [](const window_axis& axis) { return axis.in > (axis.out - 1) * axis.step; };
+  const auto do_all_windows_start_inside = [](const window_axis& axis) { return axis.in_size > (axis.out_size - 1) * axis.step; };
   return layer.groups <= 1 && conv_specialized_kernel_applicable(layer) && do_all_windows_start_inside(columns) &&
          do_all_windows_start_inside(rows);
 }

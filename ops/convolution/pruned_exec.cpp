@@ -28,7 +28,7 @@ namespace {
 size_t padded_input_size(const conv_sparse_params& record, size_t k, const window_axis& axis) {
   const int64_t padding_after = record.pad_type == explicit_padding ? int64_t(record.pad[2 * k + 1])
                                                                     : compute_same_padding(axis, record.pad_type).after;
-  return size_t(axis.in + axis.padding_before + padding_after);
+  return size_t(axis.in_size + axis.padding_before + padding_after);
 }
 
 int execute_conv_sparse_dynamic_op(const OpCall& call, const view& out, const view& in) {

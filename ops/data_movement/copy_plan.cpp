@@ -253,7 +253,7 @@ void copy_short_runs(const loop_nest<2>& nest, work_split split, bool in_output_
                inner_loop_runs = nest.size[0];
   // Each chunk consists of whole inner loops.
   if (in_output_order && nest.rank > 1 && inner_loop_runs * nest.run_length < 0x1000) {
-    round_up_to_multiple(split.rows_per_chunk, inner_loop_runs);
+    round_up_to_multiple(split.runs_per_chunk, inner_loop_runs);
     return for_each_chunk(split, nest.run_length, threads, [&](range chunk, size_t, size_t) {
       copier.copy_inner_loops(nest, 0, {chunk.begin / inner_loop_runs, chunk.end / inner_loop_runs},
                               element_address(out, 0, out_size), element_address(in, 0, in_size));
@@ -324,7 +324,7 @@ void permute_elements(const permutation_nest& permutation, size_t threads, void*
   work_split split = refine_split(split_copy(permutation.row_nest.run_count(), row_length, threads == 1), row_length);
   // Each chunk consists of whole inner loops.
   const bool has_short_inner_loops = permutation.row_nest.rank > 1 && inner_loop_rows * row_length < 0x1000;
-  if (has_short_inner_loops) round_up_to_multiple(split.rows_per_chunk, inner_loop_rows);
+  if (has_short_inner_loops) round_up_to_multiple(split.runs_per_chunk, inner_loop_rows);
   loop_nest<2> outer_nest = permutation.row_nest;
   if (has_short_inner_loops) outer_nest.remove_dimension(0);
   for_each_chunk(split, row_length, threads, [&](range chunk, size_t, size_t) {
@@ -396,7 +396,7 @@ void run_copy(const loop_nest<2>& nest, size_t threads, void* out, const void* i
   work_split split = split_copy(run_count, nest.run_length, threads == 1);
   split.single_thread = threads == 1 || out == in;       // threads could overwrite input that others haven't read yet
   split = refine_split(split, nest.run_length);
-  round_up_to_multiple(split.rows_per_chunk, runs_per_output);
+  round_up_to_multiple(split.runs_per_chunk, runs_per_output);
   const bool in_output_order = nest.rank != 0 && is_output_order_fast(nest, conversion);
   const size_t max_short_run_bytes = conversion.is_plain_copy() && in_output_order ? max_short_segment : 64;
   if (runs_per_output == 1 && nest.rank != 0 && nest.run_length * std::max(in_size, out_size) <= max_short_run_bytes &&

@@ -30,8 +30,8 @@ void set_copy_split(velt_graph_copy_params& record, bool single_thread) {
   const work_split split = split_copy(record.num_contiguous_regions, record.contig_size, single_thread);
   record.use_dispatch = split.parallel;
   record.single_thread = single_thread;
-  record.regions_per_block = split.rows_per_chunk;
-  record.elements_per_block = split.columns_per_chunk;
+  record.regions_per_block = split.runs_per_chunk;
+  record.elements_per_block = split.run_chunk_length;
 }
 
 bool is_valid_type(VELTDataType type) { return type == 1 || find_element_info(type); }

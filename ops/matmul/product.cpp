@@ -10,8 +10,9 @@ namespace velt {
 
 bool load_operands(const OpCall& call, std::initializer_list<view*> operands) {
   view* const* const views = operands.begin();
-  return load_views(call, operands) && (element_count(*views[0]) == 0 || operands.size() < 3 ||
-                                        spans_all_elements(*views[1]) || spans_all_elements(*views[2]));
+  return load_views(call, operands) &&
+         (element_count(*views[0]) == 0 || operands.size() < 3 || has_memory_for_all_elements(*views[1]) ||
+          has_memory_for_all_elements(*views[2]));
 }
 
 std::optional<tensor_rows> find_uniform_rows(const view& v) {

@@ -115,7 +115,7 @@ normalization make_norm_settings(const OpCall& call, norm_traits traits, const f
 constexpr size_t max_transposed_elements = 8192;
 
 bool should_transpose(const axis_plan<norm_operands>& plan, const normalization_data& data) {
-  const loop_nest<norm_operands>&groups = plan.groups, &members = plan.members;
+  const loop_nest<norm_operands>&groups = plan.kept_nest, &members = plan.reduced_nest;
   const auto row_length = static_cast<ptrdiff_t>(groups.run_length),
              item_length = row_length * static_cast<ptrdiff_t>(members.size[0]);
   const auto is_packed = [&](size_t i) {
@@ -127,7 +127,7 @@ bool should_transpose(const axis_plan<norm_operands>& plan, const normalization_
 }
 
 void normalize_transposed(normalization settings, const normalized_groups& normalized, const normalization_data& data) {
-  const loop_nest<norm_operands>&groups = normalized.plan().groups, &members = normalized.plan().members;
+  const loop_nest<norm_operands>&groups = normalized.plan().kept_nest, &members = normalized.plan().reduced_nest;
   const size_t row_length = groups.run_length, row_count = members.size[0], items = groups.size[0],
                item_length = row_length * row_count, items_per_block = max_transposed_elements / item_length / 16 * 16;
   const work_split split =
@@ -214,7 +214,7 @@ int execute_batchnorm_op(const OpCall& call, norm_traits traits) {
     return true;
   });
   if (!plan) return -1;
-  if (plan->elements() == 0) return 0;
+  if (plan->element_count() == 0) return 0;
   normalization settings = make_norm_settings(call, traits, op_params<velt_graph_batchnorm_params>(call).activation);
   normalization_data data{};
   if (!norm.load_pointers(data, settings.epsilon)) return -1;

@@ -35,15 +35,15 @@ namespace {
 
 // Returns the window parameters of spatial dimension i.
 template <size_t N> window_axis make_axis(const pool_params<N>& record, size_t i, const view& out, const view& in) {
-  window_axis axis{.in = static_cast<int64_t>(in.size[i + 2]),
-                   .out = static_cast<int64_t>(out.size[i + 2]),
-                   .window = static_cast<int64_t>(record.window[i]),
+  window_axis axis{.in_size = static_cast<int64_t>(in.size[i + 2]),
+                   .out_size = static_cast<int64_t>(out.size[i + 2]),
+                   .window_size = static_cast<int64_t>(record.window[i]),
                    .step = static_cast<int64_t>(record.step[i]),
                    .padding_before = static_cast<int64_t>(record.pads[2 * i])};
   if (record.pad_mode == explicit_padding) return axis;
   // With "same" padding, the model may declare more or fewer outputs than this mode computes.
   window_axis axis_with_same_outputs = axis;
-  axis_with_same_outputs.out = same_padding_output_size(axis.in, axis.step);
+  axis_with_same_outputs.out_size = same_padding_output_size(axis.in_size, axis.step);
   axis.padding_before = compute_same_padding(axis_with_same_outputs, window_padding{record.pad_mode}).before;
   return axis;
 }
@@ -64,7 +64,7 @@ template <size_t N, pool_reduction reduction> int execute_pool(const OpCall& cal
   window_axis* const axes[] = {&pool.columns, &pool.rows, &pool.depth};
   for (size_t i = 0; i < spatial_rank; ++i) *axes[i] = make_axis(record, spatial_rank - 1 - i, out, in);
   const auto has_single_element = [](const window_axis& axis) {
-    return axis.in * axis.out * axis.window == 1 && axis.padding_before == 0;
+    return axis.in_size * axis.out_size * axis.window_size == 1 && axis.padding_before == 0;
   };
   // A single column is processed as a row, which is faster.
   if (spatial_rank == 2 && has_single_element(pool.columns)) {
@@ -83,12 +83,12 @@ template <size_t N, pool_reduction reduction> int execute_pool(const OpCall& cal
   const size_t image_count = channels.run_count(),
                elements_per_image = std::max(element_count(out), element_count(in)) / image_count;
   work_split split = split_groups(image_count, 1, elements_per_image, record.single_thread);
-  split.columns_per_chunk = plan.rows();
+  split.run_chunk_length = plan.rows();
   // If there are few large images, splits each into ranges of rows.
   if (const size_t chunk_count = elements_per_image >> 16;
       image_count < 16 && chunk_count > 1 && !record.single_thread) {
-    split.rows_per_chunk = 1;
-    split.columns_per_chunk = (plan.rows() - 1) / chunk_count + 1;
+    split.runs_per_chunk = 1;
+    split.run_chunk_length = (plan.rows() - 1) / chunk_count + 1;
     split.parallel = true;
   }
   for_each_chunk(split, plan.rows(), 0, [&](range runs, size_t first_row, size_t row_count) {

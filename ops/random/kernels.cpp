@@ -35,7 +35,8 @@ int execute_random_op(const OpCall& call) {
         !std::equal(out.size, out.size + last_dim, probabilities.size) || !is_dense(out) || !is_dense(probabilities))
       return -1;
     // `fill_categorical` expects samples and classes in dimension 0
-    return fill_categorical(stream, reversed(out), reversed(probabilities), record.are_logits(), {});
+    return fill_categorical(stream, with_reversed_dimensions(out), with_reversed_dimensions(probabilities),
+                            record.are_logits(), {});
   }
   float_distribution distribution = {kind, std::bit_cast<float>(record.first), std::bit_cast<float>(record.second),
                                      true};

@@ -15,7 +15,7 @@ namespace velt {
 // has more elements than its memory: with strides of 0, a few bytes could describe a tensor so large that its reduction
 // never ends.
 static bool load_shapes_within_memory(const OpCall& call, view& output, view& input) {
-  return load_shapes(call, {&output, &input}) && spans_all_elements(input);
+  return load_shapes(call, {&output, &input}) && has_memory_for_all_elements(input);
 }
 
 int execute_reduce_op(const OpCall& call) {

@@ -100,8 +100,8 @@ int execute_resize_op(const OpCall& call, view out, view in) {
   for (size_t k = row_axis; k-- > 0;) planes.add(in.size[k], {out.stride[k], in.stride[k]});
   const size_t height = out.size[row_axis];
   work_split split = make_single_chunk(planes.run_count() * height, 1);
-  split.parallel = !record.single_thread && split.rows * out.size[column_axis] >= min_parallel_elements;
-  if (split.parallel) split.rows_per_chunk = (split.rows - 1) / 16 + 1;
+  split.parallel = !record.single_thread && split.run_count * out.size[column_axis] >= min_parallel_elements;
+  if (split.parallel) split.runs_per_chunk = (split.run_count - 1) / 16 + 1;
   for_each_chunk(split, 1, 0, [&](range row_range, size_t, size_t) {
     std::vector<float> scratch(resize.scratch_size());
     size_t plane = row_range.begin / height;

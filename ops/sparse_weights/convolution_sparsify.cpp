@@ -123,7 +123,7 @@ int convolution_sparsify(const conv_layer_parameters* layer, const convolution_e
 int convolution_sparsify_sparse_coo(const conv_layer_parameters* layer, const VELTNDArrayDescriptor* indices,
                                     const VELTNDArrayDescriptor* values, const convolution_encode_request& request) {
   if (!request.out) return report_failure("VELT Convolution Sparsify: out descriptor can't be NULL");
-  const auto is_readable = [](const VELTNDArrayDescriptor* d) { return d && d->data && has_element_access(*d); };
+  const auto is_readable = [](const VELTNDArrayDescriptor* d) { return d && d->data && can_read_elements(*d); };
   if (!layer || !is_readable(indices) || !is_readable(values))
     return report_failure("VELT Convolution Sparsify: layer has no weights");
   describe_encoded_weights(layer->w_desc, *request.out);

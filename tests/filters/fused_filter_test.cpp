@@ -49,8 +49,8 @@ int apply_tripling(const tripling_layer& layer, const filter_call& call) {
 
 const second_layer_type tripling_functions = {
     .dump_title = "VELT => NORM ",
-    .input = [](const void* d) -> const VELTNDArrayDescriptor& { return as_layer(d).in; },
-    .output = [](const void* d) -> const VELTNDArrayDescriptor& { return as_layer(d).out; },
+    .input_descriptor = [](const void* d) -> const VELTNDArrayDescriptor& { return as_layer(d).in; },
+    .output_descriptor = [](const void* d) -> const VELTNDArrayDescriptor& { return as_layer(d).out; },
     .create = [](fused_layer_kind, const void* d, const filter_parameters*) -> void* {
       return as_layer(d).is_valid ? ++living_layers, new tripling_layer(as_layer(d)) : nullptr;
     },

@@ -25,10 +25,10 @@ view make_strided_view(innermost_axis order) {
 // Returns the offsets of all members of each group, in the order of the plan.
 std::vector<std::vector<ptrdiff_t>> list_group_offsets(const axis_plan<1>& plan) {
   std::vector<std::vector<ptrdiff_t>> groups;
-  for_each_run(plan.groups, all_runs(plan.groups), [&](const auto& group, size_t columns) {
+  for_each_run(plan.kept_nest, all_runs(plan.kept_nest), [&](const auto& group, size_t columns) {
     for (size_t c = 0; c < columns; ++c) {
       groups.emplace_back();
-      for_each_run(plan.members, all_runs(plan.members), [&](const auto& member, size_t run_length) {
+      for_each_run(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& member, size_t run_length) {
         for (size_t i = 0; i < run_length; ++i)
           groups.back().push_back(group[0] + static_cast<ptrdiff_t>(c) + member[0] + static_cast<ptrdiff_t>(i));
       });
@@ -62,8 +62,8 @@ TEST(AxisPlan, EverySubsetOfAxesFormsItsGroupsInOrder) {
       axis_plan<1> plan =
           plan_axes<1>({make_strided_view(order)}, order == innermost_axis::last ? member_axes : reversed_axes, order);
       EXPECT_EQ(list_group_offsets(plan), expected) << member_axes;
-      plan.make_member_runs();
-      plan.make_group_runs();
+      plan.split_off_reduced_run();
+      plan.split_off_kept_run();
       EXPECT_EQ(list_group_offsets(plan), expected) << member_axes;
     }
   }
@@ -72,9 +72,9 @@ TEST(AxisPlan, EverySubsetOfAxesFormsItsGroupsInOrder) {
 TEST(AxisPlan, EmptyDimensions) {
   view v = make_strided_view(innermost_axis::last);
   v.size[1] = 0;
-  EXPECT_EQ(plan_axes<1>({v}, 2, innermost_axis::last).members.run_count(), 0u);
-  EXPECT_EQ(plan_axes<1>({v}, 2, innermost_axis::last).groups.run_count(), 40u);
-  EXPECT_EQ(plan_axes<1>({v}, 1, innermost_axis::last).groups.run_count(), 0u);
+  EXPECT_EQ(plan_axes<1>({v}, 2, innermost_axis::last).reduced_nest.run_count(), 0u);
+  EXPECT_EQ(plan_axes<1>({v}, 2, innermost_axis::last).kept_nest.run_count(), 40u);
+  EXPECT_EQ(plan_axes<1>({v}, 1, innermost_axis::last).kept_nest.run_count(), 0u);
 }
 
 }  // namespace

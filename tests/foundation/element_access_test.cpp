@@ -46,7 +46,7 @@ TEST(ElementAccess, LookupTables) {
   EXPECT_EQ(ndarray_get_float(d, 3), -5);
   EXPECT_EQ(ndarray_get_int(d, 3), -3);
   d.table_data_type = VELTDataTypeInt16;
-  EXPECT_FALSE(has_element_access(d));
+  EXPECT_FALSE(can_read_elements(d));
 
   test::LogCapture log;
   d.table_data = nullptr;

@@ -75,7 +75,7 @@ TEST(WorkSplit, StoredValues) {
   EXPECT_EQ(split_groups(1, 1000, 5000, false), (work_split{true, 1, 1, 336}));
   EXPECT_EQ(split_groups(1, 1, 1 << 20, false), make_single_chunk(1, 1));
   EXPECT_EQ(split_copy(1000, 100, false), (work_split{true, 1000, 164, 100}));
-  EXPECT_EQ(split_copy(1, 0xA0000, false).columns_per_chunk, (0xA0000u + 2) / 3);
+  EXPECT_EQ(split_copy(1, 0xA0000, false).run_chunk_length, (0xA0000u + 2) / 3);
   EXPECT_EQ(split_copy(200, 257, false), make_single_chunk(200, 257));
 }
 

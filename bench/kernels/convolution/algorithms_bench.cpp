@@ -23,7 +23,7 @@ class random_layers {
     do conv = draw_layer();
     while (count_macs(conv) > 4e8 ||
            std::max(count_elements(conv.input, conv), count_elements(conv.output, conv)) > max_elements ||
-           conv.rows.out < 1 || conv.columns.out < 1 ||
+           conv.rows.out_size < 1 || conv.columns.out_size < 1 ||
            conv.groups * packed_panel_floats(conv.output_channels, conv.weights_per_output(), panel_width) >
                max_elements);
     conv.weights = weights_.data.get(), conv.bias = bias_.data.get();
@@ -36,7 +36,7 @@ class random_layers {
 
   static double count_macs(const convolution& conv) {
     return static_cast<double>(conv.images * conv.groups * conv.output_channels * conv.weights_per_output()) *
-           static_cast<double>(conv.rows.out * conv.columns.out) /
+           static_cast<double>(conv.rows.out_size * conv.columns.out_size) /
            static_cast<double>(conv.input_row_dilation * conv.input_column_dilation);
   }
 
@@ -80,7 +80,8 @@ class random_layers {
     conv.rows = make_axis(height, rows), conv.columns = make_axis(width, columns);
     if (is_transposed) conv.input_row_dilation = conv.input_column_dilation = step, conv.has_transposed_weights = true;
     conv.input = make_contiguous_planes(nullptr, conv.groups * conv.input_channels, height, width);
-    conv.output = make_contiguous_planes(nullptr, conv.groups * conv.output_channels, conv.rows.out, conv.columns.out);
+    conv.output =
+        make_contiguous_planes(nullptr, conv.groups * conv.output_channels, conv.rows.out_size, conv.columns.out_size);
     if (random_below(4) == 0) conv.input.type = conv.output.type = VELTDataTypeFloat16;
     conv.activation.function = pick({VELTActivationFunctionIdentity, VELTActivationFunctionReLU});
     conv.accumulation = pick({accumulation_order::row_column_channel, accumulation_order::row_column_channel,
@@ -119,8 +120,8 @@ std::vector<double> measure_in_turns(const std::vector<const convolution_algorit
 
 std::string describe(const convolution& conv) {
   const auto describe_axis = [](const window_axis& a) {
-    return std::to_string(a.in) + "->" + std::to_string(a.out) + " by " + std::to_string(a.window) + "/" +
-           std::to_string(a.step) + "/" + std::to_string(a.dilation);
+    return std::to_string(a.in_size) + "->" + std::to_string(a.out_size) + " by " + std::to_string(a.window_size) +
+           "/" + std::to_string(a.step) + "/" + std::to_string(a.dilation);
   };
   return std::to_string(conv.images) + " x " + std::to_string(conv.groups) + " x " +
          std::to_string(conv.input_channels) + "->" + std::to_string(conv.output_channels) + ", " +

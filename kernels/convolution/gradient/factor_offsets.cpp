@@ -67,7 +67,7 @@ void factor_offsets::build_mac_lists(const weight_subset& subset, range taps, co
 
 void factor_offsets::build_tap_mac_list(const std::vector<partial_sum>& partial_sums, const weight_subset& subset,
                                         size_t tap, const pixel_strip& strip) {
-  const auto window = static_cast<size_t>(shape_.columns.window);
+  const auto window = static_cast<size_t>(shape_.columns.window_size);
   const pixel_area &outputs = strip.output_area, &inputs = strip.input_area;
   const range valid_rows = outputs_with_tap_inside(shape_.rows, tap / window),
               valid_columns = outputs_with_tap_inside(shape_.columns, tap % window);

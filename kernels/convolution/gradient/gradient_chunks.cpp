@@ -24,15 +24,15 @@ class gradient_splitter {
   gradient_splitter(const convolution_shape& shape, const std::vector<weight_subset>& subsets,
                     bool are_outputs_in_lanes)
       : shape_(shape), subsets_(subsets), are_outputs_in_lanes_(are_outputs_in_lanes),
-        inputs_per_output_(static_cast<size_t>((shape.rows.window == 1 ? 1 : shape.rows.step) *
-                                               (shape.columns.window == 1 ? 1 : shape.columns.step))) {
+        inputs_per_output_(static_cast<size_t>((shape.rows.window_size == 1 ? 1 : shape.rows.step) *
+                                               (shape.columns.window_size == 1 ? 1 : shape.columns.step))) {
     for (const weight_subset& subset : subsets) {
       const bool needs_image_rows = is_row_major(subset.order) && !is_pointwise(shape),
                  has_image_splits = splits_images(shape, subset.order);
       if (has_image_splits || !is_image_major(subset.order))
         max_carried_sum_count_ = std::max(max_carried_sum_count_, carried_sum_count(subset.order));
       min_packed_pixels_ =
-          std::max(min_packed_pixels_, needs_image_rows   ? shape.images * static_cast<size_t>(shape.columns.out)
+          std::max(min_packed_pixels_, needs_image_rows   ? shape.images * static_cast<size_t>(shape.columns.out_size)
                                        : has_image_splits ? 2 * cached_pixels
                                                           : shape.output_plane_size());
     }
@@ -131,7 +131,7 @@ class gradient_splitter {
                vector_channels = static_cast<double>(size.panels * panel_width),
                scalar_channels = static_cast<double>(size.scalar_channels);
     const auto input_pixels = static_cast<double>(
-        inputs_per_output_ * static_cast<size_t>(shape_.columns.window == 1 ? shape_.columns.step : 1));
+        inputs_per_output_ * static_cast<size_t>(shape_.columns.window_size == 1 ? shape_.columns.step : 1));
     // With 1 x 1 kernels, the gradients of a panel are only contiguous in the result if input channels are in the
     // lanes.
     const double write_time =

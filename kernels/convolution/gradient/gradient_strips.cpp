@@ -12,14 +12,14 @@ namespace velt {
 range outputs_with_tap_inside(const window_axis& axis, size_t tap) {
   const int64_t tap_offset = static_cast<int64_t>(tap) * axis.dilation - axis.padding_before;
   const auto count_outputs_before = [&](int64_t element) {
-    return static_cast<size_t>(std::clamp<int64_t>((element - tap_offset + axis.step - 1) / axis.step, 0, axis.out));
+    return static_cast<size_t>(std::clamp<int64_t>((element - tap_offset + axis.step - 1) / axis.step, 0, axis.out_size));
   };
-  return {count_outputs_before(0), std::max(count_outputs_before(0), count_outputs_before(axis.in))};
+  return {count_outputs_before(0), std::max(count_outputs_before(0), count_outputs_before(axis.in_size))};
 }
 
 range inputs_in_windows(const window_axis& axis, range outputs) {
   const auto clamp_to_input = [&](int64_t element) {
-    return static_cast<size_t>(std::clamp<int64_t>(element, 0, axis.in));
+    return static_cast<size_t>(std::clamp<int64_t>(element, 0, axis.in_size));
   };
   const int64_t first = static_cast<int64_t>(outputs.begin) * axis.step - axis.padding_before,
                 last = static_cast<int64_t>(outputs.end) * axis.step - axis.step - axis.padding_before;
@@ -27,8 +27,8 @@ range inputs_in_windows(const window_axis& axis, range outputs) {
 }
 
 range outputs_after_multiple_of_8(const window_axis& axis) {
-  range result{static_cast<size_t>(axis.out), 0};
-  for (size_t tap = 0; tap < static_cast<size_t>(axis.window); ++tap)
+  range result{static_cast<size_t>(axis.out_size), 0};
+  for (size_t tap = 0; tap < static_cast<size_t>(axis.window_size); ++tap)
     if (const range valid_outputs = outputs_with_tap_inside(axis, tap); length(valid_outputs) > 0)
       result = {std::min(result.begin, valid_outputs.begin + length(valid_outputs) / 8 * 8),
                 std::max(result.end, valid_outputs.begin + length(valid_outputs) / 4 * 4)};
@@ -37,7 +37,8 @@ range outputs_after_multiple_of_8(const window_axis& axis) {
 
 std::vector<pixel_strip> split_into_strips(const convolution_shape& shape, range images, gradient_order order,
                                            size_t max_pixels) {
-  const range rows{0, static_cast<size_t>(shape.rows.out)}, columns{0, static_cast<size_t>(shape.columns.out)};
+  const range rows{0, static_cast<size_t>(shape.rows.out_size)},
+      columns{0, static_cast<size_t>(shape.columns.out_size)};
   if (!is_image_major(order)) images = {0, shape.images};
   const bool is_single_strip = length(images) * shape.output_plane_size() <= max_pixels;
   std::vector<pixel_strip> strips;
@@ -100,17 +101,18 @@ layer_planes::layer_planes(const convolution_shape& original, gradient_order ord
                            const float* deltas_data)
     : shape(with_flattened_rows(original, order)),
       images{images_data, original.groups * original.input_channels * original.input_plane_size(),
-             original.input_plane_size(), static_cast<size_t>(shape.columns.in), 1},
+             original.input_plane_size(), static_cast<size_t>(shape.columns.in_size), 1},
       deltas{deltas_data, original.groups * original.output_channels * original.output_plane_size(),
-             original.output_plane_size(), static_cast<size_t>(shape.columns.out), 1} {
+             original.output_plane_size(), static_cast<size_t>(shape.columns.out_size), 1} {
   if (shape.images != original.images) images.row_stride = images.image_stride, deltas.row_stride = deltas.image_stride;
   // If the window has a single row or column, removes the input rows or columns between the windows.
   const auto crop_to_used_inputs = [&](window_axis& axis, size_t& stride) {
     const range valid_outputs = outputs_with_tap_inside(axis, 0);
-    if (axis.window != 1 || length(valid_outputs) == 0) return;
+    if (axis.window_size != 1 || length(valid_outputs) == 0) return;
     images.data += input_index(axis, valid_outputs.begin, 0) * stride;
     stride *= static_cast<size_t>(axis.step);
-    axis = {static_cast<int64_t>(length(valid_outputs)), axis.out, 1, 1, 1, static_cast<int64_t>(valid_outputs.begin)};
+    axis = {static_cast<int64_t>(length(valid_outputs)), axis.out_size, 1, 1, 1,
+            static_cast<int64_t>(valid_outputs.begin)};
   };
   crop_to_used_inputs(shape.rows, images.row_stride), crop_to_used_inputs(shape.columns, images.column_stride);
 }

@@ -40,8 +40,8 @@ class group_summation {
                   range window_columns)
       : planes_(planes), subset_(subset), output_channels_(output_channels), groups_(groups),
         column_count_(length(window_columns)), first_column_(window_columns.begin),
-        window_width_(static_cast<size_t>(planes.shape.columns.window)),
-        window_height_(static_cast<size_t>(planes.shape.rows.window)), tile_floats_(window_height_ * panel_width),
+        window_width_(static_cast<size_t>(planes.shape.columns.window_size)),
+        window_height_(static_cast<size_t>(planes.shape.rows.window_size)), tile_floats_(window_height_ * panel_width),
         input_channels_{window_columns.begin / window_width_, ceil_div(window_columns.end, window_width_)},
         strips_(split_into_strips(planes.shape, {0, planes.shape.images}, subset.order,
                                   max_cached_pixels / (length(output_channels) + length(input_channels_)))),
@@ -310,8 +310,8 @@ void compute_group_gradient(const convolution_shape& shape, const float* images,
   // A copy of `shape`, whose steps may have become 1.
   const layer_planes planes(shape, subsets[0].order, images, deltas);
   const size_t group_panel_count = ceil_div(planes.shape.groups, panel_width),
-               height = static_cast<size_t>(planes.shape.rows.window), outputs = planes.shape.output_channels,
-               columns = planes.shape.input_channels * static_cast<size_t>(planes.shape.columns.window);
+               height = static_cast<size_t>(planes.shape.rows.window_size), outputs = planes.shape.output_channels,
+               columns = planes.shape.input_channels * static_cast<size_t>(planes.shape.columns.window_size);
   // Multiply-accumulates that are worth another thread. Packing an element takes as long as four of them.
   constexpr size_t min_thread_macs = size_t{1} << 17;
   const size_t macs = planes.shape.groups * planes.shape.images * planes.shape.output_plane_size() *

@@ -90,7 +90,7 @@ size_t count_copied_input_channels(const convolution_shape& shape) {
 bool is_pointwise(const convolution_shape& shape) {
   const window_axis &rows = shape.rows, &columns = shape.columns;
   return shape.taps() == 1 && rows.step == 1 && columns.step == 1 && rows.padding_before == 0 &&
-         columns.padding_before == 0 && rows.in == rows.out && columns.in == columns.out;
+         columns.padding_before == 0 && rows.in_size == rows.out_size && columns.in_size == columns.out_size;
 }
 
 convolution_shape with_flattened_rows(convolution_shape shape, gradient_order order) {
@@ -105,7 +105,7 @@ std::vector<weight_subset> plan_gradient_orders(const convolution_shape& shape) 
   const size_t inputs = shape.input_channels, outputs = shape.output_channels;
   if (!shape.are_weights_packed) return {{{0, outputs}, {0, inputs}, gradient_order::sequential, SIZE_MAX}};
   const bool is_strided = shape.rows.step != 1 || shape.columns.step != 1;
-  if (!is_strided && shape.rows.out >= 52 && shape.columns.out >= 52)
+  if (!is_strided && shape.rows.out_size >= 52 && shape.columns.out_size >= 52)
     return {{{0, outputs}, {0, inputs}, gradient_order::interleaved_8x8, 8}};
   const bool is_pointwise_layer = is_pointwise(shape);
   const bool copies_input =

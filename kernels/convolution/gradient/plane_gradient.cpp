@@ -56,8 +56,8 @@ class prepared_planes {
         plane_strides{original.output_plane_size() + plane_padding, column_step * phase_stride},
         image_strides{original.groups * original.output_channels * plane_strides.deltas,
                       original.groups * original.input_channels * plane_strides.image},
-        row_strides{static_cast<size_t>(original.columns.out),
-                    static_cast<size_t>(original.rows.step * original.columns.in) / column_step} {
+        row_strides{static_cast<size_t>(original.columns.out_size),
+                    static_cast<size_t>(original.rows.step * original.columns.in_size) / column_step} {
     if (column_step > 1 || plane_padding) copy_planes();
     if (is_interleaved_8x8) copy_last_columns();
     shape = with_flattened_rows(original, subsets[0].order);
@@ -100,9 +100,9 @@ class prepared_planes {
   // Copies the columns after the full groups of eight, transposed. These columns have a partial sum for each of eight
   // interleaved rows, so rows have to be contiguous.
   void copy_last_columns() {
-    const auto output_width = static_cast<size_t>(shape.columns.out),
-               input_width = static_cast<size_t>(shape.columns.in), output_height = static_cast<size_t>(shape.rows.out),
-               input_height = static_cast<size_t>(shape.rows.in);
+    const auto output_width = static_cast<size_t>(shape.columns.out_size),
+               input_width = static_cast<size_t>(shape.columns.in_size), output_height = static_cast<size_t>(shape.rows.out_size),
+               input_height = static_cast<size_t>(shape.rows.in_size);
     const range last_outputs{outputs_after_multiple_of_8(shape.columns).begin, output_width},
         last_inputs = inputs_in_windows(shape.columns, last_outputs);
     if (length(last_outputs) == 0 || length(last_inputs) == 0) return;
@@ -134,7 +134,8 @@ class tap_summation {
       : layer_(layer), subset_(subset), output_channel_count_(length(subset.output_channels)),
         block_floats_(layer.block_size()) {
     const convolution_shape& shape = layer.shape;
-    const auto height = static_cast<size_t>(shape.rows.window), width = static_cast<size_t>(shape.columns.window);
+    const auto height = static_cast<size_t>(shape.rows.window_size),
+               width = static_cast<size_t>(shape.columns.window_size);
     const size_t first_output = group * shape.output_channels + subset.output_channels.begin,
                  first_delta_plane = image * shape.groups * shape.output_channels + first_output;
     taps_.reserve(length(tap_range));
@@ -157,16 +158,16 @@ class tap_summation {
       tap.first_position = {layer.deltas + first_delta_plane * layer.plane_strides.deltas +
                                 tap.rows.begin * layer.row_strides.deltas + tap.columns.begin,
                             layer.images + input_plane * layer.plane_strides.image +
-                                layer.phased_index(input_row * static_cast<size_t>(shape.columns.in) + input_column),
+                                layer.phased_index(input_row * static_cast<size_t>(shape.columns.in_size) + input_column),
                             tap_sums};
       if (layer.is_interleaved_8x8 && tap.columns_rounded_to_8() < length(tap.columns))
         tap.last_columns = {layer.last_column_deltas + first_delta_plane * layer.last_columns_strides.deltas +
                                 tap.rows.begin +
                                 (tap.columns.begin + tap.columns_rounded_to_8() - layer.last_columns_start.deltas) *
-                                    static_cast<size_t>(shape.rows.out),
+                                    static_cast<size_t>(shape.rows.out_size),
                             layer.last_column_images + input_plane * layer.last_columns_strides.image + input_row +
                                 (input_column + tap.columns_rounded_to_8() - layer.last_columns_start.image) *
-                                    static_cast<size_t>(shape.rows.in),
+                                    static_cast<size_t>(shape.rows.in_size),
                             tap_sums + last_columns_block * block_floats_};
       taps_.push_back(tap);
     }
@@ -188,7 +189,8 @@ class tap_summation {
     sum_taps({.output_channels = output_channel_count_,
               .output_stride = layer_.last_columns_strides.deltas,
               .is_interleaved = true,
-              .image_strides = {static_cast<size_t>(layer_.shape.rows.out), static_cast<size_t>(layer_.shape.rows.in)}},
+              .image_strides = {static_cast<size_t>(layer_.shape.rows.out_size),
+                                static_cast<size_t>(layer_.shape.rows.in_size)}},
              [](const tap_data& tap) {
                return tap_positions{tap.last_columns, 1, tap.rows_rounded_to_8(),
                                     length(tap.columns) - tap.columns_rounded_to_8()};
@@ -278,8 +280,8 @@ class tap_summation {
   // Adds the rows `remainder`, remainder + row_step, ... of each tap's region to a block of its sums. find_region(tap)
   // returns the region. Processes as many positions at a time as stay in the caches.
   template <class F> void sum_rows(size_t remainder, size_t row_step, size_t block, F&& find_region) const {
-    const auto height = static_cast<size_t>(layer_.shape.rows.out),
-               width = static_cast<size_t>(layer_.shape.columns.out);
+    const auto height = static_cast<size_t>(layer_.shape.rows.out_size),
+               width = static_cast<size_t>(layer_.shape.columns.out_size);
     const size_t images = layer_.is_interleaved_8x8 ? 1 : layer_.shape.images,
                  cached_row_count = round_up(std::max<size_t>(cached_positions / (width * images), 1), row_step),
                  cached_column_count = std::max<size_t>(cached_positions / images / 8, 1) * 8;
@@ -344,18 +346,18 @@ bool is_plane_gradient_fast(const convolution_shape& shape) {
   const std::vector<weight_subset> subsets = plan_gradient_orders(shape);
   const bool is_interleaved_8x8 = subsets[0].order == gradient_order::interleaved_8x8;
   if (!is_interleaved_8x8 && !std::ranges::all_of(subsets, is_row_major, &weight_subset::order)) return false;
-  if (shape.rows.out > 1 && shape.rows.step % shape.columns.step != 0) return false;
+  if (shape.rows.out_size > 1 && shape.rows.step % shape.columns.step != 0) return false;
   // Measured. Each weight has a constant cost here, whereas in the other algorithms, each thread packs all pixels.
   // - This algorithm is fast for a single narrow image.
   // - With a single thread, it is also fast for small planes with one kernel, and for short rows with 16 channels.
   // - Without padding, all weights use the same number of pixels, and loading these from planes is faster.
   const size_t pairs = shape.groups * shape.input_channels * shape.output_channels,
                pixels = shape.images * shape.output_plane_size(), threads = resolve_thread_count(shape.threads);
-  const bool is_narrow = shape.images == 1 && shape.columns.out <= 8,
+  const bool is_narrow = shape.images == 1 && shape.columns.out_size <= 8,
              is_small =
                  threads == 1 && shape.input_channels * shape.output_channels == 1 && shape.output_plane_size() <= 256,
              is_wide = threads == 1 && std::max(shape.input_channels, shape.output_channels) == 16 &&
-                       shape.columns.out <= 28 && shape.columns.padding_before > 0 && shape.columns.step == 1;
+                       shape.columns.out_size <= 28 && shape.columns.padding_before > 0 && shape.columns.step == 1;
   const size_t max_pairs = is_narrow || is_small || is_wide ? 12 : 12 + 8 * threads;
   return shape.groups == 1 && (is_interleaved_8x8 || is_pointwise(shape))
              ? pairs <= std::min(pixels / 40, 100 + 20 * threads)

@@ -176,7 +176,7 @@ int compute_weight_gradient(const convolution_shape& shape, const float* images,
     if (images_at_once == shape.images) return compute_batch_gradient(shape, images, deltas, result), 0;
     std::vector<double> totals(weight_count);
     precise_sums(result, weight_count, totals.data())
-        .add_in_parts({0, shape.images}, images_at_once, [&](range image_range) {
+        .sum_in_parts({0, shape.images}, images_at_once, [&](range image_range) {
           convolution_shape part = shape;
           part.images = length(image_range);
           compute_batch_gradient(

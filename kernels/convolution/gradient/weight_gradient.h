@@ -19,9 +19,9 @@ struct convolution_shape {
   VELTDataType input_type = VELTDataTypeFloat32, output_type = VELTDataTypeFloat32, weight_type = VELTDataTypeFloat32;
   bool are_weights_packed = true;
 
-  size_t input_plane_size() const { return static_cast<size_t>(rows.in * columns.in); }
-  size_t output_plane_size() const { return static_cast<size_t>(rows.out * columns.out); }
-  size_t taps() const { return static_cast<size_t>(rows.window * columns.window); }
+  size_t input_plane_size() const { return static_cast<size_t>(rows.in_size * columns.in_size); }
+  size_t output_plane_size() const { return static_cast<size_t>(rows.out_size * columns.out_size); }
+  size_t taps() const { return static_cast<size_t>(rows.window_size * columns.window_size); }
 };
 
 // Computes the gradient of the weights [group][output channel][input channel][row][column]. `images` is the input, and

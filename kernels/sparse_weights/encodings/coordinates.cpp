@@ -16,7 +16,7 @@ namespace {
 size_t element_stride(const VELTNDArrayDescriptor& d) { return std::max<size_t>(d.stride[0], 1); }
 
 // Whether elements can be read. For other types, ndarray_get_float would return zeros.
-bool is_readable(const VELTNDArrayDescriptor& d) { return d.data && has_element_access(d); }
+bool is_readable(const VELTNDArrayDescriptor& d) { return d.data && can_read_elements(d); }
 
 // Stores values in a dense matrix with the sizes of `shape`, and encodes the matrix. Calls
 // for_each_weight(store_weight), which must call store_weight(first, second, value_index) for each weight.

@@ -48,7 +48,7 @@ constexpr shared_row_format select_row_format(const convolution_encoding& encodi
 
 // Returns the number of kernel positions: rows x columns x input channels.
 size_t count_positions(const sparse_convolution_traits& layer) {
-  return layer.inputs * static_cast<size_t>(layer.rows.window * layer.columns.window);
+  return layer.inputs * static_cast<size_t>(layer.rows.window_size * layer.columns.window_size);
 }
 
 // Returns the workspace size in bytes that callers must provide, or nullopt if the size overflows.
@@ -57,7 +57,7 @@ std::optional<uint64_t> required_workspace(const shared_row_format& format, cons
   const uint64_t positions = count_positions(layer), copies = format.has_full_rows ? 4 : 2;
   const auto units = [](auto n) { return static_cast<uint64_t>(n) / 16 + 1; };
   const auto values = checked_mul(group_count * format.channels_per_group * copies * value_size, positions);
-  const auto masks = checked_mul(units(layer.columns.window) * units(layer.rows.window) * units(layer.inputs),
+  const auto masks = checked_mul(units(layer.columns.window_size) * units(layer.rows.window_size) * units(layer.inputs),
                                  group_count * 32768 * format.masks_per_position());
   const uint64_t advances = align_up(group_count * positions, uint64_t{format.alignment});
   const auto sum = values && masks ? checked_add(align_up(*values, uint64_t{format.alignment}), *masks) : std::nullopt;
@@ -139,8 +139,8 @@ template <class T> class row_encoder {
     for (size_t o = first_channel, i = first_channel == 0 ? 0 : weights_.output_ends[first_channel - 1]; o < end; ++o)
       for (; i < weights_.output_ends[o]; ++i) {
         const sparse_weight& w = weights_.weights[i];
-        const size_t row = w.input_channel * static_cast<size_t>(layer_.rows.window) + w.row;
-        dense_[(row * static_cast<size_t>(layer_.columns.window) + w.column) * format_.channels_per_group + o -
+        const size_t row = w.input_channel * static_cast<size_t>(layer_.rows.window_size) + w.row;
+        dense_[(row * static_cast<size_t>(layer_.columns.window_size) + w.column) * format_.channels_per_group + o -
                first_channel] = w.value;
       }
   }
@@ -235,7 +235,8 @@ class row_decoder {
   }
 
   void add_channel(const std::byte* masks, size_t shift, size_t positions, std::vector<sparse_weight>& weights) const {
-    const auto width = static_cast<size_t>(layer_.columns.window), height = static_cast<size_t>(layer_.rows.window);
+    const auto width = static_cast<size_t>(layer_.columns.window_size),
+               height = static_cast<size_t>(layer_.rows.window_size);
     for (size_t p = 0; p < positions; ++p) {
       const size_t index = load_unaligned<uint64_t>(masks, p * format_.masks_per_position()) >> shift & 15;
       const float value = load_weight(rows_[p], index, element_bytes(type_));

@@ -41,7 +41,7 @@ bool make_operand_view(VELTNDArrayDescriptor descriptor, const void* data, size_
   ndarray_fill_default_strides(descriptor);
   if (element_bytes(descriptor.data_type) == 0 || ndarray_to_canonical(descriptor, tensor) != 0) return false;
   tensor.data = const_cast<void*>(data);
-  if (batch_size > 1) tensor = with_batch(tensor, batch_size, batch_stride);
+  if (batch_size > 1) tensor = add_batch_dimension(tensor, batch_size, batch_stride);
   return true;
 }
 
@@ -145,7 +145,7 @@ int check_types(const activation_layer_parameters& layer, bool in_place) {
   const bool is_copy = in.data_type == out.data_type && layer.activation.function == VELTActivationFunctionIdentity;
   // Tensors of palette indices can be read, but not written.
   if (element_bytes(out.data_type) == 0 ||
-      (!is_copy && (is_indexed(out.data_type) || !has_element_access(in) || !has_element_access(out))))
+      (!is_copy && (is_indexed(out.data_type) || !can_read_elements(in) || !can_read_elements(out))))
     return report_failure("VELT Activation: unsupported types for conversion");
   if (in_place && element_bits(out.data_type) > element_bits(in.data_type))
     return report_failure(
@@ -159,7 +159,8 @@ int check_types(const activation_layer_parameters& layer, bool in_place) {
 // Writes vectors of Gumbel noise, or samples of the categorical distribution that the logits in `in` describe.
 static int apply_gumbel(const activation_layer_parameters& layer, const filter_call& call) {
   const VELTNDArrayDescriptor &in = layer.input_desc, &out = layer.output_desc;
-  if (listed_rank(out.layout) != 1 || in.data_type != VELTDataTypeFloat32 || out.data_type != VELTDataTypeFloat32)
+  if (descriptor_size_count(out.layout) != 1 || in.data_type != VELTDataTypeFloat32 ||
+      out.data_type != VELTDataTypeFloat32)
     return report_failure("VELT Activation Apply: activation function not supported");
   const VELTActivation& activation = layer.activation;
   const size_t n = out.size[0];
@@ -342,7 +343,7 @@ bool supports_slope_deltas(const activation_filter& filter) {
 }
 
 bool check_slope_deltas(const activation_filter& filter, const VELTNDArrayDescriptor& deltas) {
-  const size_t rank = listed_rank(deltas.layout);
+  const size_t rank = descriptor_size_count(deltas.layout);
   const size_t slope_count = filter.channel_slopes ? filter.channel_count() : 1;
   if (rank <= 1 && deltas.size[0] == slope_count && element_bytes(deltas.data_type) != 0) return true;
   return report_failure<false>("VELT Activation Apply Backward: Weights Delta tensor (%zu x %zu) doesn't make sense\n",
@@ -398,7 +399,7 @@ int execute_gradient(const activation_filter& filter, layer_gradient& gradient,
     plan.split = refine_split(plan.split, plan.nest.run_length);
   }
   if (gradient.pixels_per_channel != 0)
-    plan.split.columns_per_chunk = round_up(plan.split.columns_per_chunk, gradient.pixels_per_channel);
+    plan.split.run_chunk_length = round_up(plan.split.run_chunk_length, gradient.pixels_per_channel);
   std::optional<call_scratch> slope_sums;
   if (slope_deltas) {
     slope_sums.emplace(filter.parameters, slope_deltas->size[0], sizeof(double));

@@ -28,7 +28,7 @@ bool is_valid_descriptor(const VELTNDArrayDescriptor& d) {
 }
 
 bool check_sizes(const VELTNDArrayDescriptor& in, const VELTNDArrayDescriptor& out) {
-  for (size_t k = 0; k < listed_rank(in.layout); ++k)
+  for (size_t k = 0; k < descriptor_size_count(in.layout); ++k)
     if (in.size[k] != out.size[k])
       return log_error("VELT Activation Init: dim %zu input size %zu != %zu output size", k, in.size[k], out.size[k]);
   return true;

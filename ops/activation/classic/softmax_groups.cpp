@@ -32,7 +32,7 @@ template <size_t N> class softmax_groups {
   template <class F> int execute(const filter_parameters& parameters, size_t threads, bool reads_result, F&& compute) {
     const size_t group_length = plan_.group_length();
     plan_.split_for_threads(
-        split_classic_layer({plan_.group_count(), 1, group_length, false}, true, threads).rows_per_chunk);
+        split_classic_layer({plan_.group_count(), 1, group_length, false}, true, threads).runs_per_chunk);
     if (groups_per_pass_ == 0) {
       parallel_softmax(plan_, threads, [&](const auto& first, size_t n, size_t) {
         std::array<strided_rows<float>, N> groups;
@@ -45,7 +45,7 @@ template <size_t N> class softmax_groups {
     }
     const work_split& split = plan_.split;
     const size_t chunk_count =
-        ((split.rows - 1) / split.rows_per_chunk + 1) * ((plan_.adjacent_groups - 1) / split.columns_per_chunk + 1);
+        ((split.run_count - 1) / split.runs_per_chunk + 1) * ((plan_.adjacent_groups - 1) / split.run_chunk_length + 1);
     const size_t elements = groups_per_pass_ * group_length;
     const call_scratch memory(parameters, chunk_count, N * elements * sizeof(float));
     if (!memory.data) return report_failure("VELT Activation Apply: failed to allocate memory");

@@ -93,7 +93,7 @@ int arithmetic_filter_apply_batch(const arithmetic_filter& filter, const arithme
   if (!check_data_pointers(filter, call)) return -1;
 
   const arithmetic_operand& output = filter.output();
-  const size_t rank = descriptor_rank(output.descriptor.layout);
+  const size_t rank = clamped_layout_rank(output.descriptor.layout);
   operand_views views;
   const auto make_view = [&](const arithmetic_operand& operand, const void* data, size_t stride, view& result) {
     if (!make_arithmetic_view(operand.descriptor, operand.type, rank, call.batch_size, stride, result)) return false;

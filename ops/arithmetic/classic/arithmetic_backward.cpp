@@ -77,7 +77,7 @@ bool check_backward_call(const arithmetic_filter& filter, const arithmetic_call&
 bool make_views(const arithmetic_filter& filter, const arithmetic_call& call, const arithmetic_deltas& deltas,
                 backward_operands& args) {
   const arithmetic_operand& output = filter.output();
-  const size_t rank = descriptor_rank(output.descriptor.layout);
+  const size_t rank = clamped_layout_rank(output.descriptor.layout);
   const auto make_view = [&](const VELTNDArrayDescriptor& descriptor, VELTDescriptorType type, size_t stride,
                              const void* data, view& result) {
     if (!make_arithmetic_view(descriptor, type, rank, call.batch_size, stride, result)) return false;

@@ -21,7 +21,7 @@ static_assert(offsetof(arithmetic_ternary_fields, out_type) ==
 // Checks that an input can be broadcast to the output, and matches dimensions in the order of the descriptors. Views,
 // which are used for the execution, match dimensions from the innermost one on.
 bool check_descriptor_broadcast(const VELTNDArrayDescriptor& input, const VELTNDArrayDescriptor& output) {
-  const size_t input_rank = descriptor_rank(input.layout), output_rank = descriptor_rank(output.layout);
+  const size_t input_rank = clamped_layout_rank(input.layout), output_rank = clamped_layout_rank(output.layout);
   for (size_t k = 0; k < std::max(input_rank, output_rank); ++k) {
     const size_t input_size = k < input_rank ? input.size[k] : 1, output_size = k < output_rank ? output.size[k] : 1;
     if (output_size == 0 || (input_size != 1 && input_size != output_size))
@@ -38,7 +38,7 @@ bool check_operands(const arithmetic_filter& filter) {
     return log_error("VELT Arithmetic Filter: unsupported out_type/in_type");
 
   const VELTNDArrayDescriptor& output = filter.output().descriptor;
-  const size_t rank = descriptor_rank(output.layout);
+  const size_t rank = clamped_layout_rank(output.layout);
   view output_view;
   const auto is_valid_input = [&](size_t i) {
     const VELTNDArrayDescriptor& input = filter.operands[i].descriptor;

@@ -193,7 +193,7 @@ void run_backward(const arithmetic_backward_kernel& kernel, const backward_plan&
                   const gradient (&gradients)[3], size_t input_count, size_t threads) {
   if (const packed_backward packed(plan, operands, gradients, input_count); packed.is_possible()) {
     work_split split = plan.split;
-    split.columns_per_chunk = plan.nest.run_length;
+    split.run_chunk_length = plan.nest.run_length;
     return for_each_chunk(split, plan.nest.run_length, threads,
                           [&](range rows, size_t, size_t) { packed.run(kernel, rows); });
   }

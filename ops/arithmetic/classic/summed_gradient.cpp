@@ -37,7 +37,7 @@ void summed_gradient::initialize_sums(bool accumulate) {
 }
 
 void summed_gradient::finish() const {
-  if (precise_sums_) precise_sums_->finish();
+  if (precise_sums_) precise_sums_->store_totals();
   copy_elements(gradient_, sums_);
 }
 

@@ -133,9 +133,9 @@ bool is_column_layer(const convolution_filter& filter) {
 void reshape_to_layer_tensor(VELTNDArrayDescriptor& delta, const VELTNDArrayDescriptor& layer_tensor,
                              const convolution_filter& filter) {
   ndarray_fill_default_strides(delta);
-  const size_t count = ndarray_packed_count(delta);
+  const size_t count = packed_element_count(delta);
   if (filter.engine.kind == convolution_engine::fully_connected && count &&
-      count == ndarray_packed_count(layer_tensor)) {
+      count == packed_element_count(layer_tensor)) {
     delta.layout = layer_tensor.layout;
     std::ranges::copy(layer_tensor.size, delta.size);
     std::ranges::copy(layer_tensor.stride, delta.stride);
@@ -150,7 +150,7 @@ void reshape_to_layer_tensor(VELTNDArrayDescriptor& delta, const VELTNDArrayDesc
 // Rows and channels may be padded.
 bool has_nonoverlapping_rows(const VELTNDArrayDescriptor& delta) {
   size_t min_stride = 1;
-  for (size_t k = 0; k < descriptor_rank(delta.layout); ++k) {
+  for (size_t k = 0; k < clamped_layout_rank(delta.layout); ++k) {
     if (delta.size[k] == 1) continue;
     if (delta.stride[k] < min_stride) return false;
     min_stride = delta.size[k] * delta.stride[k];
@@ -170,7 +170,7 @@ int check_and_reshape_deltas(const convolution_filter& filter, const filter_grad
     delta = *caller_delta;
     reshape_to_layer_tensor(delta, layer_tensor, filter);
     if (!delta.data || delta.layout != layer_tensor.layout ||
-        !std::equal(layer_tensor.size, layer_tensor.size + descriptor_rank(layer_tensor.layout), delta.size))
+        !std::equal(layer_tensor.size, layer_tensor.size + clamped_layout_rank(layer_tensor.layout), delta.size))
       return report_failure_with_errno("VELT Convolution Backward: a delta descriptor does not match the layer");
     if (has_nonoverlapping_rows(delta)) return 0;
     return report_failure("VELT Convolution Backward: %s descriptor memory layout is not contiguous", name);

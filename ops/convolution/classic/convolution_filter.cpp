@@ -141,7 +141,7 @@ convolution_shape shape_of(const convolution_filter& filter, size_t image_count)
   if (filter.kind == convolution_kind::transposed) std::swap(layer.i_desc, layer.o_desc);
   return {image_count, layer.groups, layer.i_desc.size[2] / layer.groups, layer.o_desc.size[2] / layer.groups,
           rows_of(layer), columns_of(layer), layer_thread_count(filter.parameters), layer.i_desc.data_type,
-          layer.o_desc.data_type, layer.w_desc.data_type, ndarray_packed_count(layer.w_desc) != 0};
+          layer.o_desc.data_type, layer.w_desc.data_type, packed_element_count(layer.w_desc) != 0};
 }
 
 image_planes planes_of(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride) {
@@ -183,7 +183,7 @@ size_t planes_per_conversion(const VELTNDArrayDescriptor& image) {
 contiguous_fp32 images_as_fp32(const VELTNDArrayDescriptor& image, const void* data, size_t batch_stride, size_t images,
                                size_t threads) {
   const size_t width = image.size[0], height = image.size[1], channels = image.size[2], plane_size = width * height;
-  if (image.data_type == VELTDataTypeFloat32 && ndarray_packed_count(image) &&
+  if (image.data_type == VELTDataTypeFloat32 && packed_element_count(image) &&
       (images == 1 || batch_stride == channels * plane_size))
     return {static_cast<const float*>(data)};
   const element_conversion to_fp32(image.data_type, VELTDataTypeFloat32,

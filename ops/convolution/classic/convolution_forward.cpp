@@ -39,7 +39,7 @@ class output_writer {
     staged_image_.data_type = VELTDataTypeFloat32;
     std::ranges::fill(staged_image_.stride, size_t{0});
     ndarray_fill_default_strides(staged_image_);
-    batch_stride_ = ndarray_packed_count(staged_image_);
+    batch_stride_ = packed_element_count(staged_image_);
     staging_buffer_ = platform::allocate_floats(call.batch_size * batch_stride_);
     image_data_ = staging_buffer_.get();
   }
@@ -76,7 +76,7 @@ class output_writer {
       if (ndarray_to_canonical(staged_image_, images)) return -1;
       images.data = image_data_;
       return apply_fused_activation(activation_, staged_image_.layout,
-                                    with_batch(images, call_.batch_size, batch_stride_), parameters_);
+                                    add_batch_dimension(images, call_.batch_size, batch_stride_), parameters_);
     }
     const size_t channels = caller_image_.size[2];
     parallel_apply(call_.batch_size * channels, layer_thread_count(parameters_), [&](size_t i, size_t) {
@@ -117,7 +117,7 @@ int apply_convolution(const convolution_filter& filter, const filter_call& call,
   convolution conv = forward_convolution_of(filter, call.batch_size);
   conv.input = planes_of(in, call.in ? call.in : call.out, call.in_stride);
   contiguous_fp32 fp32_images;
-  if (!call.in) conv.rows.in = conv.columns.in = 0;        // without input data, windows only cover padding
+  if (!call.in) conv.rows.in_size = conv.columns.in_size = 0;  // without input data, windows only cover padding
   else if (is_transposed || !is_floating(in.data_type)) {
     fp32_images = images_as_fp32(in, call.in, call.in_stride, call.batch_size, conv.threads);
     conv.input = make_contiguous_planes(fp32_images.data, in.size[2], in.size[1], in.size[0]);

@@ -21,7 +21,7 @@ constexpr size_t max_buffered_sums = size_t{1} << 20;
 // fp32. Calls convolve_part(subconvolution, is_first, is_last) for each one. Its weights are only valid during the
 // call.
 template <class F> void for_each_exact_subconvolution(const convolution& conv, F&& convolve_part) {
-  const auto height = static_cast<size_t>(conv.rows.window), width = static_cast<size_t>(conv.columns.window);
+  const auto height = static_cast<size_t>(conv.rows.window_size), width = static_cast<size_t>(conv.columns.window_size);
   const size_t max_window_columns = std::min(width, max_exact_products),
                max_window_rows = std::min(height, max_exact_products / max_window_columns),
                max_channels =
@@ -44,8 +44,8 @@ template <class F> void for_each_exact_subconvolution(const convolution& conv, F
         convolution subconvolution = conv;
         subconvolution.input_channels = channels;
         subconvolution.input.data = conv.input.element_ptr(0, first_channel, 0, 0);
-        subconvolution.rows.window = static_cast<int64_t>(window_rows),
-        subconvolution.columns.window = static_cast<int64_t>(window_columns);
+        subconvolution.rows.window_size = static_cast<int64_t>(window_rows),
+        subconvolution.columns.window_size = static_cast<int64_t>(window_columns);
         subconvolution.rows.padding_before -= static_cast<int64_t>(first_row) * conv.rows.dilation;
         subconvolution.columns.padding_before -= static_cast<int64_t>(first_column) * conv.columns.dilation;
         subconvolution.weights = weights.data();
@@ -100,9 +100,9 @@ void convolve_8_bit(const convolution_filter& filter, const filter_call& call, c
     for (size_t first_row = 0; first_row < height; first_row += rows_per_chunk) {
       const size_t chunk_height = std::min(rows_per_chunk, height - first_row), plane_size = chunk_height * width;
       conv.rows = original_rows;
-      conv.rows.out = static_cast<int64_t>(chunk_height),
+      conv.rows.out_size = static_cast<int64_t>(chunk_height),
       conv.rows.padding_before -= static_cast<int64_t>(first_row) * conv.rows.step;
-      conv.output = make_contiguous_planes(fp32_sums.get(), outputs, conv.rows.out, conv.columns.out);
+      conv.output = make_contiguous_planes(fp32_sums.get(), outputs, conv.rows.out_size, conv.columns.out_size);
       for_each_exact_subconvolution(conv, [&](const convolution& subconvolution, bool is_first, bool is_last) {
         if (convolve(subconvolution)) throw std::bad_alloc();
         parallel_apply(conv.images * outputs, conv.threads, [&](size_t i, size_t) {

@@ -149,7 +149,7 @@ bool has_representable_sizes(const layer_t& layer) {
   const auto fits_int32 = [](uint64_t value) { return value <= INT32_MAX; };
   const auto has_representable_size = [&](const VELTNDArrayDescriptor& d) {
     std::optional<uint64_t> bytes = sizeof(float);
-    for (size_t k = 0; k < descriptor_rank(d.layout); ++k) {
+    for (size_t k = 0; k < clamped_layout_rank(d.layout); ++k) {
       if (!fits_int32(d.size[k])) return false;
       bytes = checked_mul(bytes, uint64_t{d.size[k]});
     }
@@ -176,7 +176,7 @@ bool reject_sizes(const layer_t& layer) {
 
 // Returns the largest output size for an axis with this padding: the number of windows that fit.
 int64_t max_output_size(const window_axis& axis, uint64_t padding_before, uint64_t padding_after) {
-  const int64_t last_start = axis.in + static_cast<int64_t>(padding_before + padding_after) - window_span(axis);
+  const int64_t last_start = axis.in_size + static_cast<int64_t>(padding_before + padding_after) - window_span(axis);
   return last_start < 0 ? 0 : last_start / axis.step + 1;
 }
 
@@ -188,7 +188,7 @@ bool has_valid_output_size(layer_t layer, convolution_kind kind) {
   const auto pads = pads_of(layer);
   const window_axis columns = columns_of(layer), rows = rows_of(layer);
   const int64_t width = max_output_size(columns, pads[0], pads[1]), height = max_output_size(rows, pads[2], pads[3]);
-  if (columns.out <= width && rows.out <= height) return true;
+  if (columns.out_size <= width && rows.out_size <= height) return true;
   const size_t *const in = layer.i_desc.size, *const out = layer.o_desc.size, *const kernel = layer.w_desc.size;
   return report_failure<false>(
       "VELT Convolution Create: forward pass check (swapping input and output) - output(%zu x %zu x %zu) is larger "

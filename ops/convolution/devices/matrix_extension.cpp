@@ -58,10 +58,10 @@ uint64_t conv2d_params_scratch_size(const conv_layer_parameters& original) {
                : saturating_product({layer.i_desc.size[0], layer.inputs(), window_size[1], layer.element_size()});
   if (layer.x_stride <= 2) return 0;
   const auto phase_elements = [](const window_axis& axis) {
-    const auto step = static_cast<uint64_t>(axis.step), taps = static_cast<uint64_t>(axis.window),
+    const auto step = static_cast<uint64_t>(axis.step), taps = static_cast<uint64_t>(axis.window_size),
                window_extent = static_cast<uint64_t>(axis.dilation) * (taps - 1);
     return saturating_product(
-        {std::min(step, taps + window_extent), static_cast<uint64_t>(axis.out) + window_extent / step});
+        {std::min(step, taps + window_extent), static_cast<uint64_t>(axis.out_size) + window_extent / step});
   };
   return saturating_product(
       {phase_elements(columns_of(layer)), phase_elements(rows_of(layer)), layer.inputs(), layer.element_size()});

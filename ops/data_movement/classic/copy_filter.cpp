@@ -225,7 +225,7 @@ bool initialize_filter(copysum_filter& filter, const char* input_name, const cha
 }
 
 void zero_output(view tensor, size_t batch_size, size_t batch_stride, void* data) {
-  if (batch_size > 1 && batch_stride != 0) tensor = with_batch(tensor, batch_size, batch_stride);
+  if (batch_size > 1 && batch_stride != 0) tensor = add_batch_dimension(tensor, batch_size, batch_stride);
   canonical_zero_fill(tensor, data);
 }
 

@@ -91,8 +91,8 @@ padding_filter* padding_filter_create(const padding_layer_parameters* layer, con
   for (size_t k = 0; k < in.rank; ++k) amounts[k] = {layer->padding_size[k][0], layer->padding_size[k][1]};
   // `pad_make_params` expects the outermost dimension first
   std::reverse(amounts.begin(), amounts.begin() + in.rank);
-  filter->params = pad_make_params(layer->padding_mode, layer->padding_value, reversed(out), reversed(in),
-                                   std::span(amounts).first(in.rank), true);
+  filter->params = pad_make_params(layer->padding_mode, layer->padding_value, with_reversed_dimensions(out),
+                                   with_reversed_dimensions(in), std::span(amounts).first(in.rank), true);
   return filter;
 }
 
@@ -112,7 +112,8 @@ int apply_padding(const filter_record& record, const filter_call& call) {
   // Widened, because an element may be an integer of 8 bytes.
   const auto value = static_cast<int64_t>(static_cast<int32_t>(params.constant_value));
   if (call.batch_size != 1)
-    in = with_batch(in, call.batch_size, call.in_stride), out = with_batch(out, call.batch_size, call.out_stride);
+    in = add_batch_dimension(in, call.batch_size, call.in_stride),
+    out = add_batch_dimension(out, call.batch_size, call.out_stride);
   return pad_tensor(out, in, std::span(amounts).first(in.rank), params.mode, &value);
 }
 
@@ -168,8 +169,8 @@ int padding_backward(const filter_record& record, const filter_call& call, const
   // accumulated in order.
   size_t pass_count = call.batch_size;
   if (!has_copied_border && pass_count != 1 && spanned_elements(in) <= gradients.in_delta_stride) {
-    in = with_batch(in, pass_count, gradients.in_delta_stride),
-    out = with_batch(out, pass_count, gradients.out_delta_stride);
+    in = add_batch_dimension(in, pass_count, gradients.in_delta_stride),
+    out = add_batch_dimension(out, pass_count, gradients.out_delta_stride);
     pass_count = 1;
   }
   for (size_t i = 0; i < pass_count; ++i) {

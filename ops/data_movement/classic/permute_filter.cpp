@@ -32,7 +32,8 @@ bool check_layer(const permute_layer_parameters* layer) {
     return log_error("VELT Permute Filter: illegal input descriptor");
   if (validate_ndarray_descriptor(layer->o_desc) != 0)
     return log_error("VELT Permute Filter: illegal output descriptor");
-  const size_t in_rank = listed_rank(layer->i_desc.layout), out_rank = listed_rank(layer->o_desc.layout);
+  const size_t in_rank = descriptor_size_count(layer->i_desc.layout),
+               out_rank = descriptor_size_count(layer->o_desc.layout);
   if (in_rank != out_rank)
     return log_error(
         "VELT Permute Filter: input and output descriptor layout dimension does not match. input dimm = %zu output "
@@ -46,7 +47,7 @@ bool check_layer(const permute_layer_parameters* layer) {
 copysum_filter* permute_filter_create(const permute_layer_parameters* layer, const filter_parameters* parameters) {
   if (!check_layer(layer)) return nullptr;
   text<16> in_indices, out_indices;  // index strings with one digit for each dimension
-  for (size_t i = 0; i < listed_rank(layer->i_desc.layout); ++i) {
+  for (size_t i = 0; i < descriptor_size_count(layer->i_desc.layout); ++i) {
     in_indices.append("%zu", i);
     out_indices.append("%zu", size_t{layer->permutation[i]});
   }

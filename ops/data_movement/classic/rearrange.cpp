@@ -41,7 +41,7 @@ int shuffle_direct_apply(VELTShuffleType type, const VELTNDArrayDescriptor& in, 
     return report_failure_with_errno("VELT Shuffle: unsupported data layout for shuffling op.");
   if (type > space_to_batch) return -1;
   const bool moves_channels_to_space = type == pixel_shuffle || type == depth_to_space;
-  return shuffle_channels(type, reversed(out_view), reversed(in_view), false) == 0
+  return shuffle_channels(type, with_reversed_dimensions(out_view), with_reversed_dimensions(in_view), false) == 0
              ? 0
              : report_failure_with_errno(moves_channels_to_space ? "VELT Shuffle: input and output sizes are not valid"
                                                                  : "VELT Shuffle: input and output sizes do not match");
@@ -62,7 +62,8 @@ int band_part_direct_apply(int lower, int upper, const VELTNDArrayDescriptor& in
   // In first-major layouts and row-major matrices, rows are the first dimension of the view. In all others, columns
   // are.
   const bool rows_first = in.layout & 1 || in.layout == VELTDataLayoutRowMajorMatrix;
-  copy_band(lower, upper, rows_first ? out_view : reversed(out_view), rows_first ? in_view : reversed(in_view));
+  copy_band(lower, upper, rows_first ? out_view : with_reversed_dimensions(out_view),
+            rows_first ? in_view : with_reversed_dimensions(in_view));
   return 0;
 }
 

@@ -174,13 +174,13 @@ work_split split_sums(size_t row_count, size_t row_length, size_t term_count, si
   work_split split = make_single_chunk(row_count, row_length);
   constexpr size_t chunk_count = 64;
   if (single_thread || row_count * row_length * std::max<size_t>(term_count, 1) < 0x20000) return split;
-  if (row_count >= chunk_count) split.rows_per_chunk = (row_count - 1) / chunk_count + 1;
+  if (row_count >= chunk_count) split.runs_per_chunk = (row_count - 1) / chunk_count + 1;
   else {
-    split.rows_per_chunk = 1;
-    split.columns_per_chunk =
+    split.runs_per_chunk = 1;
+    split.run_chunk_length =
         std::min(row_length, (row_length * row_count / chunk_count / min_columns + 1) * min_columns);
   }
-  split.parallel = split.rows_per_chunk < row_count || split.columns_per_chunk < row_length;
+  split.parallel = split.runs_per_chunk < row_count || split.run_chunk_length < row_length;
   return split;
 }
 
@@ -224,7 +224,7 @@ void run_summed_copy(const loop_nest<2>& output_nest, const loop_nest<1>& sum_ne
   // Reading long contiguous rows is fastest.
   const size_t min_columns = in_stride == in_size ? row_summer::capacity : 16;
   work_split split = split_sums(outer_nest.run_count(), inner_size, term_nest.run_count(), min_columns, threads == 1);
-  split.rows_per_chunk = (split.rows_per_chunk + runs_per_output - 1) / runs_per_output * runs_per_output;
+  split.runs_per_chunk = (split.runs_per_chunk + runs_per_output - 1) / runs_per_output * runs_per_output;
   for_each_chunk(split, inner_size, threads, [&](range rows, size_t column, size_t count) {
     for_each_run(outer_nest, rows, [&](const auto& offset, size_t) {
       for (size_t i = column; i < column + count; i += row_summer::capacity)

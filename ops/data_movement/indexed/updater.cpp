@@ -224,7 +224,7 @@ int add_slices_precisely(const indexed_access& access, const indexed_tensors& te
                                       sums.flush_sums();
                                       return status;
                                     });
-  sums.finish();
+  sums.store_totals();
   return result;
 }
 

@@ -43,7 +43,7 @@ void copy_band(int32_t lower_bandwidth, int32_t upper_bandwidth, const view& out
   for (size_t k = column_axis; k-- > 0;) row_nest.add(out.size[k], {out.stride[k], in.stride[k]});
   const bool in_place = out.data == in.data && std::equal(out.stride, out.stride + out.rank, in.stride);
   work_split split = refine_split(split_copy(row_nest.run_count(), column_count, single_thread), column_count);
-  split.columns_per_chunk = column_count;
+  split.run_chunk_length = column_count;
   for_each_chunk(split, column_count, size_t{single_thread}, [&](range chunk, size_t, size_t) {
     auto row = static_cast<int64_t>(chunk.begin % out.size[row_axis]);
     // The inner loop covers the rows of one matrix.

@@ -107,7 +107,7 @@ void copy_rows_and_fill_border(loop_nest<2> row_nest, const view& out, std::byte
   if (has_small_gaps) fill_with_value(gap_values, gap_values + (out_stride - row_bytes));
 
   work_split split = refine_split(split_copy(row_count, row_length, single_thread), row_length);
-  split.columns_per_chunk = row_length;
+  split.run_chunk_length = row_length;
   for_each_chunk(split, row_length, size_t{single_thread}, [&](range chunk, size_t, size_t) {
     std::byte* written_end = chunk.begin == 0 ? static_cast<std::byte*>(out.data) : find_row_begin(chunk.begin);
     for_each_inner_loop(row_nest, chunk, [&](const auto& offset, size_t count) {

@@ -31,7 +31,7 @@ class frequent_rows {
   }
   bool empty() const { return rows_.empty(); }
   void finish() const {
-    for (const entry& row : rows_) row.sums.flush_sums(), row.sums.finish();
+    for (const entry& row : rows_) row.sums.flush_sums(), row.sums.store_totals();
   }
 
  private:

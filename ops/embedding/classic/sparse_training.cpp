@@ -259,7 +259,7 @@ size_t sum_and_round_gradients(const gradient_arguments& g, const gradient_entry
     }
     std::ranges::fill(sums, 0.0f);
     if (end - i <= max_fp32_terms) add_gradients({i, end});
-    else precise_sums(sums.data(), row_length, totals.data()).add_in_parts({i, end}, max_fp32_terms, add_gradients);
+    else precise_sums(sums.data(), row_length, totals.data()).sum_in_parts({i, end}, max_fp32_terms, add_gradients);
     if (g.filter.scales_by_frequency)
       for (float& sum : sums) sum /= static_cast<float>(end - i);
     store_sum(g.entry_ptr(gradients[i].first), sums.data());

@@ -65,7 +65,7 @@ bool check_batch_sizes(size_t in_rows, size_t out_rows) {
 
 bool normalize_bias_descriptor(layer_parameters& layer) {
   descriptor& bias = layer.bias;
-  if (bias.data && !has_element_access(bias)) return report_failure<false>(wrong_bias_type);
+  if (bias.data && !can_read_elements(bias)) return report_failure<false>(wrong_bias_type);
   flatten_bias(bias);
   if (bias.data && bias.size[0] != 0 && bias.size[0] < layer.o_desc.size[0])
     return report_failure<false>("VELT Fully Connected Init: bias descriptor size[0] doesn't match output vector size");
@@ -346,7 +346,7 @@ void flatten_chw_descriptor(descriptor& d) {
 }
 
 void flatten_bias(descriptor& bias) {
-  const size_t rank = listed_rank(bias.layout);
+  const size_t rank = descriptor_size_count(bias.layout);
   if (rank < 2 || bias.size[0] == 0) return;
   descriptor d = bias;
   if (d.layout == 0) d.layout = VELTDataLayout8DLastMajor;
@@ -474,7 +474,7 @@ int fully_connected_direct_apply(const layer_parameters& description, const filt
   if (get_global_config().parameter_dumps) {
     const fully_connected_filter filter{{filter_type::fully_connected}, stored_parameters, layer, nullptr};
     const filter_call call{rows, layer.i_desc.data, layer.i_desc.stride[1], layer.o_desc.data, layer.o_desc.stride[1]};
-    fully_connected_family.log_call(filter, call, describe_call(call, {}, {.direct = true}).c_str());
+    fully_connected_family.log_call(filter, call, describe_call(call, {}, {.has_no_layer_object = true}).c_str());
   }
   return apply_layer(layer, stored_parameters, can_use_tiny_kernel(layer, rows), rows, layer.i_desc.data,
                      layer.i_desc.stride[1], layer.o_desc.data, layer.o_desc.stride[1]);

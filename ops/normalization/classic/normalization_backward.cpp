@@ -113,7 +113,7 @@ class backward_pass {
       groups.visit_runs({chunk.offset, chunk.group_count, runs}, add_run);
       if (has_many_runs) precise_g->flush_sums(), precise_gx->flush_sums();
     });
-    if (has_many_runs) precise_g->finish(), precise_gx->finish();
+    if (has_many_runs) precise_g->store_totals(), precise_gx->store_totals();
   }
 
   // Sums g and g * x for each group. With `includes_gamma`, both are multiplied by gamma first, which is necessary if
@@ -271,7 +271,7 @@ int check_parameter_delta(const normalization_filter& filter, const parameter_de
     if (ndarray_matches_shape_up_to_axis(delta, filter.layer.i_desc, filter.layer.normalization_axis)) return 0;
     return report_failure(gradient.shape_message);
   }
-  if (ndarray_packed_count(delta) == filter.channels()) return 0;
+  if (packed_element_count(delta) == filter.channels()) return 0;
   return fail("%s delta should be contiguous and same size as number of input channels", gradient.name);
 }
 
@@ -281,7 +281,7 @@ int check_image_delta(const normalization_filter& filter, const VELTNDArrayDescr
                       const char* not_contiguous_message) {
   const VELTNDArrayDescriptor with_strides = ndarray_with_strides(delta);
   if (!ndarray_sizes_match(with_strides, image)) return fail(sizes_message);
-  return ndarray_packed_count(with_strides) == filter.sample_count() ? 0 : fail(not_contiguous_message);
+  return packed_element_count(with_strides) == filter.sample_count() ? 0 : fail(not_contiguous_message);
 }
 
 int check_arguments(const normalization_filter& filter, const filter_call& call, const filter_gradients& gradients,

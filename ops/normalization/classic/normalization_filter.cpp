@@ -20,7 +20,7 @@ bool is_fusible(VELTActivationFunction function) { return is_layer_activation(fu
 bool fill_defaults_and_check(VELTNDArrayDescriptor& tensor, const char* name) {
   ndarray_fill_default_strides(tensor);
   return (validate_ndarray_descriptor(tensor) == 0 && ndarray_data_size(tensor) != ~uint64_t{0} &&
-          has_element_access(tensor)) ||
+          can_read_elements(tensor)) ||
          report_failure<false>("VELT Normalization: %s isn't set properly", name);
 }
 

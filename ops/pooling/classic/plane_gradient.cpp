@@ -123,13 +123,13 @@ void add_deltas_to_maxima(const plane_delta_loop& planes) {
   const pooling_filter& filter = planes.args.filter;
   const image_batch& in = planes.args.in;
   const auto row_stride = ptrdiff_t(in.shape.stride[1]), column_stride = ptrdiff_t(in.shape.stride[0]);
-  const auto n = static_cast<size_t>(filter.columns.out);
+  const auto n = static_cast<size_t>(filter.columns.out_size);
   std::vector<float> maxima(n);
   std::vector<int64_t> offsets(n);
   planes.for_each_plane([&](const plane_deltas& plane) {
     const std::byte* const x = in.plane_ptr(plane.batch_item, plane.channel);
     const float* out_delta = plane.out_delta;
-    for (int64_t y = 0; y < filter.rows.out; ++y, out_delta += n) {
+    for (int64_t y = 0; y < filter.rows.out_size; ++y, out_delta += n) {
       find_argmax(in.type, {x, row_stride, column_stride, filter.rows, filter.columns, y, maxima.data(), offsets.data(),
                             ptrdiff_t(planes.in_delta_row_stride), 1});
       for (size_t i = 0; i < n; ++i)
@@ -157,13 +157,13 @@ void add_deltas_by_index(const plane_delta_loop& planes, bool scatters_to_input)
 // Returns the factor by which elements are multiplied in averages, or nullopt if it isn't the same for all windows.
 std::optional<float> find_uniform_factor(const pooling_filter& filter) {
   const auto is_last_window_inside = [](const window_axis& axis, uint64_t padded_size) {
-    return (axis.out - 1) * axis.step + axis.window <= static_cast<int64_t>(padded_size);
+    return (axis.out_size - 1) * axis.step + axis.window_size <= static_cast<int64_t>(padded_size);
   };
   if (!filter.function->includes_padding() || (filter.has_long_windows() && filter.has_padding()) ||
       !is_last_window_inside(filter.columns, filter.padded_width) ||
       !is_last_window_inside(filter.rows, filter.padded_height))
     return std::nullopt;
-  return 1.0f / static_cast<float>(filter.columns.window * filter.rows.window);
+  return 1.0f / static_cast<float>(filter.columns.window_size * filter.rows.window_size);
 }
 
 // Computes the gradient of averages: each element of a window gets the same fraction of the window's gradient.
@@ -178,8 +178,8 @@ void add_average_gradients(const plane_delta_loop& planes) {
                                          ptrdiff_t(planes.in_delta_row_stride), args.accumulates, args.rounds_to_bf16);
   };
   const auto divide_by_window_sizes = [&](size_t, size_t, size_t count, float* results) {
-    const int64_t rows = args.filter.rows.out;
-    for (int64_t i = 0; i < int64_t(count) * rows; ++i, results += args.filter.columns.out)
+    const int64_t rows = args.filter.rows.out_size;
+    for (int64_t i = 0; i < int64_t(count) * rows; ++i, results += args.filter.columns.out_size)
       args.filter.convert_sums_to_averages(results, i % rows);
   };
   if (uniform_factor) planes.for_each_plane(!args.accumulates, nullptr, distribute_deltas);
@@ -191,16 +191,17 @@ void add_average_gradients(const plane_delta_loop& planes) {
 void add_norm_gradients(const plane_delta_loop& planes) {
   const pool_gradient& args = planes.args;
   const window_axis &rows = args.filter.rows, &columns = args.filter.columns;
-  const auto width = static_cast<size_t>(columns.in), height = static_cast<size_t>(rows.in),
-             window_count = static_cast<size_t>(columns.out * rows.out);
+  const auto width = static_cast<size_t>(columns.in_size), height = static_cast<size_t>(rows.in_size),
+             window_count = static_cast<size_t>(columns.out_size * rows.out_size);
   const pooling norm{.reduction = pool_reduction::l2, .order = pool_order::columns, .rows = rows, .columns = columns};
   const pooling_plan norm_plan(norm, args.in.type, VELTDataTypeFloat32, make_pool_strides(args.in.shape),
-                               {0, ptrdiff_t(columns.out), 1, ptrdiff_t(window_count)}, args.filter.first_algorithm());
+                               {0, ptrdiff_t(columns.out_size), 1, ptrdiff_t(window_count)},
+                               args.filter.first_algorithm());
   const sum_gradient distributor(rows, columns);
   std::vector<float> norms, delta_sums(width * height), elements(width * height);
   // Finds the elements that are in no window. They get 0, even if they are NaN or infinite.
   distributor.distribute_window_values(std::vector<float>(window_count + pool_block, 1.0f).data(), 1, delta_sums.data(),
-                                       columns.in, false, false);
+                                       columns.in_size, false, false);
   std::vector<size_t> uncovered_elements;
   for (size_t i = 0; i < delta_sums.size(); ++i)
     if (delta_sums[i] == 0) uncovered_elements.push_back(i);
@@ -213,7 +214,7 @@ void add_norm_gradients(const plane_delta_loop& planes) {
     }
   };
   planes.for_each_plane(false, divide_by_norms, [&](const plane_deltas& plane) {
-    distributor.distribute_window_values(plane.out_delta, 1, delta_sums.data(), columns.in, false, false);
+    distributor.distribute_window_values(plane.out_delta, 1, delta_sums.data(), columns.in_size, false, false);
     args.in.read_planes(plane.batch_item, plane.channel, elements.data());
     for (const size_t i : uncovered_elements) elements[i] = 0;
     for (size_t y = 0; y < height; ++y) {

@@ -144,14 +144,15 @@ class forward_pass {
   }
   ptrdiff_t first_tap_offset(int64_t y, int64_t x) const {
     const window_axis::taps row_taps = taps_in_input(filter_.rows, y), column_taps = taps_in_input(filter_.columns, x);
-    if (row_taps.count == 0 || column_taps.count == 0) return -1;
-    return row_taps.position * ptrdiff_t(in_.stride[1]) + column_taps.position * ptrdiff_t(in_.stride[0]);
+    if (row_taps.tap_count == 0 || column_taps.tap_count == 0) return -1;
+    return row_taps.first_input_position * ptrdiff_t(in_.stride[1]) +
+           column_taps.first_input_position * ptrdiff_t(in_.stride[0]);
   }
 
   // Copies each element to the output position that its index specifies, and sets all other outputs to 0. Ignores
   // indices outside of the output. If several elements have the same index, the last one is stored.
   void unpool(const std::byte* in, size_t batch_item, size_t channel, const fp32_rows& rows) const {
-    for (int64_t y = 0; y < filter_.rows.out; ++y) std::fill_n(rows[y], out_.size[0], 0.0f);
+    for (int64_t y = 0; y < filter_.rows.out_size; ++y) std::fill_n(rows[y], out_.size[0], 0.0f);
     with_floating_type(in_.data_type, [&]<class T>(std::type_identity<T>) {
       indices_.for_each_indexed_element(
           batch_item, channel, in_, out_, size_t(rows.row_stride), [&](size_t y, size_t x, size_t target) {

@@ -120,8 +120,8 @@ bool find_delta_layout(const VELTNDArrayDescriptor& descriptor, const VELTNDArra
       std::copy_n(delta_view.stride, 3, delta.stride);
       return true;
     }
-    const size_t count = ndarray_packed_count(ndarray_with_strides(descriptor));
-    if (count != 0 && count == ndarray_packed_count(layer_tensor)) return true;
+    const size_t count = packed_element_count(ndarray_with_strides(descriptor));
+    if (count != 0 && count == packed_element_count(layer_tensor)) return true;
   }
   return report_failure<false>("VELT Pooling Backward: a delta descriptor does not match the layer");
 }

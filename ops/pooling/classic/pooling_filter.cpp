@@ -168,25 +168,25 @@ const filter_family pooling_family = {
 // the number of elements up to the end of the padding. Only the last 16 outputs are corrected.
 static float clipped_window_factor(const window_axis& axis, uint64_t padded_size, int64_t output) {
   const int64_t elements_to_padding_end = static_cast<int64_t>(padded_size) - output * axis.step;
-  const bool is_clipped = elements_to_padding_end < axis.window && axis.out - 1 - output < 16;
-  return is_clipped ? static_cast<float>(axis.window) / static_cast<float>(elements_to_padding_end) : 1.0f;
+  const bool is_clipped = elements_to_padding_end < axis.window_size && axis.out_size - 1 - output < 16;
+  return is_clipped ? static_cast<float>(axis.window_size) / static_cast<float>(elements_to_padding_end) : 1.0f;
 }
 
 void pooling_filter::convert_sums_to_averages(float* sums, int64_t row) const {
   if (!function->includes_padding()) {
-    const auto row_taps = static_cast<float>(taps_in_input(rows, row).count);
-    for (int64_t i = 0; i < columns.out; ++i)
-      sums[i] *= 1.0f / (row_taps * static_cast<float>(taps_in_input(columns, i).count));
+    const auto row_taps = static_cast<float>(taps_in_input(rows, row).tap_count);
+    for (int64_t i = 0; i < columns.out_size; ++i)
+      sums[i] *= 1.0f / (row_taps * static_cast<float>(taps_in_input(columns, i).tap_count));
     return;
   }
-  const int64_t window_elements = columns.window * rows.window,
-                last_full_start = static_cast<int64_t>(padded_width) - columns.window;
+  const int64_t window_elements = columns.window_size * rows.window_size,
+                last_full_start = static_cast<int64_t>(padded_width) - columns.window_size;
   const float factor = 1.0f / static_cast<float>(window_elements),
               row_factor = clipped_window_factor(rows, padded_height, row);
   if (has_long_windows()) {
-    const int64_t row_taps = taps_in_input(rows, row).count;
-    for (int64_t i = 0; i < columns.out; ++i) {
-      const int64_t taps_inside_input = row_taps * taps_in_input(columns, i).count;
+    const int64_t row_taps = taps_in_input(rows, row).tap_count;
+    for (int64_t i = 0; i < columns.out_size; ++i) {
+      const int64_t taps_inside_input = row_taps * taps_in_input(columns, i).tap_count;
       sums[i] = taps_inside_input == 0                ? 0
                 : taps_inside_input < window_elements ? sums[i] / static_cast<float>(taps_inside_input)
                                                       : sums[i] * factor;
@@ -194,9 +194,9 @@ void pooling_filter::convert_sums_to_averages(float* sums, int64_t row) const {
     return;
   }
   // The first windows end before the end of the padding. Only the remaining ones need a correction.
-  const int64_t full_windows = last_full_start < 0 ? 0 : std::min(columns.out, last_full_start / columns.step + 1);
+  const int64_t full_windows = last_full_start < 0 ? 0 : std::min(columns.out_size, last_full_start / columns.step + 1);
   for (int64_t i = 0; i < full_windows; ++i) sums[i] = sums[i] * factor * row_factor;
-  for (int64_t i = full_windows; i < columns.out; ++i)
+  for (int64_t i = full_windows; i < columns.out_size; ++i)
     sums[i] = sums[i] * factor * clipped_window_factor(columns, padded_width, i) * row_factor;
 }
 
@@ -225,7 +225,7 @@ pooling_filter* pooling_filter_create(const pooling_layer_parameters* original,
   const bool has_bias = has_usable_bias(layer);
   if (has_bias && layer.bias.size[0] < channels)
     return report_failure<nullptr>("VELT Pooling: bias has fewer values than there are channels");
-  if (has_bias && !has_element_access(layer.bias))
+  if (has_bias && !can_read_elements(layer.bias))
     return report_failure<nullptr>("VELT Pooling: bias data type isn't supported");
 
   void* const memory =
@@ -269,10 +269,10 @@ std::optional<pooling_filter> transpose_single_column(const pooling_filter& filt
   const auto is_column = [](const VELTNDArrayDescriptor& image) { return image.size[0] == 1 && image.stride[1] == 1; };
   // In rows with fewer than 8 sums, sums of four adjacent elements are added in pairs. In columns, they aren't, so a
   // column with such sums must not be processed as a row. Neither must one with a softmax, which is applied to rows.
-  const bool has_paired_sums =
-      filter.function->reduction && filter.function->reduction->is_sum && y.window == 4 && y.step == 4 && y.out < 8;
-  if (!is_column(filter.layer.i_desc) || !is_column(filter.layer.o_desc) || x.window != 1 || x.padding_before != 0 ||
-      y.out == 1 || has_paired_sums || is_softmax(filter.layer.activation.function))
+  const bool has_paired_sums = filter.function->reduction && filter.function->reduction->is_sum && y.window_size == 4 &&
+                               y.step == 4 && y.out_size < 8;
+  if (!is_column(filter.layer.i_desc) || !is_column(filter.layer.o_desc) || x.window_size != 1 ||
+      x.padding_before != 0 || y.out_size == 1 || has_paired_sums || is_softmax(filter.layer.activation.function))
     return std::nullopt;
   pooling_filter transposed = filter;
   std::swap(transposed.rows, transposed.columns), std::swap(transposed.padded_width, transposed.padded_height);

@@ -23,7 +23,7 @@ struct pooling_filter : filter_record {
   size_t channels() const { return layer.o_desc.size[2]; }
   bool has_padding() const { return padded_width != layer.i_desc.size[0] || padded_height != layer.i_desc.size[1]; }
   // Whether windows are longer than 16 elements. Their averages never include the padding.
-  bool has_long_windows() const { return columns.window > 16 || rows.window > 16; }
+  bool has_long_windows() const { return columns.window_size > 16 || rows.window_size > 16; }
   // The first algorithm that `pooling_plan` may use. The first two algorithms add rows in another order than columns,
   // so they are skipped if a column is processed as a row.
   size_t first_algorithm() const { return is_transposed ? 2 : 0; }

@@ -179,7 +179,7 @@ int quantization_filter_apply(const quantization_layer_parameters* layer, size_t
       check_vector_layout(layer->scale, "scale") && check_vector_layout(layer->bias, "bias");
   if (!is_valid) return -1;
   if (validate_only || element_count(in) == 0) return 0;
-  in = with_batch(in, batch_size, input_stride), out = with_batch(out, batch_size, output_stride);
+  in = add_batch_dimension(in, batch_size, input_stride), out = add_batch_dimension(out, batch_size, output_stride);
   const size_t expected = axis == no_axis ? 1 : in.size[axis];
   if (!check_vector_size(layer->bias, "bias", expected) || !check_vector_size(layer->scale, "scale", expected))
     return -1;

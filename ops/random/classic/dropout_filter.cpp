@@ -228,7 +228,7 @@ class dropout_pass {
 
 view make_batch_view(view tensor, void* data, size_t batch_size, size_t stride) {
   tensor.data = data;
-  return batch_size < 2 ? tensor : with_batch(tensor, batch_size, stride);
+  return batch_size < 2 ? tensor : add_batch_dimension(tensor, batch_size, stride);
 }
 
 bool check_strides(size_t batch_size, size_t in_stride, size_t out_stride) {

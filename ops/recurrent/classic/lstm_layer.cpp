@@ -19,7 +19,7 @@ namespace {
 // Sets all sizes that are 0 to the expected ones. Returns false if another size differs, or if the elements can't be
 // read.
 bool complete_and_check_sizes(VELTNDArrayDescriptor& tensor, std::initializer_list<size_t> expected) {
-  if (tensor.data && !has_element_access(tensor))
+  if (tensor.data && !can_read_elements(tensor))
     return report_failure<false>("VELT LSTM init: the data type of a tensor isn't supported");
   if ((tensor.layout & 0x8001) == 0x8001) tensor.layout -= 1;   // sizes begin with the contiguous dimension
   size_t k = 0;

@@ -103,9 +103,9 @@ void reduction_filter_destroy(reduction_filter* filter) { free_filter<reduction_
 int reduction_filter_apply_batch(const reduction_filter& filter, const filter_call& call) {
   if (!call.in || !call.out) return report_failure("VELT Reduction Apply: Both input and output must non-NULL");
   reduction args = filter.args;
-  args.input = with_batch(args.input, call.batch_size, call.in_stride);
-  args.output = with_batch(args.output, call.batch_size, call.out_stride);
-  if (args.weights.data) args.weights = with_batch(args.weights, call.batch_size, 0);
+  args.input = add_batch_dimension(args.input, call.batch_size, call.in_stride);
+  args.output = add_batch_dimension(args.output, call.batch_size, call.out_stride);
+  if (args.weights.data) args.weights = add_batch_dimension(args.weights, call.batch_size, 0);
   args.input.data = const_cast<void*>(call.in);
   args.output.data = call.out;
   reduce(args);

@@ -29,7 +29,7 @@ bool check_and_convert_crop(const crop_resize_parameters& crop, const VELTNDArra
   if (!is_readable || views.out.rank != 5 || views.in.rank != 4 || views.regions.rank != 2)
     return log_error("VELT Crop Resize: dimension of input, roi, or output is not correct\n");
   if (is_innermost_first(in.layout))
-    for (view* tensor : {&views.in, &views.regions, &views.out}) *tensor = reversed(*tensor);
+    for (view* tensor : {&views.in, &views.regions, &views.out}) *tensor = with_reversed_dimensions(*tensor);
   if (views.regions.size[1] != 4 && views.regions.size[1] != 5)
     return log_error("VELT Crop Resize: size of roi is not [N, 4] or [N, 5]");
   if (views.out.size[2] != views.in.size[1] || views.out.size[0] != views.regions.size[0] ||

@@ -318,7 +318,7 @@ void accumulate_plane_gradients(const resize_plan& plan, float* delta, plane_str
   std::vector<double> totals(sums.size());
   for_each_run(plan.outer_nest, all_runs(plan.outer_nest), [&](const auto& offset, size_t) {
     std::ranges::fill(sums, 0.0f);
-    precise_sums(sums.data(), sums.size(), totals.data()).add_in_parts({0, plan.rows.out}, max_rows, [&](range rows) {
+    precise_sums(sums.data(), sums.size(), totals.data()).sum_in_parts({0, plan.rows.out}, max_rows, [&](range rows) {
       add_rows(offset[0], rows, sums.data(), plane_strides{plan.columns.in, 1});
     });
     for (size_t i = 0; i < sums.size(); ++i) {

@@ -75,8 +75,9 @@ int top_k_direct_apply(size_t k, size_t axis, bool ascending, size_t batch_size,
     return log_error("VELT TopK: %s\n", index_type_too_small), -1;
   if (element_count(values) != 0 && !(values.data && (in.data || element_count(in) == 0)))
     return report_failure_with_errno("VELT TopK: input and best_values must have data");
-  return find_top_k(with_batch(in, batch_size, input_stride), with_batch(values, batch_size, values_stride),
-                    wants_indices ? with_batch(indices, batch_size, indices_stride) : view{}, axis, ascending)
+  return find_top_k(add_batch_dimension(in, batch_size, input_stride),
+                    add_batch_dimension(values, batch_size, values_stride),
+                    wants_indices ? add_batch_dimension(indices, batch_size, indices_stride) : view{}, axis, ascending)
              ? 0
              : report_failure_with_errno("VELT TopK: out of memory");
 }

@@ -139,7 +139,7 @@ int apply_block_sparse_layer(const filter_record& record, const filter_call& cal
   if (!call.in) return report_failure("VELT Sparse Fully Connected: input pointer is NULL");
   const size_t row_count = filter.block_row_count();
   // With fewer multiply-accumulates than the square of this value, starting another thread takes longer than it saves.
-  const size_t min_parallel_size = get_global_config().fp32_fully_connected.base;
+  const size_t min_parallel_size = get_global_config().fp32_fully_connected.min_sqrt_weights;
   const size_t mac_count = filter.layer.weights.row_offsets[row_count] * values_per_block * call.batch_size;
   const size_t task_count = mac_count < min_parallel_size * min_parallel_size
                                 ? 1
@@ -158,7 +158,7 @@ int apply_block_sparse_layer(const filter_record& record, const filter_call& cal
   output.data = call.out;
   output.size[0] = filter.layer.weights.rows;
   return apply_fused_activation(activation, VELTDataLayoutVector,
-                                with_batch(output, call.batch_size, call.out_stride), filter.parameters);
+                                add_batch_dimension(output, call.batch_size, call.out_stride), filter.parameters);
 }
 
 void dump_call(const filter_record& record, const filter_call&, const char* call_description) {

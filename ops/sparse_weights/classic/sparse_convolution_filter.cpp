@@ -82,7 +82,7 @@ view batch_view(const VELTNDArrayDescriptor& descriptor, const void* data, const
   view images;
   ndarray_to_last_major(descriptor, images);
   images.data = const_cast<void*>(data);
-  return with_batch(images, call.batch_size, stride);
+  return add_batch_dimension(images, call.batch_size, stride);
 }
 
 view with_packed_strides(view tensor, VELTDataType type) {

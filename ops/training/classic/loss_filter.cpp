@@ -18,7 +18,7 @@ bool is_row_major(VELTDataLayout layout) { return (layout & 0x8001) == 0x8001; }
 // sizes below `min_size` don't matter.
 bool is_contiguous(const VELTNDArrayDescriptor& d, size_t min_size = 0) {
   size_t packed_stride = 1;
-  for (size_t k = 0, rank = listed_rank(d.layout); k < rank && d.size[k] != 0; ++k) {
+  for (size_t k = 0, rank = descriptor_size_count(d.layout); k < rank && d.size[k] != 0; ++k) {
     const size_t size = d.size[is_row_major(d.layout) ? rank - 1 - k : k];
     if (d.stride[k] > packed_stride && size >= min_size) return false;
     packed_stride *= std::max<size_t>(size, 1);
@@ -34,7 +34,7 @@ bool check_strides(const VELTNDArrayDescriptor& d) {
 
 // Whether the classes are the outermost dimension. Kernels expect all positions of a class to be contiguous.
 bool are_classes_outermost(const VELTNDArrayDescriptor& d) {
-  const size_t rank = listed_rank(d.layout);
+  const size_t rank = descriptor_size_count(d.layout);
   if (rank < 3 || d.size[2] <= 1) return true;
   const auto is_single = [](size_t size) { return size <= 1; };
   return is_row_major(d.layout) ? std::all_of(d.size, d.size + 2, is_single)
@@ -104,7 +104,8 @@ loss_layer_parameters copy_layer_with_defaults(const loss_layer_parameters& laye
 
 std::optional<size_t> count_elements(const VELTNDArrayDescriptor& d) {
   std::optional<size_t> count = 1;
-  for (size_t k = 0; k < listed_rank(d.layout) && d.size[k] != 0 && count; ++k) count = checked_mul(*count, d.size[k]);
+  for (size_t k = 0; k < descriptor_size_count(d.layout) && d.size[k] != 0 && count; ++k)
+    count = checked_mul(*count, d.size[k]);
   return count;
 }
 
@@ -138,7 +139,7 @@ bool check_gradient_descriptor(const char* prefix, const char* name, const char*
     return log_error("%s: Error %s must have the type of the input", prefix, name);
   const bool describes_batch_item =
       delta.layout == in_descriptor.layout &&
-      std::equal(in_descriptor.size, in_descriptor.size + listed_rank(in_descriptor.layout), delta.size);
+      std::equal(in_descriptor.size, in_descriptor.size + descriptor_size_count(in_descriptor.layout), delta.size);
   return (delta.stride[0] <= 1 && (!describes_batch_item || is_contiguous(delta, 2))) ||
          log_error("%s: Error %s must be contiguous, such that stride[0] is 0 or 1", prefix, name);
 }

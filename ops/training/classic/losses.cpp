@@ -38,7 +38,7 @@ const loss_traits& get_loss_traits(VELTLossFunction function) {
 // single position with many classes for softmax, and many positions with one class for all other losses.
 size_t count_classes(const loss_filter& filter) {
   const VELTNDArrayDescriptor& d = filter.layer.i_desc;
-  const size_t rank = listed_rank(d.layout);
+  const size_t rank = descriptor_size_count(d.layout);
   if (rank == 1 || (d.layout == 0 && filter.input_width == d.size[0]))
     return filter.layer.function == VELTLossFunctionSoftmaxCrossEntropy ? filter.input_width : 1;
   return rank == 2 ? 1 : d.size[2];

@@ -25,20 +25,20 @@ uint32_t axes_or_all(uint32_t axes) { return axes ? axes : ~0u; }
 // the elements of a group are contiguous runs, or the groups are interleaved like the columns of a matrix.
 constexpr size_t max_adjacent_groups = 1024;
 bool has_adjacent_groups(const axis_plan<2>& plan) {
-  return plan.members.run_length == 1 && plan.groups.rank > 0 && plan.groups.stride[0][0] == 1;
+  return plan.reduced_nest.run_length == 1 && plan.kept_nest.rank > 0 && plan.kept_nest.stride[0][0] == 1;
 }
 
 // Returns the distance between two adjacent groups in elements.
 ptrdiff_t group_stride(const axis_plan<2>& plan, size_t operand) {
-  return plan.groups.rank > 0 ? plan.groups.stride[operand][0] : 0;
+  return plan.kept_nest.rank > 0 ? plan.kept_nest.stride[operand][0] : 0;
 }
 
 template <class F> void for_each_group_chunk(const axis_plan<2>& plan, F&& f) {
   // With so many elements, a chunk of groups stays in the cache between the computation of its norms and its scaling.
   constexpr size_t cached_elements = 0x4000;
-  const size_t elements = has_adjacent_groups(plan) ? 0 : plan.members.run_count() * plan.members.run_length,
+  const size_t elements = has_adjacent_groups(plan) ? 0 : plan.reduced_nest.run_count() * plan.reduced_nest.run_length,
                max_groups = std::clamp<size_t>(cached_elements / std::max<size_t>(elements, 1), 1, max_adjacent_groups);
-  for_each_inner_loop(plan.groups, all_runs(plan.groups), [&](std::array<ptrdiff_t, 2> offsets, size_t count) {
+  for_each_inner_loop(plan.kept_nest, all_runs(plan.kept_nest), [&](std::array<ptrdiff_t, 2> offsets, size_t count) {
     for (size_t n; count > 0; count -= n) {
       n = std::min(max_groups, count);
       f(offsets, n);
@@ -54,12 +54,12 @@ void sum_group_squares(const axis_plan<2>& plan, const float* x, size_t count, g
   const optimizer_kernels& kernels = for_this_processor(optimizer_table);
   std::fill_n(sums.begin(), count, 0.0);
   if (has_adjacent_groups(plan))
-    return for_each_inner_loop(plan.members, all_runs(plan.members), [&](const auto& member, size_t rows) {
+    return for_each_inner_loop(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& member, size_t rows) {
       kernels.add_squares(sums.data(), x + member[0], count, rows,
-                          plan.members.rank ? plan.members.stride[0][0] : 0);
+                          plan.reduced_nest.rank ? plan.reduced_nest.stride[0][0] : 0);
     });
   constexpr size_t max_fp32_run = 2048;
-  for_each_run(plan.members, all_runs(plan.members), [&](const auto& member, size_t run_length) {
+  for_each_run(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& member, size_t run_length) {
     float run_sums[max_adjacent_groups];
     for (size_t done = 0, n; done < run_length; done += n) {
       n = std::min(max_fp32_run, run_length - done);
@@ -80,7 +80,7 @@ void compute_norms(const axis_plan<2>& plan, const float* x, size_t count, float
 void scale_groups(const axis_plan<2>& plan, float* out, const float* x, size_t count, const float* factors,
                   bool accumulates = false) {
   const optimizer_kernels& kernels = for_this_processor(optimizer_table);
-  for_each_run(plan.members, all_runs(plan.members), [&](const auto& member, size_t run_length) {
+  for_each_run(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& member, size_t run_length) {
     float* out_group = out + member[0];
     const float* in_group = x + member[0];
     if (has_adjacent_groups(plan))
@@ -115,7 +115,7 @@ struct tensor_pair {
   // Returns a plan whose groups have all elements along `axes`. The runs of the plan are contiguous.
   axis_plan<2> plan(uint32_t axes) const {
     axis_plan<2> plan = plan_axes<2>({src, dest}, axes, find_contiguous_dimension(src));
-    plan.make_member_runs();
+    plan.split_off_reduced_run();
     return plan;
   }
 };
@@ -164,7 +164,7 @@ struct tensor_with_norms {
       return log_error("VELT %s: Error only supports fp32", function);
     if (!broadcast_norms(function, norms, tensor, axes)) return false;
     plan = plan_axes<2>({tensor, norms}, axes, find_contiguous_dimension(tensor));
-    plan.make_member_runs();
+    plan.split_off_reduced_run();
     return true;
   }
 };
@@ -176,7 +176,7 @@ int clip_by_value(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor
   if (!t.load("ClipByValue", dest, src)) return -1;
   const auto clamp = for_this_processor(optimizer_table).clamp;
   const axis_plan<2> plan = t.plan(~0u);
-  for_each_run(plan.members, all_runs(plan.members), [&](const auto& offset, size_t run_length) {
+  for_each_run(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& offset, size_t run_length) {
     clamp(result_ptr(t.dest, offset[1]), source_ptr(t.src, offset[0]), run_length, low, high);
   });
   return 0;
@@ -199,8 +199,8 @@ int clip_by_global_norm(VELTNDArrayDescriptor** dest, const VELTNDArrayDescripto
                         float global_norm) {
   for (size_t i = 0; i < count; ++i) {
     const VELTNDArrayDescriptor &dest_descriptor = *dest[i], &src_descriptor = *src[i];
-    const size_t rank = listed_rank(src_descriptor.layout);
-    if (rank != listed_rank(dest_descriptor.layout))
+    const size_t rank = descriptor_size_count(src_descriptor.layout);
+    if (rank != descriptor_size_count(dest_descriptor.layout))
       return reject_tensor_pair(
           "VELT ClipByGlobalNorm: src[%zu] and dest[%zu] have a different number of dimensions.\n", i);
     if (!src_descriptor.data || !dest_descriptor.data)

@@ -41,7 +41,7 @@ bool is_first_major(VELTDataLayout layout) {
 // first-major tensors have no strides, or already list that of the contiguous dimension first.
 bool normalize_layout(VELTNDArrayDescriptor& d) {
   constexpr size_t min_rank = 5;
-  const size_t rank = listed_rank(d.layout);
+  const size_t rank = descriptor_size_count(d.layout);
   if (is_first_major(d.layout)) {
     if (rank > min_rank) return log_error("VELT Optimizer Init: Unsupported layout");
     std::reverse(d.size, d.size + rank);
@@ -57,7 +57,7 @@ bool normalize_layout(VELTNDArrayDescriptor& d) {
 }
 
 bool have_same_shape(const VELTNDArrayDescriptor& a, const VELTNDArrayDescriptor& b) {
-  const size_t rank = std::max<size_t>(5, descriptor_rank(a.layout));
+  const size_t rank = std::max<size_t>(5, clamped_layout_rank(a.layout));
   return std::equal(a.size, a.size + rank, b.size) && std::equal(a.stride, a.stride + rank, b.stride);
 }
 

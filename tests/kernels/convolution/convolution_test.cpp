@@ -32,14 +32,14 @@ template <class T> std::vector<T> random_values(size_t n) {
 
 window_axis random_axis(size_t size, const window_axis& window) {
   window_axis axis = window;
-  axis.in = static_cast<int64_t>(size);
+  axis.in_size = static_cast<int64_t>(size);
   axis.padding_before = static_cast<int64_t>(draw_below(4));
-  const int64_t span = axis.in + axis.padding_before + static_cast<int64_t>(draw_below(4)) - window_span(axis);
-  axis.out = span < 0 ? 1 : span / axis.step + 1;
+  const int64_t span = axis.in_size + axis.padding_before + static_cast<int64_t>(draw_below(4)) - window_span(axis);
+  axis.out_size = span < 0 ? 1 : span / axis.step + 1;
   return axis;
 }
 window_axis random_window() {
-  return {.window = 1 + static_cast<int64_t>(draw_below(5)),
+  return {.window_size = 1 + static_cast<int64_t>(draw_below(5)),
           .step = 1 + static_cast<int64_t>(draw_below(3)),
           .dilation = 1 + static_cast<int64_t>(draw_below(3))};
 }
@@ -57,12 +57,13 @@ template <class T> struct layer {
 
   layer(size_t groups, size_t inputs, size_t outputs, const window_axis& rows, const window_axis& columns,
         size_t images, const window_axis& slices = {})
-      : in_plane_stride(rows.in * columns.in + 3), out_plane_stride(rows.out * (columns.out + 1) + 2),
+      : in_plane_stride(rows.in_size * columns.in_size + 3),
+        out_plane_stride(rows.out_size * (columns.out_size + 1) + 2),
         w(random_values<T>(groups * outputs * inputs *
-                           static_cast<size_t>(slices.window * rows.window * columns.window))),
-        x(images * groups * inputs * static_cast<size_t>(in_plane_stride * slices.in) - 3),
-        y(images * groups * outputs * static_cast<size_t>(out_plane_stride * slices.out) - 3), fp32_weights(w.size()),
-        panels(groups * packed_panel_floats(outputs, w.size() / groups / outputs, panel_width)),
+                           static_cast<size_t>(slices.window_size * rows.window_size * columns.window_size))),
+        x(images * groups * inputs * static_cast<size_t>(in_plane_stride * slices.in_size) - 3),
+        y(images * groups * outputs * static_cast<size_t>(out_plane_stride * slices.out_size) - 3),
+        fp32_weights(w.size()), panels(groups * packed_panel_floats(outputs, w.size() / groups / outputs, panel_width)),
         bias(groups * outputs) {
     std::ranges::copy(random_values<T>(x.size()), x.begin());
     std::ranges::copy(random_values<float>(bias.size()), bias.begin());
@@ -74,19 +75,19 @@ template <class T> struct layer {
     conv.columns = columns;
     conv.slices = slices;
     conv.activation.function = VELTActivationFunctionReLU;
-    const ptrdiff_t in_channel = in_plane_stride * slices.in, out_channel = out_plane_stride * slices.out;
-    conv.input =
-        {x.data(), data_type_of<T>, in_channel * static_cast<ptrdiff_t>(groups * inputs), in_channel, columns.in, 1,
-         in_plane_stride};
+    const ptrdiff_t in_channel = in_plane_stride * slices.in_size, out_channel = out_plane_stride * slices.out_size;
+    conv.input = {x.data(),       data_type_of<T>, in_channel * static_cast<ptrdiff_t>(groups * inputs),
+                  in_channel,     columns.in_size, 1,
+                  in_plane_stride};
     conv.output = {y.data(), data_type_of<T>, out_channel * static_cast<ptrdiff_t>(groups * outputs), out_channel,
-                   columns.out + 1, 1, out_plane_stride};
+                   columns.out_size + 1, 1, out_plane_stride};
     full_input = conv.input;
     const size_t panel_size = panels.size() / groups;
     for (size_t g = 0; g < groups; ++g) {
       view weights;
       weights.rank = 4;
-      const size_t sizes[] = {outputs, inputs * static_cast<size_t>(slices.window), static_cast<size_t>(rows.window),
-                              static_cast<size_t>(columns.window)};
+      const size_t sizes[] = {outputs, inputs * static_cast<size_t>(slices.window_size),
+                              static_cast<size_t>(rows.window_size), static_cast<size_t>(columns.window_size)};
       for (size_t k = 4, stride = 1; k-- > 0; stride *= sizes[k]) {
         weights.size[k] = sizes[k];
         weights.stride[k] = static_cast<ptrdiff_t>(stride);
@@ -120,14 +121,14 @@ template <class T> struct layer {
 
   // Makes the input dilated: the zeros between its elements are no longer stored.
   void remove_gaps(int64_t row_gap, int64_t column_gap) {
-    const int64_t height = (conv.rows.in - 1) / row_gap + 1, width = (conv.columns.in - 1) / column_gap + 1;
+    const int64_t height = (conv.rows.in_size - 1) / row_gap + 1, width = (conv.columns.in_size - 1) / column_gap + 1;
     const size_t channels = conv.groups * conv.input_channels;
     packed_elements.reset(new test::PageEnd<T>(conv.images * channels * static_cast<size_t>(height * width)));
     T* next = packed_elements->data();
     for (size_t i = 0; i < conv.images; ++i)
       for (size_t c = 0; c < channels; ++c)
-        for (int64_t y = 0; y < conv.rows.in; ++y)
-          for (int64_t x = 0; x < conv.columns.in; ++x) {
+        for (int64_t y = 0; y < conv.rows.in_size; ++y)
+          for (int64_t x = 0; x < conv.columns.in_size; ++x) {
             T& value = *static_cast<T*>(full_input.element_ptr(i, c, static_cast<size_t>(y), static_cast<size_t>(x)));
             if (y % row_gap || x % column_gap) value = T{};
             else *next++ = value;
@@ -139,16 +140,16 @@ template <class T> struct layer {
 
   // The slices of a 3D kernel count as channels.
   float compute_expected(size_t image, size_t channel, int64_t oz, int64_t oy, int64_t ox) const {
-    const size_t group = channel / conv.output_channels, depth = static_cast<size_t>(conv.slices.window),
-                 height = static_cast<size_t>(conv.rows.window), width = static_cast<size_t>(conv.columns.window),
-                 inputs = conv.input_channels * depth;
+    const size_t group = channel / conv.output_channels, depth = static_cast<size_t>(conv.slices.window_size),
+                 height = static_cast<size_t>(conv.rows.window_size),
+                 width = static_cast<size_t>(conv.columns.window_size), inputs = conv.input_channels * depth;
     const float initial_bias = conv.initial_sum == sum_start::zero ? 0 : bias[channel],
                 final_bias = conv.initial_sum == sum_start::zero ? bias[channel] : 0;
     volatile float sum = initial_bias, finished_channels = 0;
     const auto add = [&](size_t c, size_t ky, size_t kx) {
       const auto find_position = [](const window_axis& axis, int64_t out, size_t tap, bool& is_inside) {
         const int64_t position = out * axis.step - axis.padding_before + static_cast<int64_t>(tap) * axis.dilation;
-        is_inside = is_inside && position >= 0 && position < axis.in;
+        is_inside = is_inside && position >= 0 && position < axis.in_size;
         return static_cast<size_t>(position);
       };
       bool is_inside = true;
@@ -163,7 +164,7 @@ template <class T> struct layer {
     };
     accumulation_order order = conv.accumulation;
     if (order == accumulation_order::by_position) {
-      const int64_t out_width = conv.columns.out, out_height = conv.rows.out,
+      const int64_t out_width = conv.columns.out_size, out_height = conv.rows.out_size,
                     k = static_cast<int64_t>(channel % conv.output_channels),
                     output_count = static_cast<int64_t>(conv.output_channels);
       const bool by_channel = ox < out_width % 16 ? oy < out_height % 6 || k < output_count % 16 : k < output_count % 4;
@@ -201,17 +202,17 @@ template <class T> struct layer {
     size_t i_result = 0;
     for (size_t i = 0; i < conv.images; ++i)
       for (size_t k = 0; k < conv.groups * conv.output_channels; ++k)
-        for (int64_t oz = 0; oz < conv.slices.out; ++oz)
-          for (int64_t oy = 0; oy < conv.rows.out; ++oy)
-            for (int64_t ox = 0; ox < conv.columns.out; ++ox) {
+        for (int64_t oz = 0; oz < conv.slices.out_size; ++oz)
+          for (int64_t oy = 0; oy < conv.rows.out_size; ++oy)
+            for (int64_t ox = 0; ox < conv.columns.out_size; ++ox) {
               if (is_first_check) expected_results.push_back(compute_expected(i, k, oz, oy, ox));
               ASSERT_EQ(to_float(*static_cast<const T*>(conv.output.element_ptr(
                             i, k, static_cast<size_t>(oy), static_cast<size_t>(ox), static_cast<size_t>(oz)))),
                         expected_results[i_result++])
                   << i << " " << k << " " << oz << " " << oy << " " << ox;
             }
-    if (conv.output.row_stride == conv.columns.out) return;
-    for (size_t gap = static_cast<size_t>(conv.columns.out); gap < y.size();
+    if (conv.output.row_stride == conv.columns.out_size) return;
+    for (size_t gap = static_cast<size_t>(conv.columns.out_size); gap < y.size();
          gap += static_cast<size_t>(out_plane_stride))
       ASSERT_EQ(to_float(y[gap]), 0);
   }
@@ -259,25 +260,25 @@ struct random_layer_shape {
     if (kind == single_channels && draw_below(4) == 0) outputs = 2 + draw_below(2);
     columns = is_point ? window_axis{} : random_window(), rows = draw_below(2) && !is_point ? random_window() : columns;
     if (kind == single_channels && draw_below(2))
-      rows = columns = {.window = 3 + 2 * static_cast<int64_t>(draw_below(2)),
+      rows = columns = {.window_size = 3 + 2 * static_cast<int64_t>(draw_below(2)),
                         .step = 1 + static_cast<int64_t>(draw_below(2))};
     if (kind >= gaps) rows.step = columns.step = 1, row_gap = 1 + static_cast<int64_t>(draw_below(3)), column_gap = 2;
     if (kind == gaps) column_gap = 1 + static_cast<int64_t>(draw_below(5));
     if (kind == long_gaps) {
-      row_gap = rows.window = columns.dilation = 1;
+      row_gap = rows.window_size = columns.dilation = 1;
       column_gap = 32 + static_cast<int64_t>(draw_below(40)),
-      columns.window = column_gap * 2 + (draw_below(2) ? 0 : 32);
+      columns.window_size = column_gap * 2 + (draw_below(2) ? 0 : 32);
     }
-    max_products /= static_cast<size_t>(rows.window * columns.window);
+    max_products /= static_cast<size_t>(rows.window_size * columns.window_size);
     columns = random_axis((draw_size(max_products, 600) - 1) * static_cast<size_t>(column_gap) + 1, columns);
     rows =
         random_axis((draw_size(max_products, kind == volumes ? 10 : 200) - 1) * static_cast<size_t>(row_gap) + 1, rows);
     if (kind == volumes) slices = random_axis(1 + draw_below(6), random_window());
-    if (kind == long_gaps) rows.padding_before = 0, rows.out = rows.in;
+    if (kind == long_gaps) rows.padding_before = 0, rows.out_size = rows.in_size;
     if (kind == single_columns) columns = {}, column_gap = 1;
     for (window_axis* axis : {&rows, &columns}) {
-      if (kind == whole_inputs) axis->in = window_span(*axis), axis->out = 1, axis->padding_before = 0;
-      if (is_point) axis->padding_before = 0, axis->out = axis->in;
+      if (kind == whole_inputs) axis->in_size = window_span(*axis), axis->out_size = 1, axis->padding_before = 0;
+      if (is_point) axis->padding_before = 0, axis->out_size = axis->in_size;
     }
   }
 };
@@ -293,13 +294,14 @@ template <class T> void check_random_layer(layer_kind kind, std::map<std::string
     test_layer.conv.initial_sum = static_cast<sum_start>(
         draw_below(test_layer.conv.accumulation == accumulation_order::channel_row_column && kind < gaps ? 3 : 2));
   if (kind == single_columns || (kind == single_channels && draw_below(2)))
-    test_layer.conv.output.row_stride = test_layer.conv.columns.out;
+    test_layer.conv.output.row_stride = test_layer.conv.columns.out_size;
   if (kind >= gaps) test_layer.remove_gaps(shape.row_gap, shape.column_gap);
   SCOPED_TRACE(testing::Message() << shape.groups << " groups of " << shape.inputs << " to " << shape.outputs << ", "
-                                  << shape.rows.in << " x " << shape.columns.in << ", kernel " << shape.rows.window
-                                  << " x " << shape.columns.window << ", gaps " << shape.row_gap << " x "
-                                  << shape.column_gap << ", order " << static_cast<int>(test_layer.conv.accumulation)
-                                  << ", start " << static_cast<int>(test_layer.conv.initial_sum));
+                                  << shape.rows.in_size << " x " << shape.columns.in_size << ", kernel "
+                                  << shape.rows.window_size << " x " << shape.columns.window_size << ", gaps "
+                                  << shape.row_gap << " x " << shape.column_gap << ", order "
+                                  << static_cast<int>(test_layer.conv.accumulation) << ", start "
+                                  << static_cast<int>(test_layer.conv.initial_sum));
   for (const size_t threads : {1, 5}) {
     test_layer.conv.threads = threads, test_layer.conv.skips_padding = draw_below(8) == 0;
     test_layer.use_panels(threads == 1 && draw_below(2));
@@ -363,7 +365,7 @@ TEST(Convolution, FewElementsGoToAllTheirResults) {
     for (const bool are_turned : {false, true}) {
       conv.has_transposed_weights = are_turned;
       EXPECT_EQ(fastest_algorithm(simplify_convolution(conv)).name, few_elements.name)
-          << rows.out << " x " << columns.out;
+          << rows.out_size << " x " << columns.out_size;
     }
     EXPECT_TRUE(prefers_unpacked_weights(conv));
     conv.output_channels = 64;                             // enough output channels for all lanes
@@ -380,13 +382,13 @@ float expected_small(const layer<float>& test_layer, int64_t oy, int64_t ox) {
   const window_axis &rows = test_layer.conv.rows, &columns = test_layer.conv.columns;
   const auto add_column = [&](float sum, bool is_first, int64_t kx, int64_t only_row = -1) {
     volatile float result = sum;
-    for (int64_t ky = 0; ky < rows.window; ++ky) {
+    for (int64_t ky = 0; ky < rows.window_size; ++ky) {
       const int64_t y = oy * rows.step - rows.padding_before + ky, x = ox * columns.step - columns.padding_before + kx;
-      if (y < 0 || y >= rows.in || (only_row >= 0 && ky != only_row)) continue;
-      const float value = x < 0 || x >= columns.in ? 0
-                                                   : *static_cast<const float*>(test_layer.conv.input.element_ptr(
-                                                         0, 0, static_cast<size_t>(y), static_cast<size_t>(x)));
-      const volatile float product = value * test_layer.w[static_cast<size_t>(ky * columns.window + kx)];
+      if (y < 0 || y >= rows.in_size || (only_row >= 0 && ky != only_row)) continue;
+      const float value = x < 0 || x >= columns.in_size ? 0
+                                                        : *static_cast<const float*>(test_layer.conv.input.element_ptr(
+                                                              0, 0, static_cast<size_t>(y), static_cast<size_t>(x)));
+      const volatile float product = value * test_layer.w[static_cast<size_t>(ky * columns.window_size + kx)];
       result = is_first ? product : result + product;
       is_first = false;
     }
@@ -394,7 +396,7 @@ float expected_small(const layer<float>& test_layer, int64_t oy, int64_t ox) {
   };
   const auto add_column_to_bias = [&](int64_t kx) { return add_column(test_layer.bias[0], false, kx); };
   const auto sum_column = [&](int64_t kx) { return add_column(0, true, kx); };
-  if (columns.window == 3)
+  if (columns.window_size == 3)
     return columns.step == 2 && ox < 8 ? sum_column(0) + (sum_column(2) + add_column_to_bias(1))
                                        : sum_column(2) + (add_column_to_bias(0) + sum_column(1));
   if (columns.step == 2)
@@ -403,9 +405,9 @@ float expected_small(const layer<float>& test_layer, int64_t oy, int64_t ox) {
   float sum = test_layer.bias[0];
   for (int64_t ky = 0; ky < 5; ++ky)
     for (const char kx : std::string(ox >= 8              ? "01234"
-                                     : columns.in == 8 ? "20413"
-                                     : columns.in == 9 ? "21034"
-                                                       : "20134"))
+                                     : columns.in_size == 8 ? "20413"
+                                     : columns.in_size == 9 ? "21034"
+                                                            : "20134"))
       sum = add_column(sum, false, kx - '0', ky);
   return sum;
 }
@@ -475,7 +477,7 @@ TEST(Convolution, ZerosOutsideMeetInfiniteWeights) {
 TEST(Convolution, ZerosOutsideMeetInfiniteWeightsOfSingleChannels) {
   const window_axis axis{5, 5, 3, 1, 1, 1};
   layer<float> test_layer(20, 1, 1, axis, axis, 1);
-  test_layer.conv.activation = {}, test_layer.conv.output.row_stride = axis.out;
+  test_layer.conv.activation = {}, test_layer.conv.output.row_stride = axis.out_size;
   test_layer.w[18 * 9 + 1] = INFINITY;                     // the tap above the centre
   test_layer.use_panels(false);
   for (const convolution_algorithm* algorithm : convolution_algorithms()) {
@@ -494,8 +496,8 @@ TEST(Convolution, WithoutTermsIsItsBias) {
   std::vector<float> out(9 * 4, 7);
   convolution conv{.input_channels = 0,
                    .output_channels = 9,
-                   .rows = {.in = 2, .out = 2},
-                   .columns = {.in = 2, .out = 2},
+                   .rows = {.in_size = 2, .out_size = 2},
+                   .columns = {.in_size = 2, .out_size = 2},
                    .output = {.data = out.data(), .channel_stride = 4, .row_stride = 2},
                    .bias = bias.data()};
   ASSERT_EQ(convolve(conv), 0);
@@ -579,7 +581,7 @@ template <class T> void check_points() {
                        {2, 3, 36, make_point_axis(3), make_point_axis(5), 2, make_point_axis(5, 2)}};
   for (layer<T>& test_layer : layers)
     for (const size_t threads : {1, 5}) {
-      SCOPED_TRACE(testing::Message() << test_layer.conv.columns.in << " columns, " << threads << " threads");
+      SCOPED_TRACE(testing::Message() << test_layer.conv.columns.in_size << " columns, " << threads << " threads");
       test_layer.conv.threads = threads;
       std::ranges::fill(test_layer.y, T{});
       ASSERT_EQ(convolve(test_layer.conv), 0);
@@ -631,7 +633,7 @@ TEST(Convolution, NeighbouringChannelsOfSmallPlanes) {
       for (const int64_t window : {2, 3, 11}) {
         layer<float> test_layer(groups, 1, 1 + groups % 3, make_centered_axis(2 + window % 2, window, {1}),
                                 make_centered_axis(width, window, {1}), 2);
-        test_layer.conv.output.row_stride = test_layer.conv.columns.out;
+        test_layer.conv.output.row_stride = test_layer.conv.columns.out_size;
         window == 3 ? test_layer.flip_weights() : test_layer.use_panels(false);
         ASSERT_NO_FATAL_FAILURE(test_layer.check_all_algorithms(use_counts))
             << groups << " x " << width << ", window " << window;
@@ -727,14 +729,14 @@ TEST(Convolution, EveryBuildAddsChannelsOnTheirOwn) {
           for (const bool is_packed : {false, true}) {
             if (is_packed && !table->has_masked_loads) continue;
             const int64_t in_row_stride = is_packed ? size : row_stride;
-            const test::PageEnd<float> out(static_cast<size_t>(2 * rows.out * columns.out));
+            const test::PageEnd<float> out(static_cast<size_t>(2 * rows.out_size * columns.out_size));
             table->convolve[(window - 3) / 2][strides.step - 1]({.in = is_packed ? packed.data() : &in[9],
                                                                  .zeros = &zeros[9],
                                                                  .out = out.data(),
                                                                  .in_row_stride = in_row_stride,
-                                                                 .out_row_stride = columns.out,
+                                                                 .out_row_stride = columns.out_size,
                                                                  .in_channel_stride = height * in_row_stride,
-                                                                 .out_channel_stride = rows.out * columns.out,
+                                                                 .out_channel_stride = rows.out_size * columns.out_size,
                                                                  .rows = rows,
                                                                  .columns = columns,
                                                                  .channels = 2,

@@ -32,9 +32,9 @@ struct weight_sum {
   static void find_output_range(const window_axis& axis, size_t tap, size_t& begin, size_t& end) {
     begin = end = 0;
     bool has_begin = false;
-    for (int64_t o = 0; o < axis.out; ++o) {
+    for (int64_t o = 0; o < axis.out_size; ++o) {
       const int64_t position = o * axis.step - axis.padding_before + static_cast<int64_t>(tap) * axis.dilation;
-      if (position < 0 || position >= axis.in) continue;
+      if (position < 0 || position >= axis.in_size) continue;
       if (!std::exchange(has_begin, true)) begin = static_cast<size_t>(o);
       end = static_cast<size_t>(o) + 1;
     }
@@ -44,11 +44,11 @@ struct weight_sum {
                    static_cast<int64_t>(ky) * s.rows.dilation,
                z = static_cast<int64_t>(column) * s.columns.step - s.columns.padding_before +
                    static_cast<int64_t>(kx) * s.columns.dilation;
-    return g[image * g_image_stride + row * static_cast<size_t>(s.columns.out) + column] *
-           x[image * x_image_stride + static_cast<size_t>(y * s.columns.in + z)];
+    return g[image * g_image_stride + row * static_cast<size_t>(s.columns.out_size) + column] *
+           x[image * x_image_stride + static_cast<size_t>(y * s.columns.in_size + z)];
   }
   float point_product(size_t image, size_t i) const {
-    return product_at(image, i / static_cast<size_t>(s.columns.out), i % static_cast<size_t>(s.columns.out));
+    return product_at(image, i / static_cast<size_t>(s.columns.out_size), i % static_cast<size_t>(s.columns.out_size));
   }
   static float add_halves(const float* lo, const float* hi) {
     return ((lo[0] + hi[0]) + (lo[2] + hi[2])) + ((lo[1] + hi[1]) + (lo[3] + hi[3]));
@@ -167,7 +167,7 @@ struct weight_sum {
 
 window_axis make_axis(size_t in, int64_t window, int64_t step, int64_t dilation, int64_t before) {
   window_axis a{static_cast<int64_t>(in), 1, window, step, dilation, before};
-  a.out = std::max<int64_t>(1, (a.in + 2 * before - window_span(a)) / step + 1);
+  a.out_size = std::max<int64_t>(1, (a.in_size + 2 * before - window_span(a)) / step + 1);
   return a;
 }
 
@@ -179,8 +179,8 @@ void check_gradient(const convolution_shape& shape) {
     for (float& x : *values) x = static_cast<float>(random_below(2001)) / 997 - 1;
   ASSERT_EQ(compute_weight_gradient(shape, images.data(), deltas.data(), result.data()), 0);
 
-  const bool is_large =
-                 shape.rows.step == 1 && shape.columns.step == 1 && shape.rows.out >= 52 && shape.columns.out >= 52,
+  const bool is_large = shape.rows.step == 1 && shape.columns.step == 1 && shape.rows.out_size >= 52 &&
+                        shape.columns.out_size >= 52,
              is_point = shape.taps() == 1 && shape.rows.step == 1 && shape.columns.step == 1 &&
                         !shape.rows.padding_before && !shape.columns.padding_before,
              is_copied =
@@ -193,8 +193,8 @@ void check_gradient(const convolution_shape& shape) {
     for (size_t c = 0; c < shape.input_channels; ++c)
       for (size_t tap = 0; tap < shape.taps(); ++tap, ++weight_index) {
         const weight_sum sum(shape, images.data(), deltas.data(), k, g * shape.input_channels + c,
-                             tap / static_cast<size_t>(shape.columns.window),
-                             tap % static_cast<size_t>(shape.columns.window));
+                             tap / static_cast<size_t>(shape.columns.window_size),
+                             tap % static_cast<size_t>(shape.columns.window_size));
         const bool is_channel_copied = is_copied && c < shape.input_channels / 8 * 8;
         const float expected = !shape.are_weights_packed ? sum.sum_in_order()
                                : is_large                ? sum.sum_large_plane()
@@ -233,9 +233,9 @@ TEST(WeightGradient, EveryOrderEqualsItsLoops) {
     convolution_shape shape{1 + random_below(3), 1,      1 + random_below(20), 1 + random_below(7),
                             random_axis(9),           random_axis(27), 1 + random_below(4)};
     shape.are_weights_packed = i % 5 != 0;
-    SCOPED_TRACE(testing::Message() << shape.input_channels << " to " << shape.output_channels << ", " << shape.rows.in
-                                    << " x " << shape.columns.in << " kernel " << shape.rows.window << " x "
-                                    << shape.columns.window << " step " << shape.columns.step);
+    SCOPED_TRACE(testing::Message() << shape.input_channels << " to " << shape.output_channels << ", " << shape.rows.in_size
+                                    << " x " << shape.columns.in_size << " kernel " << shape.rows.window_size << " x "
+                                    << shape.columns.window_size << " step " << shape.columns.step);
     ASSERT_NO_FATAL_FAILURE(check_gradient(shape));
   }
   for (const int64_t window : {1, 3})

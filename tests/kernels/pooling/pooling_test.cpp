@@ -20,14 +20,14 @@ struct reference_pool {
     double maximum = -std::numeric_limits<double>::infinity(), sum = 0;
     int64_t element_count = 0;
     const window_axis *axes[] = {&pool.depth, &pool.rows, &pool.columns};
-    for (int64_t i = 0; i < pool.depth.window; ++i)
-      for (int64_t j = 0; j < pool.rows.window; ++j)
-        for (int64_t k = 0; k < pool.columns.window; ++k) {
+    for (int64_t i = 0; i < pool.depth.window_size; ++i)
+      for (int64_t j = 0; j < pool.rows.window_size; ++j)
+        for (int64_t k = 0; k < pool.columns.window_size; ++k) {
           const int64_t position[] = {d * axes[0]->step - axes[0]->padding_before + i * axes[0]->dilation,
                                       r * axes[1]->step - axes[1]->padding_before + j * axes[1]->dilation,
                                       c * axes[2]->step - axes[2]->padding_before + k * axes[2]->dilation};
-          if (position[0] < 0 || position[0] >= axes[0]->in || position[1] < 0 || position[1] >= axes[1]->in ||
-              position[2] < 0 || position[2] >= axes[2]->in)
+          if (position[0] < 0 || position[0] >= axes[0]->in_size || position[1] < 0 ||
+              position[1] >= axes[1]->in_size || position[2] < 0 || position[2] >= axes[2]->in_size)
             continue;
           const double x =
               in[image_offset +
@@ -39,7 +39,9 @@ struct reference_pool {
         }
     if (!pool.reduction.is_sum) return maximum;
     switch (pool.reduction.has_divisor ? pool.divisor : pool_divisor::none) {
-      case pool_divisor::window: element_count = pool.depth.window * pool.rows.window * pool.columns.window; break;
+      case pool_divisor::window:
+        element_count = pool.depth.window_size * pool.rows.window_size * pool.columns.window_size;
+        break;
       case pool_divisor::inside: break;
       case pool_divisor::inside_or_one: element_count = std::max<int64_t>(1, element_count); break;
       case pool_divisor::none: element_count = 1;
@@ -55,11 +57,12 @@ class pool_generator {
   int64_t up_to(int64_t n) { return 1 + static_cast<int64_t>(random_() % static_cast<uint64_t>(n)); }
   // The padding may be larger than the window, and the last windows may extend far past the input.
   window_axis axis(int64_t max_size) {
-    window_axis axis{.in = up_to(max_size), .window = up_to(up_to(6) == 1 ? 13 : 5), .step = up_to(4),
+    window_axis axis{.in_size = up_to(max_size), .window_size = up_to(up_to(6) == 1 ? 13 : 5), .step = up_to(4),
                      .dilation = up_to(8) == 1 ? 2 : 1};
-    axis.padding_before = up_to(4) == 1 ? up_to(6) - 1 : up_to(axis.window) - 1;
+    axis.padding_before = up_to(4) == 1 ? up_to(6) - 1 : up_to(axis.window_size) - 1;
     const int64_t after = up_to(4) == 1 ? up_to(6) - 1 : axis.padding_before;
-    axis.out = std::max<int64_t>(1, (axis.in + axis.padding_before + after - window_span(axis)) / axis.step + 1);
+    axis.out_size =
+        std::max<int64_t>(1, (axis.in_size + axis.padding_before + after - window_span(axis)) / axis.step + 1);
     return axis;
   }
   float value() { return static_cast<float>(random_() % 2001) * 0.01f - 10; }
@@ -79,15 +82,16 @@ constexpr type_pair type_pairs[] = {{0, 0}, {1, 1}, {1, 0}, {2, 0}};
 // the outputs must not change.
 void check_pooling(const pooling& pool, type_pair types, size_t row_gap, pool_generator& random,
                    const std::string& name, size_t images = 3) {
-  const auto height = static_cast<size_t>(pool.rows.in), width = static_cast<size_t>(pool.columns.in) + row_gap,
-             plane_size = height * width, image_size = static_cast<size_t>(pool.depth.in) * plane_size;
+  const auto height = static_cast<size_t>(pool.rows.in_size),
+             width = static_cast<size_t>(pool.columns.in_size) + row_gap, plane_size = height * width,
+             image_size = static_cast<size_t>(pool.depth.in_size) * plane_size;
   std::vector<float> values(images * image_size);
   for (float& x : values) x = random.value();
   elements in(types.in, values);
   // The output buffer ends with the last element, so that sanitizers detect any access past the end.
-  const size_t out_width = static_cast<size_t>(pool.columns.out) + row_gap,
-               out_height = static_cast<size_t>(pool.rows.out), out_plane_size = out_height * out_width,
-               out_image_size = static_cast<size_t>(pool.depth.out) * out_plane_size;
+  const size_t out_width = static_cast<size_t>(pool.columns.out_size) + row_gap,
+               out_height = static_cast<size_t>(pool.rows.out_size), out_plane_size = out_height * out_width,
+               out_image_size = static_cast<size_t>(pool.depth.out_size) * out_plane_size;
   std::vector<double> expected(images * out_image_size, 7);
   for (size_t index = 0; index < expected.size(); ++index) {
     const reference_pool reference{pool, in, height, width, index / out_image_size * image_size};
@@ -109,8 +113,8 @@ void check_pooling(const pooling& pool, type_pair types, size_t row_gap, pool_ge
         if (std::isinf(expected[index]) && out[index] == expected[index]) continue;
         ASSERT_NEAR(out[index], expected[index], (types.out ? 1e-3 : 1e-5) * (1 + std::abs(expected[index])))
             << name << ", way " << algorithm << " in pieces of " << rows_per_call << " rows, at " << index
-            << ": window " << pool.columns.window << " step " << pool.columns.step << " before "
-            << pool.columns.padding_before << " in " << pool.columns.in;
+            << ": window " << pool.columns.window_size << " step " << pool.columns.step << " before "
+            << pool.columns.padding_before << " in " << pool.columns.in_size;
       }
     }
   }
@@ -128,14 +132,14 @@ TEST(Pooling, EqualsPlainWindows) {
     pool.columns = random.axis(70), pool.rows = random.axis(8);
     if (round % 5 == 0) pool.depth = random.axis(4);
     if (round % 3 == 1) {
-      pool.rows.window = pool.columns.window, pool.rows.step = pool.columns.step,
+      pool.rows.window_size = pool.columns.window_size, pool.rows.step = pool.columns.step,
       pool.rows.padding_before = pool.columns.padding_before;
-      pool.rows.out = (pool.rows.in + 2 * pool.rows.padding_before) / pool.rows.step + 1;
+      pool.rows.out_size = (pool.rows.in_size + 2 * pool.rows.padding_before) / pool.rows.step + 1;
     }
     if (round % 7 == 0)
-      pool.columns.out = pool.rows.out = 1, pool.rows.window = pool.rows.in,
+      pool.columns.out_size = pool.rows.out_size = 1, pool.rows.window_size = pool.rows.in_size,
       pool.rows.padding_before = pool.columns.padding_before = 0;
-    if (round % 21 == 0) pool.columns.window = pool.columns.in;
+    if (round % 21 == 0) pool.columns.window_size = pool.columns.in_size;
     check_pooling(pool, type_pairs[round / 4 % 4], round % 2 ? 0 : 3, random, "round " + std::to_string(round));
   }
 }
@@ -147,18 +151,23 @@ TEST(Pooling, EqualsPlainWindows) {
 TEST(Pooling, EqualsPlainWindowsInParts) {
   pool_generator random(2);
   const auto same_axis = [](int64_t in, int64_t window, int64_t step = 1) {
-    return window_axis{
-        .in = in, .out = (in - 1) / step + 1, .window = window, .step = step, .padding_before = window / 2};
+    return window_axis{.in_size = in,
+                       .out_size = (in - 1) / step + 1,
+                       .window_size = window,
+                       .step = step,
+                       .padding_before = window / 2};
   };
   constexpr pool_order by_columns = pool_order::columns;
   for (const pool_reduction function : {pool_reduction::maximum, pool_reduction::average})
     for (const pooling& pool :
-         {pooling{.rows = {.in = 0, .window = 2, .padding_before = 1},
-                  .columns = {.in = 0, .window = 2, .padding_before = 1}},
-          pooling{.rows = {.in = 5, .window = 2, .step = 1 << 30}, .columns = same_axis(9, 2, 3)},
-          pooling{.rows = {.in = 300, .window = 300}, .columns = {.in = 302, .out = 2, .window = 300}},
-          pooling{.columns = {.in = 20010, .out = 10, .window = 20001}}, pooling{.columns = same_axis(70000, 101)},
-          pooling{.columns = same_axis(90000, 7, 3)}, pooling{.rows = same_axis(300, 5), .columns = same_axis(300, 5)},
+         {pooling{.rows = {.in_size = 0, .window_size = 2, .padding_before = 1},
+                  .columns = {.in_size = 0, .window_size = 2, .padding_before = 1}},
+          pooling{.rows = {.in_size = 5, .window_size = 2, .step = 1 << 30}, .columns = same_axis(9, 2, 3)},
+          pooling{.rows = {.in_size = 300, .window_size = 300},
+                  .columns = {.in_size = 302, .out_size = 2, .window_size = 300}},
+          pooling{.columns = {.in_size = 20010, .out_size = 10, .window_size = 20001}},
+          pooling{.columns = same_axis(70000, 101)}, pooling{.columns = same_axis(90000, 7, 3)},
+          pooling{.rows = same_axis(300, 5), .columns = same_axis(300, 5)},
           pooling{
               .order = by_columns, .depth = same_axis(45, 3), .rows = same_axis(44, 3), .columns = same_axis(43, 3)},
           pooling{.order = by_columns,
@@ -171,7 +180,7 @@ TEST(Pooling, EqualsPlainWindowsInParts) {
                   .columns = same_axis(300, 11, 9)}}) {
       pooling checked_pool = pool;
       checked_pool.reduction = function, checked_pool.divisor = pool_divisor::inside;
-      check_pooling(checked_pool, {0, 0}, 0, random, std::to_string(pool.columns.in) + " columns", 9);
+      check_pooling(checked_pool, {0, 0}, 0, random, std::to_string(pool.columns.in_size) + " columns", 9);
     }
 }
 
@@ -180,17 +189,17 @@ TEST(Pooling, LargeWindowsAreExact) {
   constexpr int64_t size = 1100;
   const std::vector<float> in(size * size, 0.1f);
   for (const pool_reduction function : {pool_reduction::average, pool_reduction::l2}) {
-    const window_axis axis{.in = size, .out = 2, .window = size - 1};
+    const window_axis axis{.in_size = size, .out_size = 2, .window_size = size - 1};
     pooling pool;
     pool.rows = pool.columns = axis, pool.reduction = function, pool.divisor = pool_divisor::window;
     float out[4];
     const pooling_plan plan(pool, VELTDataTypeFloat32, VELTDataTypeFloat32, {0, size, 1, size * size}, {0, 2, 1, 4});
     plan.run(in.data(), out, 1, {0, 2});
-    for (const float y : out) EXPECT_NEAR(y / (function.uses_squares ? 0.1f * axis.window : 0.1f), 1, 1e-3f);
+    for (const float y : out) EXPECT_NEAR(y / (function.uses_squares ? 0.1f * axis.window_size : 0.1f), 1, 1e-3f);
   }
   // A single long column.
   pooling pool;
-  pool.rows = {.in = size * size, .window = size * size}, pool.reduction = pool_reduction::l2;
+  pool.rows = {.in_size = size * size, .window_size = size * size}, pool.reduction = pool_reduction::l2;
   pool.order = pool_order::columns, pool.divisor = pool_divisor::none;
   float norm = 0;
   pooling_plan(pool, VELTDataTypeFloat32, VELTDataTypeFloat32, {0, 1, 1, size * size}, {0, 1, 1, 1})
@@ -201,7 +210,7 @@ TEST(Pooling, LargeWindowsAreExact) {
 // Zeros are equal, so the maximum has the sign of the first one. Volumes are searched column by column, with the depth
 // as the innermost dimension.
 TEST(Pooling, TakesTheFirstOfEqualElements) {
-  const window_axis two_elements{.in = 2, .window = 2};
+  const window_axis two_elements{.in_size = 2, .window_size = 2};
   const pooling pool{
       .order = pool_order::columns, .depth = two_elements, .rows = two_elements, .columns = two_elements};
   for (size_t first = 0; first < 8; ++first) {
@@ -220,8 +229,9 @@ TEST(Pooling, TakesTheFirstOfEqualElements) {
 TEST(Pooling, AddsFourNeighboursInPairs) {
   std::vector<float> image(20 * 16, 0x1p-24f);
   for (size_t i = 0; i < 16; i += 4) image[i] = 1;
-  const pooling pool{
-      .reduction = {.is_sum = true}, .rows = {.in = 20}, .columns = {.in = 16, .out = 4, .window = 4, .step = 4}};
+  const pooling pool{.reduction = {.is_sum = true},
+                     .rows = {.in_size = 20},
+                     .columns = {.in_size = 16, .out_size = 4, .window_size = 4, .step = 4}};
   float sums[4];
   pooling_plan(pool, VELTDataTypeFloat32, VELTDataTypeFloat32, {.row = 16}, {}).run(image.data(), sums);
   for (const float sum : sums) EXPECT_EQ(sum, 1 + 0x1p-23f);
@@ -231,29 +241,29 @@ TEST(Pooling, AddsFourNeighboursInPairs) {
 // each window to its elements, and must not change elements after the end of a row.
 TEST(Pooling, RepeatsNumbersOfWindows) {
   constexpr int64_t row_stride = 23;
-  const window_axis rows{.in = 6, .out = 2, .window = 2, .step = 3, .padding_before = 1},
-      columns{.in = 20, .out = 6, .window = 3, .step = 4, .padding_before = 2};
+  const window_axis rows{.in_size = 6, .out_size = 2, .window_size = 2, .step = 3, .padding_before = 1},
+      columns{.in_size = 20, .out_size = 6, .window_size = 3, .step = 4, .padding_before = 2};
   block_windows blocks[2] = {{{}, 0, 0}, {{}, 4, 0}};
   for (int64_t x = 0; x < 2 * pool_block; ++x) {
     const int64_t position = x + columns.padding_before, k = x % pool_block;
     block_windows& block = blocks[x / pool_block];
     block.window_offsets[k] = static_cast<int32_t>(position / columns.step) - block.first_window;
-    block.covered_mask |= uint32_t{position % columns.step < columns.window} << k;
+    block.covered_mask |= uint32_t{position % columns.step < columns.window_size} << k;
   }
   std::vector<float> window_values(12 + pool_block);
   for (size_t i = 0; i < 12; ++i) window_values[i] = static_cast<float>(i + 1);
   for (const pool_gradient_kernels* kernels : test::get_runnable_tables(pool_gradient_table))
     for (const bool accumulates : {false, true}) {
-      std::vector<float> plane(static_cast<size_t>(rows.in * row_stride), 100);
+      std::vector<float> plane(static_cast<size_t>(rows.in_size * row_stride), 100);
       kernels->broadcast_window_values(
           {window_values.data(), plane.data(), row_stride, rows, columns, blocks, accumulates});
-      for (int64_t y = 0; y < rows.in; ++y)
+      for (int64_t y = 0; y < rows.in_size; ++y)
         for (int64_t x = 0; x < row_stride; ++x) {
           const int64_t row = y + rows.padding_before, column = x + columns.padding_before;
-          const bool is_covered = row % rows.step < rows.window && row / rows.step < rows.out &&
-                                  column % columns.step < columns.window;
-          const int64_t expected = is_covered ? row / rows.step * columns.out + column / columns.step + 1 : 0;
-          EXPECT_EQ(plane[size_t(y * row_stride + x)], x < columns.in ? expected + (accumulates ? 100 : 0) : 100)
+          const bool is_covered = row % rows.step < rows.window_size && row / rows.step < rows.out_size &&
+                                  column % columns.step < columns.window_size;
+          const int64_t expected = is_covered ? row / rows.step * columns.out_size + column / columns.step + 1 : 0;
+          EXPECT_EQ(plane[size_t(y * row_stride + x)], x < columns.in_size ? expected + (accumulates ? 100 : 0) : 100)
               << y << ' ' << x;
         }
     }
