@@ -13,7 +13,8 @@
 namespace velt {
 namespace {
 
-constexpr uint64_t min_score_bytes = 1 << 18;            // smaller scores stay in the caches
+// in bytes; smaller scores stay in the caches
+constexpr uint64_t min_score_bytes = 1 << 18;
 
 bool is_binary(uint32_t kernel) {
   return kernel == KERNEL_ARITHMETIC_BINARY || kernel == KERNEL_ARITHMETIC_BINARY_DYNAMIC;
@@ -44,12 +45,13 @@ void split_rows_into_batch(velt_graph_matmul_params& product, uint64_t rows) {
 class attention_matcher {
  public:
   attention_matcher(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations,
-                    bool is_planned)
-      : context_(context), operations_(operations), has_data_(!is_planned) {}
+                    bool is_planning)
+      : context_(context), operations_(operations), has_data_(!is_planning) {}
 
   bool match(attention_steps& steps) {
     const auto scores = resolve_product(context_, operations_[0]);
-    if (!scores || scores->rows < 8 || scores->inner == 0 || !accept_result(operand(operations_[0], 0))) return false;
+    if (!scores || scores->rows < 8 || scores->inner == 0 || !set_current_result(operand(operations_[0], 0)))
+      return false;
     steps.score_matmul = *scores;
     if (!load_shape(operand(operations_[0], 0), steps.score_shape) || !is_floating(steps.score_shape.data_type) ||
         !is_packed(steps.score_shape))
@@ -60,22 +62,22 @@ class attention_matcher {
     // Views and reshapes may occur between the steps. For example, heads that share keys are merged into the rows of a
     // product.
     size_t op_index = 0;
-    const auto find_next_step = [&] {
+    const auto advance_to_next_step = [&] {
       do ++op_index;
       while (op_index < operations_.size() && (is_view(operations_[op_index].kernel_id) || match_reshape(op_index)));
     };
-    find_next_step();
+    advance_to_next_step();
     steps.divides_by_scale = match_binary(op_index, VELTArithmeticDiv, steps.scale);
-    if (steps.divides_by_scale || match_binary(op_index, VELTArithmeticMul, steps.scale)) find_next_step();
-    if (match_select(op_index, steps)) find_next_step();
-    if (match_binary(op_index, VELTArithmeticAdd, steps.additive_mask)) find_next_step();
+    if (steps.divides_by_scale || match_binary(op_index, VELTArithmeticMul, steps.scale)) advance_to_next_step();
+    if (match_select(op_index, steps)) advance_to_next_step();
+    if (match_binary(op_index, VELTArithmeticAdd, steps.additive_mask)) advance_to_next_step();
     if (!match_softmax(op_index)) return false;
-    find_next_step();
+    advance_to_next_step();
     if (op_index >= operations_.size()) return false;
     const IR::SerializedOperationV3& output_op = operations_[op_index];
     const auto output = resolve_product(context_, output_op);
     if (!output || output->columns == 0 || output_op.input_count != 2 ||
-        !is_current_result(operand(output_op, output_op.output_count + 1)))
+        !match_current_result(operand(output_op, output_op.output_count + 1)))
       return false;
     steps.output_matmul = *output;
     steps.merged_rows = output->rows;
@@ -104,15 +106,16 @@ class attention_matcher {
 
   // Makes the result of an operation the current result, which the next step must read. Returns false if the result
   // isn't in the workspace.
-  bool accept_result(tensor result) {
+  bool set_current_result(tensor result) {
     current_result_ = result;
     result_storages_.push_back(storage_of(result));
     return result_storages_.back()->id.storage() == IR::Storage::workspace;
   }
 
-  // Whether a tensor is the current result, or a view of it with other batch dimensions. For example, a mask is often
-  // added to [items, heads, queries, keys], but the products have the shape [items * heads, queries, keys].
-  bool is_current_result(tensor t) {
+  // Whether a tensor is the current result, or a view of it with other batch dimensions. If so, the scores get the
+  // shape of the tensor. For example, a mask is often added to [items, heads, queries, keys], but the products have the
+  // shape [items * heads, queries, keys].
+  bool match_current_result(tensor t) {
     view v;
     if (storage_of(t) != result_storages_.back() || !load_shape(t, v) ||
         !have_same_address(context_, t->id, current_result_->id) || v.data_type != scores_.data_type || v.rank < 1 ||
@@ -143,8 +146,8 @@ class attention_matcher {
   bool match_reshape(size_t i) {
     if (i >= operations_.size() || !is_reshape(operations_[i].kernel_id)) return false;
     const IR::SerializedOperationV3& op = operations_[i];
-    return is_current_result(operand(op, op.output_count)) && accept_result(operand(op, 0)) &&
-           is_current_result(operand(op, 0));
+    return match_current_result(operand(op, op.output_count)) && set_current_result(operand(op, 0)) &&
+           match_current_result(operand(op, 0));
   }
 
   // Returns the function of an arithmetic operation. The records for static and dynamic shapes have different types.
@@ -165,14 +168,14 @@ class attention_matcher {
                 op, KERNEL_ARITHMETIC_BINARY))
       return false;
     const tensor a = operand(op, op.output_count), b = operand(op, op.output_count + 1), out = operand(op, 0);
-    const bool is_first = is_current_result(a);
-    if ((!is_first && (function == VELTArithmeticDiv || !is_current_result(b))) || a == b || !has_score_shape(out))
+    const bool is_first = match_current_result(a);
+    if ((!is_first && (function == VELTArithmeticDiv || !match_current_result(b))) || a == b || !has_score_shape(out))
       return false;
     const tensor other_operand = is_first ? b : a;
     const bool is_loaded = function == VELTArithmeticAdd
                                ? load_broadcast_operand(other_operand, scores_.data_type, other)
                                : load_scalar(other_operand, other);
-    return is_loaded && accept_result(out);
+    return is_loaded && set_current_result(out);
   }
 
   // Whether operation i replaces some scores by a scalar, depending on a boolean mask.
@@ -186,10 +189,10 @@ class attention_matcher {
       return false;
     const tensor condition = operand(op, op.output_count), a = operand(op, op.output_count + 1),
                  b = operand(op, op.output_count + 2), out = operand(op, 0);
-    steps.filled_mask_value = is_current_result(b);
-    return is_current_result(a) != steps.filled_mask_value && has_score_shape(out) &&
+    steps.filled_mask_value = match_current_result(b);
+    return match_current_result(a) != steps.filled_mask_value && has_score_shape(out) &&
            load_scalar(steps.filled_mask_value ? a : b, steps.fill_value) &&
-           load_broadcast_operand(condition, VELTDataTypeBoolean, steps.boolean_mask) && accept_result(out);
+           load_broadcast_operand(condition, VELTDataTypeBoolean, steps.boolean_mask) && set_current_result(out);
   }
 
   bool load_scalar(tensor source, view& scalar) const {
@@ -219,7 +222,7 @@ class attention_matcher {
   bool match_softmax(size_t i) {
     if (i >= operations_.size() || !is_softmax(operations_[i].kernel_id)) return false;
     const IR::SerializedOperationV3& op = operations_[i];
-    if (!is_current_result(operand(op, op.output_count))) return false;
+    if (!match_current_result(operand(op, op.output_count))) return false;
     if (op.kernel_id == KERNEL_SOFTMAX) {
       const auto& record = op_params<velt_graph_softmax_params>(context_, op);
       if (record.log_softmax || record.axis_size != 0 || record.inner_size != scores_.size[scores_.rank - 1])
@@ -228,7 +231,7 @@ class attention_matcher {
       const auto& record = op_params<velt_graph_softmax_dynamic_params>(context_, op);
       if (record.log_softmax || record.axis + 1 != scores_.rank) return false;
     }
-    return has_score_shape(operand(op, 0)) && accept_result(operand(op, 0));
+    return has_score_shape(operand(op, 0)) && set_current_result(operand(op, 0));
   }
 
   // Whether each intermediate result is read only by the next step, so that it needn't be written.
@@ -248,31 +251,31 @@ class attention_matcher {
 }  // namespace
 
 bool may_be_attention(std::span<const IR::SerializedOperationV3> operations) {
-  const auto may_precede = [](uint32_t kernel) {
+  const auto may_precede_softmax = [](uint32_t kernel) {
     return is_binary(kernel) || is_select(kernel) || is_reshape(kernel) || is_view(kernel);
   };
-  size_t next = 1;
-  while (next < operations.size() && may_precede(operations[next].kernel_id)) ++next;
-  return next + 1 < operations.size() && is_softmax(operations[next].kernel_id);
+  size_t softmax_index = 1;
+  while (softmax_index < operations.size() && may_precede_softmax(operations[softmax_index].kernel_id)) ++softmax_index;
+  return softmax_index + 1 < operations.size() && is_softmax(operations[softmax_index].kernel_id);
 }
 
 bool match_attention(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations,
-                     attention_steps& steps, bool is_planned) {
-  return attention_matcher(context, operations, is_planned).match(steps);
+                     attention_steps& steps, bool is_planning) {
+  return attention_matcher(context, operations, is_planning).match(steps);
 }
 
-std::vector<attention_head_offsets> compute_head_offsets(const attention_steps& s) {
-  const size_t scores_per_head = s.score_matmul.rows * s.score_matmul.columns,
-               head_count = element_count(s.score_shape) / scores_per_head;
+std::vector<attention_head_offsets> compute_head_offsets(const attention_steps& steps) {
+  const size_t scores_per_head = steps.score_matmul.rows * steps.score_matmul.columns,
+               head_count = element_count(steps.score_shape) / scores_per_head;
   constexpr size_t unset_offset = ~size_t{0};
   std::vector<attention_head_offsets> heads(head_count, {unset_offset, unset_offset, unset_offset, unset_offset});
   const auto store_offsets = [&](const velt_graph_matmul_params& product, const uint64_t(&scores_stride)[8],
                                  const uint64_t(&a_stride)[8], size_t attention_head_offsets::* a,
                                  const uint64_t(&b_stride)[8], size_t attention_head_offsets::* b) {
     loop_nest<3> batch;
-    const auto stride = [](uint64_t x) { return static_cast<ptrdiff_t>(x); };
+    const auto to_signed = [](uint64_t x) { return static_cast<ptrdiff_t>(x); };
     for (size_t i = product.batch_rank; i-- > 0;)
-      batch.add(product.batch_size[i], {stride(scores_stride[i]), stride(a_stride[i]), stride(b_stride[i])});
+      batch.add(product.batch_size[i], {to_signed(scores_stride[i]), to_signed(a_stride[i]), to_signed(b_stride[i])});
     bool is_valid = batch.run_count() == head_count;
     if (is_valid)
       for_each_run(batch, all_runs(batch), [&](const auto& offset, size_t) {
@@ -285,7 +288,7 @@ std::vector<attention_head_offsets> compute_head_offsets(const attention_steps& 
       });
     return is_valid;
   };
-  const velt_graph_matmul_params &score_matmul = s.score_matmul, &output_matmul = s.output_matmul;
+  const velt_graph_matmul_params &score_matmul = steps.score_matmul, &output_matmul = steps.output_matmul;
   const bool is_valid =
       score_matmul.out_row_stride == score_matmul.columns && output_matmul.left_row_stride == score_matmul.columns &&
       !output_matmul.transpose_x && output_matmul.rows == score_matmul.rows &&

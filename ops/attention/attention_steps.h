@@ -30,9 +30,9 @@ struct attention_steps {
 bool may_be_attention(std::span<const IR::SerializedOperationV3> operations);
 
 // Whether the operations begin with all steps of an attention, and no other operation reads the intermediate results.
-// If so, sets `steps`. Set `is_planned` during memory planning, when tensors have no data yet.
+// If so, sets `steps`. Set `is_planning` during memory planning, when tensors have no data yet.
 bool match_attention(const GraphInternal& context, std::span<const IR::SerializedOperationV3> operations,
-                     attention_steps& steps, bool is_planned = false);
+                     attention_steps& steps, bool is_planning = false);
 
 // The offsets of the matrices of one head, in elements from the start of each tensor.
 struct attention_head_offsets { size_t queries, keys, values, out; };

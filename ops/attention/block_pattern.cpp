@@ -31,8 +31,8 @@ Tensor* find_permute_input(const Tensor* tensor, const permutation& perm) {
 }
 
 const combo* find_combo(const Tensor* tensor, combo_kind kind) {
-  const auto* found = producer_of<combo>(tensor);
-  return found && found->variant == kind ? found : nullptr;
+  const auto* producer = producer_of<combo>(tensor);
+  return producer && producer->variant == kind ? producer : nullptr;
 }
 
 // The queries, keys or values of an attention. They are the part `stack_index` of a tensor with the shape [3, items,
@@ -45,26 +45,26 @@ struct AttentionOperand {
 };
 
 AttentionOperand match_attention_operand(const Tensor* tensor) {
-  AttentionOperand found;
+  AttentionOperand operand;
   const auto* product = producer_of<Operation>(tensor);
   if (product && product->kind == "mul") {
     Tensor *a = product->input("input0"), *b = product->input("input1");
     if (a->is_constant()) std::swap(a, b);
-    found.scale = b->rank() < 2 && b->is_inline_constant() ? read_scalar_constant(b) : std::nullopt;
-    if (!found.scale || !find_combo(a, combo_kind::rotation)) return {};
+    operand.scale = b->rank() < 2 && b->is_inline_constant() ? read_scalar_constant(b) : std::nullopt;
+    if (!operand.scale || !find_combo(a, combo_kind::rotation)) return {};
     tensor = a;
   }
-  if ((found.rotation = find_combo(tensor, combo_kind::rotation))) tensor = found.rotation->input("input");
+  if ((operand.rotation = find_combo(tensor, combo_kind::rotation))) tensor = operand.rotation->input("input");
   const auto* squeeze = producer_of<Operation>(tensor);
   const auto* slice = squeeze && squeeze->kind == "squeeze" ? producer_of<op::slice>(squeeze->input("input")) : nullptr;
   if (!slice || slice->inputs().size() != 1) return {};
   Tensor* stacked = slice->input("input");
-  size_list member_shape = stacked->shape;
-  member_shape[0] = 1;
-  if (slice->output("output")->shape != member_shape || slice->begin_mask[0]) return {};
-  found.stack_index = slice->begin[0];
-  found.stacked_tensor = stacked;
-  return found;
+  size_list slice_shape = stacked->shape;
+  slice_shape[0] = 1;
+  if (slice->output("output")->shape != slice_shape || slice->begin_mask[0]) return {};
+  operand.stack_index = slice->begin[0];
+  operand.stacked_tensor = stacked;
+  return operand;
 }
 
 // --- The block ---------------------------------------------------------------------------------------
@@ -78,7 +78,7 @@ struct AttentionBlock {
   BlockSizes sizes;
   AttentionOperand queries, keys, values;
   PatternMatchResult projection;         // matches the product that computes queries, keys and values
-  int64_t first_row = 0, first_gate = -1;        // rows of the weights of this product; -1: no gates
+  int64_t first_qkv_row = 0, first_gate_row = -1;  // first rows in the weights of this product; -1: no gates
 };
 
 bool is_fp16_vector(const Tensor& tensor, int64_t size) {
@@ -115,21 +115,23 @@ const op::slice* find_gates(const Tensor* gate, const BlockSizes& sizes) {
 // Finds the product that computes the queries, keys, values and gates of all heads, and their first rows in its
 // weights.
 bool match_projection(AttentionBlock& block, const Tensor* gate) {
-  const BlockSizes& s = block.sizes;
+  const BlockSizes& sizes = block.sizes;
   const Tensor* stacked_heads = find_permute_input(block.queries.stacked_tensor, {2, 0, 3, 1, 4});
-  if (!stacked_heads || stacked_heads->shape != size_list{s.batch_size, s.rows, 3, s.heads, s.head_size}) return false;
+  if (!stacked_heads ||
+      stacked_heads->shape != size_list{sizes.batch_size, sizes.rows, 3, sizes.heads, sizes.head_size})
+    return false;
   Tensor* projected = const_cast<Tensor*>(stacked_heads);
   if (gate) {
     const auto* reshape = producer_of<Operation>(stacked_heads);
     const auto* qkv_slice =
         reshape && reshape->kind == "reshape" ? producer_of<op::slice>(reshape->input("input")) : nullptr;
-    const op::slice* gates = find_gates(gate, s);
+    const op::slice* gates = find_gates(gate, sizes);
     if (!qkv_slice || !gates || qkv_slice->input("input") != gates->input("input")) return false;
     const auto qkv_rows = qkv_slice->find_last_axis_range(), gate_rows = gates->find_last_axis_range();
-    if (!qkv_rows || !gate_rows || qkv_rows->count != 3 * s.projection_width() || gate_rows->count != s.heads)
+    if (!qkv_rows || !gate_rows || qkv_rows->count != 3 * sizes.projection_width() || gate_rows->count != sizes.heads)
       return false;
-    block.first_row = qkv_rows->first;
-    block.first_gate = gate_rows->first;
+    block.first_qkv_row = qkv_rows->first;
+    block.first_gate_row = gate_rows->first;
     projected = gates->input("input");
   }
   block.projection = platform::lazy_static<make_projection_pattern>()->match(projected);
@@ -144,7 +146,7 @@ bool are_rotation_tables(const combo& rotation, const BlockSizes& sizes) {
   });
 }
 
-bool share_tables(const combo* a, const combo* b) {
+bool have_same_tables(const combo* a, const combo* b) {
   return !a || !b || (a->input("cos") == b->input("cos") && a->input("sin") == b->input("sin"));
 }
 
@@ -153,31 +155,33 @@ bool can_repack_rows(int64_t rows) { return rows % 32 == 0 || 32 % (rows % 32) =
 
 // Returns the parts of an attention block, or nullopt if the fused operation doesn't support it.
 std::optional<AttentionBlock> match_block(const Tensor& result, const PatternMatchResult& match) {
-  const auto* core = producer_of<combo>(match["core"]);
+  const auto* attention_core = producer_of<combo>(match["core"]);
   const Tensor &x = *match["input"], *gate = match.find("gate");
-  const size_list& shape = core->input("input0")->shape;
-  if (core->find_input("input3") || shape.size() != 4 || x.rank() < 3 || x.shape != result.shape ||
+  const size_list& shape = attention_core->input("input0")->shape;
+  if (attention_core->find_input("input3") || shape.size() != 4 || x.rank() < 3 || x.shape != result.shape ||
       x.data_type != VELTDataTypeFloat16 || !match["merged"]->is_contiguous() ||
       !find_permute_input(match["merged"], {0, 2, 1, 3}))
     return std::nullopt;
   AttentionBlock block;
   block.sizes = {shape[0], shape[1], shape[2], shape[3], x.shape.back()};
-  const BlockSizes& s = block.sizes;
-  const int64_t projection_width = s.projection_width(), rows = 3 * projection_width + (gate ? s.heads : 0);
-  if (x.shape[x.rank() - 2] != s.rows || x.num_elements() != s.batch_size * s.rows * s.features ||
-      projection_width % 32 != 0 || s.features % 32 != 0 || !can_repack_rows(rows) || (gate && s.rows < 4))
+  const BlockSizes& sizes = block.sizes;
+  const int64_t projection_width = sizes.projection_width(),
+                weight_rows = 3 * projection_width + (gate ? sizes.heads : 0);
+  if (x.shape[x.rank() - 2] != sizes.rows || x.num_elements() != sizes.batch_size * sizes.rows * sizes.features ||
+      projection_width % 32 != 0 || sizes.features % 32 != 0 || !can_repack_rows(weight_rows) ||
+      (gate && sizes.rows < 4))
     return std::nullopt;
 
-  const Tensor* keys = find_permute_input(core->input("input1"), {0, 1, 3, 2});
+  const Tensor* keys = find_permute_input(attention_core->input("input1"), {0, 1, 3, 2});
   if (!keys) return std::nullopt;
-  block.queries = match_attention_operand(core->input("input0"));
+  block.queries = match_attention_operand(attention_core->input("input0"));
   block.keys = match_attention_operand(keys);
-  block.values = match_attention_operand(core->input("input2"));
+  block.values = match_attention_operand(attention_core->input("input2"));
   const AttentionOperand &q = block.queries, &k = block.keys, &v = block.values;
   if (!q.stacked_tensor || q.stacked_tensor != k.stacked_tensor || q.stacked_tensor != v.stacked_tensor || k.scale ||
-      v.scale || v.rotation || !share_tables(q.rotation, k.rotation) ||
-      (q.rotation && !are_rotation_tables(*q.rotation, s)) || (k.rotation && !are_rotation_tables(*k.rotation, s)) ||
-      !match_projection(block, gate))
+      v.scale || v.rotation || !have_same_tables(q.rotation, k.rotation) ||
+      (q.rotation && !are_rotation_tables(*q.rotation, sizes)) ||
+      (k.rotation && !are_rotation_tables(*k.rotation, sizes)) || !match_projection(block, gate))
     return std::nullopt;
 
   const PatternMatchResult& projection = block.projection;
@@ -187,12 +191,12 @@ std::optional<AttentionBlock> match_block(const Tensor& result, const PatternMat
     return producer_of<op::matmul>(layer_match[product])->transpose_y &&
            layer_match[weights]->shape == size_list{outer_size, inner_size};
   };
-  const bool is_supported = projection["input"] == &x && !norm->find_input("epsilon") &&
-                            is_fp16_vector(*projection["scale"], s.features) &&
-                            is_fp16_vector(*projection["qkv_bias"], rows) && projection["qkv_bias"]->is_constant() &&
-                            is_fp16_vector(*match["out_bias"], s.features) &&
-                            has_weights_of_shape(projection, "qkv", "qkv_weights", rows, s.features) &&
-                            has_weights_of_shape(match, "out", "out_weights", s.features, projection_width);
+  const bool is_supported =
+      projection["input"] == &x && !norm->find_input("epsilon") &&
+      is_fp16_vector(*projection["scale"], sizes.features) && is_fp16_vector(*projection["qkv_bias"], weight_rows) &&
+      projection["qkv_bias"]->is_constant() && is_fp16_vector(*match["out_bias"], sizes.features) &&
+      has_weights_of_shape(projection, "qkv", "qkv_weights", weight_rows, sizes.features) &&
+      has_weights_of_shape(match, "out", "out_weights", sizes.features, projection_width);
   return is_supported ? std::optional(std::move(block)) : std::nullopt;
 }
 
@@ -215,16 +219,16 @@ Tensor* add_params_constant(const PatternMatchResult& match, const AttentionBloc
   if (block.queries.rotation) params.flags |= attention_params::rotate_query;
   if (block.keys.rotation) params.flags |= attention_params::rotate_key;
   if (block.queries.scale) params.flags |= attention_params::scale_query;
-  if (block.first_gate >= 0) params.flags |= attention_params::gate;
+  if (block.first_gate_row >= 0) params.flags |= attention_params::gate;
   params.heads = static_cast<uint64_t>(block.sizes.heads);
   params.head_dim = static_cast<uint64_t>(block.sizes.head_size);
   params.norm_epsilon =
       producer_of<op::spatial_norm>(block.projection["norm"])->epsilon * static_cast<float>(block.sizes.features);
   params.query_scale = block.queries.scale.value_or(1);
-  Tensor like("attention params for " + match.root->name());
-  like.data_type = VELTDataTypeInt8;
-  like.set_shape({sizeof params});
-  auto constant = std::make_unique<TensorConstant>(like);
+  Tensor prototype("attention params for " + match.root->name());
+  prototype.data_type = VELTDataTypeInt8;
+  prototype.set_shape({sizeof params});
+  auto constant = std::make_unique<TensorConstant>(prototype);
   constant->set_constant_from_bytes(std::as_bytes(std::span(&params, 1)));
   return match.root->owner->add_tensor(std::move(constant));
 }
@@ -238,37 +242,37 @@ int64_t count_slot_elements(const BlockSizes& sizes) {
 }
 
 bool replace_with_attention_block(const PatternMatchResult& match) {
-  const std::optional<AttentionBlock> matched = match_block(*match.root, match);
-  if (!matched) return false;
-  const BlockSizes& sizes = matched->sizes;
+  const std::optional<AttentionBlock> block = match_block(*match.root, match);
+  if (!block) return false;
+  const BlockSizes& sizes = block->sizes;
   Subgraph& graph = *match.root->owner;
   const std::string name_suffix = match.root->name();
-  const auto constant = [](const Tensor* tensor) -> auto& { return static_cast<const TensorConstant&>(*tensor); };
+  const auto as_constant = [](const Tensor* tensor) -> auto& { return static_cast<const TensorConstant&>(*tensor); };
   std::vector<op::row_range> row_ranges;
-  for (const AttentionOperand* operand : {&matched->queries, &matched->keys, &matched->values})
+  for (const AttentionOperand* operand : {&block->queries, &block->keys, &block->values})
     row_ranges.push_back(
-        {matched->first_row + operand->stack_index * sizes.projection_width(), sizes.projection_width()});
-  if (matched->first_gate >= 0) row_ranges.push_back({matched->first_gate, sizes.heads});
-  const op::row_range all_rows{0, sizes.features};
+        {block->first_qkv_row + operand->stack_index * sizes.projection_width(), sizes.projection_width()});
+  if (block->first_gate_row >= 0) row_ranges.push_back({block->first_gate_row, sizes.heads});
+  const op::row_range output_rows{0, sizes.features};
 
   auto attention = std::make_unique<combo>(combo_kind::attention);
   attention->set_input("input", match["input"]);
-  attention->set_input("rms_scale", matched->projection["scale"]);
-  attention->set_input("qkv_weights", op::repack_weight_rows(graph, constant(matched->projection["qkv_weights"]),
+  attention->set_input("rms_scale", block->projection["scale"]);
+  attention->set_input("qkv_weights", op::repack_weight_rows(graph, as_constant(block->projection["qkv_weights"]),
                                                              row_ranges, name_suffix));
-  attention->set_input("qkv_bias", op::concatenate_element_ranges(graph, constant(matched->projection["qkv_bias"]),
+  attention->set_input("qkv_bias", op::concatenate_element_ranges(graph, as_constant(block->projection["qkv_bias"]),
                                                                   row_ranges, name_suffix));
-  attention->set_input("out_weights",
-                       op::repack_weight_rows(graph, constant(match["out_weights"]), {&all_rows, 1}, name_suffix));
+  attention->set_input(
+      "out_weights", op::repack_weight_rows(graph, as_constant(match["out_weights"]), {&output_rows, 1}, name_suffix));
   attention->set_input("out_bias", match["out_bias"]);
-  if (const combo* rotation = matched->queries.rotation ? matched->queries.rotation : matched->keys.rotation) {
+  if (const combo* rotation = block->queries.rotation ? block->queries.rotation : block->keys.rotation) {
     // The fused kernel expects the two sines of each pair of columns in the opposite order from a rotation operation.
     attention->set_input("rot_cos",
-                         op::repack_rotation_table(graph, constant(rotation->input("cos")), false, name_suffix));
+                         op::repack_rotation_table(graph, as_constant(rotation->input("cos")), false, name_suffix));
     attention->set_input("rot_sin",
-                         op::repack_rotation_table(graph, constant(rotation->input("sin")), true, name_suffix));
+                         op::repack_rotation_table(graph, as_constant(rotation->input("sin")), true, name_suffix));
   }
-  attention->set_input("params", add_params_constant(match, *matched));
+  attention->set_input("params", add_params_constant(match, *block));
   attention->set_output("output", match.root);
   attention->set_output("scratch",
                         add_scratch_slots(match, "scrtach for elementwise activation matmul " + match["core"]->name(),

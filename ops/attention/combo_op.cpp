@@ -112,14 +112,14 @@ struct operand_description {
   uint8_t lifetime = IR::in_use_throughout;
   bool is_optional = false;
 };
-operand_description parse_operand(std::string_view word) {
+operand_description parse_operand(std::string_view operand_text) {
   operand_description operand;
-  if (word.ends_with('<')) operand.lifetime = IR::in_use_after_operation;
-  if (word.ends_with('>')) operand.lifetime = IR::in_use_during_operation;
-  if (operand.lifetime != IR::in_use_throughout) word.remove_suffix(1);
-  operand.is_optional = word.ends_with('?');
-  if (operand.is_optional) word.remove_suffix(1);
-  operand.name = word;
+  if (operand_text.ends_with('<')) operand.lifetime = IR::in_use_after_operation;
+  if (operand_text.ends_with('>')) operand.lifetime = IR::in_use_during_operation;
+  if (operand.lifetime != IR::in_use_throughout) operand_text.remove_suffix(1);
+  operand.is_optional = operand_text.ends_with('?');
+  if (operand.is_optional) operand_text.remove_suffix(1);
+  operand.name = operand_text;
   return operand;
 }
 
@@ -146,20 +146,20 @@ int combo::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targ
   bool is_output = true;
   for (std::string_view remaining = definition.operands; !remaining.empty();) {
     const size_t end = std::min(remaining.find(' '), remaining.size());
-    const std::string_view word = remaining.substr(0, end);
+    const std::string_view operand_text = remaining.substr(0, end);
     remaining.remove_prefix(std::min(end + 1, remaining.size()));
-    if (word == "|") {
+    if (operand_text == "|") {
       is_output = false;
       continue;
     }
-    const operand_description operand = parse_operand(word);
+    const operand_description operand = parse_operand(operand_text);
     const Tensor* tensor = is_output ? find_output(operand.name) : find_input(operand.name);
     if (!tensor && operand.is_optional) continue;
     if (!tensor) throw_key_not_found();
-    IR::gen::Tensor* const ir = tensors.at(tensor);
-    if (is_output) call.outputs.push_back(ir);
-    else call.inputs.push_back(ir);
-    call.layout_flags.emplace(ir, operand.lifetime);         // the first lifetime counts if a tensor is listed twice
+    IR::gen::Tensor* const ir_tensor = tensors.at(tensor);
+    if (is_output) call.outputs.push_back(ir_tensor);
+    else call.inputs.push_back(ir_tensor);
+    call.layout_flags.emplace(ir_tensor, operand.lifetime);  // the first lifetime counts if a tensor is listed twice
   }
   builder.add_operation(std::move(call));
   return 0;

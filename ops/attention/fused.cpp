@@ -32,49 +32,54 @@ constexpr size_t default_tile_queries = 64, min_tile_queries = 32, max_tile_quer
 struct packed_layout {
   size_t rows, depth;
 
-  size_t blocks() const { return (depth - 1) / k_block_size + 1; }
+  size_t block_count() const { return (depth - 1) / k_block_size + 1; }
   size_t depth_in_block(size_t block) const { return std::min(k_block_size, depth - block * k_block_size); }
-  // The stride of groups is one cache line larger than a group, for the reason given at `micropanel_stride`.
-  size_t group_size() const { return micropanel_rows * std::min(k_block_size, depth) + 16; }
+  // The stride of groups is one cache line larger than a group: a power of two would map all groups to the same cache
+  // sets.
+  size_t floats_per_group() const { return micropanel_rows * std::min(k_block_size, depth) + 16; }
   size_t full_group_rows() const { return rows / 8 * 8; }
-  size_t groups_size() const { return (full_group_rows() + micropanel_rows - 1) / micropanel_rows * group_size(); }
-  size_t block_size() const { return groups_size() + (rows % 8) * k_block_size; }
-  size_t size() const { return blocks() * block_size(); }
+  size_t floats_of_full_groups() const {
+    return (full_group_rows() + micropanel_rows - 1) / micropanel_rows * floats_per_group();
+  }
+  size_t floats_per_block() const { return floats_of_full_groups() + (rows % 8) * k_block_size; }
+  size_t total_floats() const { return block_count() * floats_per_block(); }
 
   // Threads pack chunks of up to 256 rows of a block.
   static constexpr size_t rows_per_chunk = 256;
-  size_t chunk_count() const { return blocks() * ceil_div(rows, rows_per_chunk); }
-  void pack(const matrix& source, float* out, size_t chunk) const {
-    const auto pack = for_this_processor(gemm_table).element_kernels[source.type_index].pack_as_fp32;
-    const size_t k_block = chunk % blocks(), p = k_block * k_block_size, first_row = chunk / blocks() * rows_per_chunk,
-                 end = std::min(rows, first_row + rows_per_chunk), full_groups_end = std::min(full_group_rows(), end);
-    out += k_block * block_size();
+  size_t chunk_count() const { return block_count() * ceil_div(rows, rows_per_chunk); }
+  void pack_chunk(const matrix& source, float* out, size_t chunk) const {
+    const auto pack_as_fp32 = for_this_processor(gemm_table).element_kernels[source.type_index].pack_as_fp32;
+    const size_t k_block = chunk % block_count(), first_k = k_block * k_block_size,
+                 first_row = chunk / block_count() * rows_per_chunk,
+                 end_row = std::min(rows, first_row + rows_per_chunk),
+                 full_groups_end = std::min(full_group_rows(), end_row);
+    out += k_block * floats_per_block();
     if (first_row < full_groups_end)
-      pack({.in = source.element_ptr(first_row, p),
-            .column_stride = source.stride[1],
-            .row_stride = source.stride[0],
-            .columns = depth_in_block(k_block),
-            .rows = full_groups_end - first_row,
-            .out = out + first_row / micropanel_rows * group_size(),
-            .out_stride = micropanel_rows,
-            .out_micropanel_stride = group_size()});
-    if (full_groups_end < end)
-      pack({.in = source.element_ptr(full_groups_end, p),
-            .column_stride = source.stride[0],
-            .row_stride = source.stride[1],
-            .columns = end - full_groups_end,
-            .rows = depth_in_block(k_block),
-            .out = out + groups_size(),
-            .out_stride = k_block_size});
+      pack_as_fp32({.in = source.element_ptr(first_row, first_k),
+                    .column_stride = source.stride[1],
+                    .row_stride = source.stride[0],
+                    .columns = depth_in_block(k_block),
+                    .rows = full_groups_end - first_row,
+                    .out = out + first_row / micropanel_rows * floats_per_group(),
+                    .out_stride = micropanel_rows,
+                    .out_micropanel_stride = floats_per_group()});
+    if (full_groups_end < end_row)
+      pack_as_fp32({.in = source.element_ptr(full_groups_end, first_k),
+                    .column_stride = source.stride[0],
+                    .row_stride = source.stride[1],
+                    .columns = end_row - full_groups_end,
+                    .rows = depth_in_block(k_block),
+                    .out = out + floats_of_full_groups(),
+                    .out_stride = k_block_size});
   }
 
   // Returns the arguments of a matrix product with some rows of block `k_block`. `first_row` must be a multiple of 16.
   gemm_panel_batch make_product(const float* packed, size_t k_block, size_t first_row, size_t row_count) const {
-    packed += k_block * block_size();
-    const float* const groups = packed + first_row / micropanel_rows * group_size();
-    return {{{.m = row_count, .k = depth_in_block(k_block), .output = {}}, groups, group_size()},
+    packed += k_block * floats_per_block();
+    const float* const groups = packed + first_row / micropanel_rows * floats_per_group();
+    return {{{.m = row_count, .k = depth_in_block(k_block), .output = {}}, groups, floats_per_group()},
             {},
-            packed + groups_size()};
+            packed + floats_of_full_groups()};
   }
 };
 
@@ -96,19 +101,20 @@ class fused_attention {
                                                 min_tile_queries, default_tile_queries))) {}
 
   // Returns the size in bytes of the memory that all threads share. It is sufficient for any number of threads, and
-  // wherever the operands are in memory. If keys.rows isn't a multiple of 8, the remaining rows take more memory than a
-  // full group. So 7 remaining rows are assumed, and the size is also sufficient for fewer keys.
+  // wherever the operands are in memory. If the number of keys isn't a multiple of 8, the remaining rows take more
+  // memory than a full group. So 7 remaining rows are assumed, and the size is also sufficient for fewer keys.
   size_t max_workspace_size() {
-    const size_t keys = number_distinct_matrices(&attention_head_offsets::keys),
-                 values = number_distinct_matrices(&attention_head_offsets::values);
+    const size_t key_matrix_count = index_distinct_matrices(&attention_head_offsets::keys),
+                 value_matrix_count = index_distinct_matrices(&attention_head_offsets::values);
     const packed_layout max_keys = {keys_.rows | 7, keys_.depth};
-    return workspace_size(shared_buffer_floats(0, values) + keys * max_keys.size(), true);
+    return workspace_size(shared_buffer_floats(0, value_matrix_count) + key_matrix_count * max_keys.total_floats(),
+                          true);
   }
 
   // Allocates the shared memory in the workspace of the graph. Returns false if there isn't enough.
   bool allocate_from_workspace() {
-    const size_t keys = number_distinct_matrices(&attention_head_offsets::keys),
-                 values = number_distinct_matrices(&attention_head_offsets::values);
+    const size_t key_matrix_count = index_distinct_matrices(&attention_head_offsets::keys),
+                 value_matrix_count = index_distinct_matrices(&attention_head_offsets::values);
     const auto overlaps_any = [](const view& v, std::initializer_list<const view*> others) {
       return std::ranges::any_of(others, [&](const view* other) { return may_overlap(v, *other); });
     };
@@ -119,42 +125,47 @@ class fused_attention {
     has_separate_sums_ = buffers_results_ || pads_groups || steps_.out.data_type != VELTDataTypeFloat32;
     reads_values_in_place_ = is_readable_in_place(value_matrix(0), 0) && steps_.output_matmul.columns % 8 == 0 &&
                              !may_overlap(steps_.out, steps_.values);
-    const size_t floats = has_short_heads_ ? shared_buffer_floats(0, 0)
-                                           : shared_buffer_floats(keys, reads_values_in_place_ ? 0 : values),
-                 required_size = workspace_size(floats, buffers_results_);
+    const size_t buffer_floats =
+                     has_short_heads_
+                         ? shared_buffer_floats(0, 0)
+                         : shared_buffer_floats(key_matrix_count, reads_values_in_place_ ? 0 : value_matrix_count),
+                 required_size = workspace_size(buffer_floats, buffers_results_);
     // The output may already use a part of the memory for scores, and operands a part of the memory for the softmax. So
     // find a part that doesn't overlap any tensor.
-    const auto find_unused_part = [&](std::span<std::byte> buffer) -> void* {
-      view part{
+    const auto find_unused_memory = [&](std::span<std::byte> buffer) -> void* {
+      view unused_memory{
           .rank = 1, .size = {required_size}, .stride = {1}, .data = buffer.data(), .data_type = VELTDataTypeUInt8};
       for (size_t end = required_size; end <= buffer.size();
-           end += required_size, part.data = static_cast<std::byte*>(part.data) + required_size)
-        if (!overlaps_any(part, {&steps_.queries, &steps_.keys, &steps_.values, &steps_.scale, &steps_.boolean_mask,
-                                 &steps_.fill_value, &steps_.additive_mask, &steps_.bias, &steps_.out}))
-          return part.data;
+           end += required_size, unused_memory.data = static_cast<std::byte*>(unused_memory.data) + required_size)
+        if (!overlaps_any(unused_memory,
+                          {&steps_.queries, &steps_.keys, &steps_.values, &steps_.scale, &steps_.boolean_mask,
+                           &steps_.fill_value, &steps_.additive_mask, &steps_.bias, &steps_.out}))
+          return unused_memory.data;
       return nullptr;
     };
-    void* part = find_unused_part(steps_.score_buffer);
-    if (!part && !(part = find_unused_part(steps_.weight_buffer))) return false;
-    auto* const start = reinterpret_cast<float*>(align_up(reinterpret_cast<uintptr_t>(part), uintptr_t{64}));
-    bias_ = start;
+    void* unused_memory = find_unused_memory(steps_.score_buffer);
+    if (!unused_memory && !(unused_memory = find_unused_memory(steps_.weight_buffer))) return false;
+    auto* const aligned_start =
+        reinterpret_cast<float*>(align_up(reinterpret_cast<uintptr_t>(unused_memory), uintptr_t{64}));
+    bias_ = aligned_start;
     packed_keys_ = bias_ + round_up(steps_.score_matmul.columns + 8, 16);
-    packed_values_ = packed_keys_ + keys * keys_.size();
-    result_buffer_ = reinterpret_cast<std::byte*>(start + floats);
+    packed_values_ = packed_keys_ + key_matrix_count * keys_.total_floats();
+    result_buffer_ = reinterpret_cast<std::byte*>(aligned_start + buffer_floats);
     return true;
   }
 
   size_t compute() {                                     // returns the number of queries for which all keys are masked
     if (steps_.bias.data) {
-      const size_t last = steps_.bias.rank - 1;
-      read_column(matrix(steps_.bias, steps_.bias.stride[last], 0), 0, 0, steps_.score_matmul.columns, bias_);
+      const size_t last_dimension = steps_.bias.rank - 1;
+      read_column(matrix(steps_.bias, steps_.bias.stride[last_dimension], 0), 0, 0, steps_.score_matmul.columns, bias_);
     }
     if (!has_short_heads_) pack_keys_and_values();
-    const size_t tiles = (steps_.score_matmul.rows - 1) / tile_size_ + 1;
-    std::atomic<size_t> empty_queries = 0;
-    parallel_apply(heads_.size() * tiles, threads_, [&](size_t i, size_t) {
-      const size_t begin = i % tiles * tile_size_;
-      empty_queries += compute_tile(i / tiles, begin, std::min(tile_size_, steps_.score_matmul.rows - begin));
+    const size_t tile_count = (steps_.score_matmul.rows - 1) / tile_size_ + 1;
+    std::atomic<size_t> fully_masked_queries = 0;
+    parallel_apply(heads_.size() * tile_count, threads_, [&](size_t i, size_t) {
+      const size_t begin = i % tile_count * tile_size_;
+      fully_masked_queries +=
+          compute_tile(i / tile_count, begin, std::min(tile_size_, steps_.score_matmul.rows - begin));
     });
     if (buffers_results_)
       parallel_apply(heads_.size(), threads_, [&](size_t i, size_t) {
@@ -162,19 +173,20 @@ class fused_attention {
           std::memcpy(out_row(i, row), buffered_result_row(i, row),
                       steps_.output_matmul.columns * element_bytes(steps_.out.data_type));
       });
-    return empty_queries;
+    return fully_masked_queries;
   }
 
  private:
   // Returns the number of floats for the bias and for the given numbers of packed key and value matrices. Packing
   // always writes full groups, so there are some more floats after the last matrix.
-  size_t shared_buffer_floats(size_t keys, size_t values) const {
-    return round_up(steps_.score_matmul.columns + 8, 16) + keys * keys_.size() + values * values_.size() + 16;
+  size_t shared_buffer_floats(size_t key_matrix_count, size_t value_matrix_count) const {
+    return round_up(steps_.score_matmul.columns + 8, 16) + key_matrix_count * keys_.total_floats() +
+           value_matrix_count * values_.total_floats() + 16;
   }
-  size_t workspace_size(size_t floats, bool copies_results) const {
+  size_t workspace_size(size_t buffer_floats, bool copies_results) const {
     const size_t result_size =
         steps_.output_matmul.rows * steps_.output_matmul.columns * element_bytes(steps_.out.data_type);
-    return floats * sizeof(float) + (copies_results ? heads_.size() * result_size : 0) + 64;
+    return buffer_floats * sizeof(float) + (copies_results ? heads_.size() * result_size : 0) + 64;
   }
 
   // Returns the number of queries in a tile, if heads are short. A tile has all queries of a head, or a part of them if
@@ -187,7 +199,7 @@ class fused_attention {
 
   // Replaces the matrix offsets in `heads_` by indices of packed matrices, and returns the number of these matrices.
   // Successive heads that read the same matrix get the same index.
-  size_t number_distinct_matrices(size_t attention_head_offsets::* operand) {
+  size_t index_distinct_matrices(size_t attention_head_offsets::* operand) {
     std::vector<size_t>& offsets = operand == &attention_head_offsets::keys ? key_offsets_ : value_offsets_;
     for (attention_head_offsets& head : heads_) {
       if (offsets.empty() || offsets.back() != head.*operand) offsets.push_back(head.*operand);
@@ -197,8 +209,9 @@ class fused_attention {
   }
 
   static matrix operand_matrix(const view& operand, uint64_t stride, bool is_transposed, size_t offset) {
-    const auto step = static_cast<ptrdiff_t>(stride);
-    return matrix(operand, is_transposed ? 1 : step, is_transposed ? step : 1, static_cast<ptrdiff_t>(offset));
+    const auto signed_stride = static_cast<ptrdiff_t>(stride);
+    return matrix(operand, is_transposed ? 1 : signed_stride, is_transposed ? signed_stride : 1,
+                  static_cast<ptrdiff_t>(offset));
   }
   matrix key_matrix(size_t i) const {
     return operand_matrix(steps_.keys, steps_.score_matmul.right_row_stride, !steps_.score_matmul.transpose_y,
@@ -208,27 +221,29 @@ class fused_attention {
     return operand_matrix(steps_.values, steps_.output_matmul.right_row_stride, !steps_.output_matmul.transpose_y,
                           value_offsets_[i]);
   }
-  // Whether the matrix kernels can read a matrix without packing: it must be fp32, contiguous along dimension `d`, and
-  // have a small stride along the other dimension.
-  static bool is_readable_in_place(const matrix& x, size_t d) {
-    return x.type_index == gemm_type_index(VELTDataTypeFloat32) && x.stride[d] == 1 && x.stride[1 - d] >= 0 &&
-           x.stride[1 - d] <= ptrdiff_t{k_block_size};
+  // Whether the matrix kernels can read a matrix without packing: it must be fp32, contiguous along dimension
+  // `contiguous_dimension`, and have a small stride along the other dimension.
+  static bool is_readable_in_place(const matrix& operand, size_t contiguous_dimension) {
+    return operand.type_index == gemm_type_index(VELTDataTypeFloat32) && operand.stride[contiguous_dimension] == 1 &&
+           operand.stride[1 - contiguous_dimension] >= 0 &&
+           operand.stride[1 - contiguous_dimension] <= ptrdiff_t{k_block_size};
   }
   void pack_keys_and_values() const {
     const size_t key_chunks = key_offsets_.size() * keys_.chunk_count(),
                  value_chunks = reads_values_in_place_ ? 0 : value_offsets_.size() * values_.chunk_count();
     parallel_apply(key_chunks + value_chunks, threads_, [&](size_t i, size_t) {
       const bool is_key = i < key_chunks;
-      const packed_layout& shape = is_key ? keys_ : values_;
-      const size_t chunk = is_key ? i : i - key_chunks, matrix_index = chunk / shape.chunk_count();
-      shape.pack(is_key ? key_matrix(matrix_index) : value_matrix(matrix_index),
-                 (is_key ? packed_keys_ : packed_values_) + matrix_index * shape.size(), chunk % shape.chunk_count());
+      const packed_layout& layout = is_key ? keys_ : values_;
+      const size_t chunk = is_key ? i : i - key_chunks, matrix_index = chunk / layout.chunk_count();
+      layout.pack_chunk(is_key ? key_matrix(matrix_index) : value_matrix(matrix_index),
+                        (is_key ? packed_keys_ : packed_values_) + matrix_index * layout.total_floats(),
+                        chunk % layout.chunk_count());
     });
   }
 
   // --- Tiles: some queries of a head, from a multiple of 8 on ---
 
-  struct tile {
+  struct query_tile {
     size_t head_index, first_query, query_count;
     // Buffers of the thread: scores in blocks of keys, packed queries, sums of values, and the reciprocal sums of the
     // softmax.
@@ -245,133 +260,150 @@ class fused_attention {
   size_t sum_row_size() const { return round_up(steps_.output_matmul.columns, 16) + 16; }
 
   size_t compute_tile(size_t head_index, size_t first_query, size_t query_count) const {
-    tile t = make_tile(head_index, first_query, query_count);
-    pack_queries(t);
-    compute_scores(t);
-    const size_t empty_queries = compute_exponentials(t);
-    multiply_by_values(t);
-    if (!has_separate_sums_) return empty_queries;
+    query_tile tile = make_tile(head_index, first_query, query_count);
+    pack_queries(tile);
+    compute_scores(tile);
+    const size_t fully_masked_queries = compute_exponentials(tile);
+    multiply_by_values(tile);
+    if (!has_separate_sums_) return fully_masked_queries;
     const auto convert = gemm_.element_kernels[gemm_type_index(steps_.out.data_type)].convert_from_fp32;
     for (size_t i = 0; i < query_count; ++i)
       convert(
           buffers_results_ ? buffered_result_row(head_index, first_query + i) : out_row(head_index, first_query + i),
-          t.sums + i * t.sum_stride, steps_.output_matmul.columns);
-    return empty_queries;
+          tile.sums + i * tile.sum_stride, steps_.output_matmul.columns);
+    return fully_masked_queries;
   }
 
-  tile make_tile(size_t head_index, size_t first_query, size_t query_count) const {
-    const size_t sizes[] = {key_block_count() * score_block_stride(), keys_.blocks() * tile_size_ * k_block_size,
-                            tile_size_ * sum_row_size(),      tile_size_,
-                            has_short_heads_ ? keys_.size() : 0, has_short_heads_ ? values_.size() : 0};
-    size_t total_size = 0;
-    for (const size_t size : sizes) total_size += round_up(size, 16) + 16;
-    float* next = static_cast<float*>(thread_scratch(total_size * sizeof(float)));
-    float* parts[std::size(sizes)];
-    for (size_t i = 0; i < std::size(sizes); next += round_up(sizes[i++], 16) + 16) parts[i] = next;
-    tile t{head_index, first_query, query_count, parts[0], parts[1], parts[2], parts[3], parts[4], parts[5],
-           k_block_size, tile_size_ * k_block_size, sum_row_size()};
+  query_tile make_tile(size_t head_index, size_t first_query, size_t query_count) const {
+    const size_t buffer_sizes[] = {key_block_count() * score_block_stride(),
+                                   keys_.block_count() * tile_size_ * k_block_size,
+                                   tile_size_ * sum_row_size(),
+                                   tile_size_,
+                                   has_short_heads_ ? keys_.total_floats() : 0,
+                                   has_short_heads_ ? values_.total_floats() : 0};
+    size_t total_floats = 0;
+    for (const size_t size : buffer_sizes) total_floats += round_up(size, 16) + 16;
+    float* next_buffer = static_cast<float*>(thread_scratch(total_floats * sizeof(float)));
+    float* buffers[std::size(buffer_sizes)];
+    for (size_t i = 0; i < std::size(buffer_sizes); next_buffer += round_up(buffer_sizes[i++], 16) + 16)
+      buffers[i] = next_buffer;
+    query_tile tile{head_index,
+                    first_query,
+                    query_count,
+                    buffers[0],
+                    buffers[1],
+                    buffers[2],
+                    buffers[3],
+                    buffers[4],
+                    buffers[5],
+                    k_block_size,
+                    tile_size_ * k_block_size,
+                    sum_row_size()};
     if (!has_separate_sums_)
-      t.sums = static_cast<float*>(out_row(head_index, first_query)),
-      t.sum_stride = steps_.output_matmul.out_row_stride;
+      tile.sums = static_cast<float*>(out_row(head_index, first_query)),
+      tile.sum_stride = steps_.output_matmul.out_row_stride;
     const auto [queries, keys, values, out] = heads_[head_index];
     if (has_short_heads_) {
-      for (size_t i = 0; i < keys_.chunk_count(); ++i) keys_.pack(key_matrix(keys), parts[4], i);
+      for (size_t i = 0; i < keys_.chunk_count(); ++i) keys_.pack_chunk(key_matrix(keys), buffers[4], i);
       for (size_t i = 0; i < values_.chunk_count() && !reads_values_in_place_; ++i)
-        values_.pack(value_matrix(values), parts[5], i);
+        values_.pack_chunk(value_matrix(values), buffers[5], i);
     } else {
-      t.keys = packed_keys_ + keys * keys_.size();
-      t.values = packed_values_ + values * values_.size();
+      tile.keys = packed_keys_ + keys * keys_.total_floats();
+      tile.values = packed_values_ + values * values_.total_floats();
     }
-    return t;
+    return tile;
   }
 
-  void compute_scores(const tile& t) const {
+  void compute_scores(const query_tile& tile) const {
     for (size_t key_block = 0; key_block < key_block_count(); ++key_block)
-      for (size_t k_block = 0; k_block < keys_.blocks(); ++k_block) {
+      for (size_t k_block = 0; k_block < keys_.block_count(); ++k_block) {
         gemm_panel_batch product =
-            keys_.make_product(t.keys, k_block, key_block * keys_per_score_block, keys_in_block(key_block));
-        product.n = t.query_count;
-        product.b = t.queries + k_block * t.query_block_stride;
-        product.ldb = t.query_stride;
-        product.output =
-            gemm_output::partial_sums(t.scores + key_block * score_block_stride(), keys_per_score_block, k_block > 0);
-        if (steps_.bias.data && k_block + 1 == keys_.blocks())
+            keys_.make_product(tile.keys, k_block, key_block * keys_per_score_block, keys_in_block(key_block));
+        product.n = tile.query_count;
+        product.b = tile.queries + k_block * tile.query_block_stride;
+        product.ldb = tile.query_stride;
+        product.output = gemm_output::partial_sums(tile.scores + key_block * score_block_stride(), keys_per_score_block,
+                                                   k_block > 0);
+        if (steps_.bias.data && k_block + 1 == keys_.block_count())
           product.output.bias = bias_ + key_block * keys_per_score_block;
         gemm_.multiply_panels(product);
       }
   }
 
   // Replaces the scores by their exponentials. Returns the number of queries for which all keys are masked.
-  size_t compute_exponentials(const tile& t) const {
+  size_t compute_exponentials(const query_tile& tile) const {
     std::array<const void*, max_tile_queries> boolean_rows, additive_rows;
-    return softmax_.compute_exponentials({.scores = t.scores,
+    return softmax_.compute_exponentials({.scores = tile.scores,
                                           .block_stride = score_block_stride(),
-                                          .queries = t.query_count,
+                                          .queries = tile.query_count,
                                           .keys = steps_.score_matmul.columns,
                                           .scale = steps_.scale.data,
                                           .divides_by_scale = steps_.divides_by_scale,
-                                          .boolean_mask = find_mask_rows(t, steps_.boolean_mask, boolean_rows),
+                                          .boolean_mask = find_mask_rows(tile, steps_.boolean_mask, boolean_rows),
                                           .fill_value = steps_.fill_value.data,
                                           .fills_where_true = steps_.filled_mask_value,
-                                          .additive_mask = find_mask_rows(t, steps_.additive_mask, additive_rows)},
-                                         t.softmax_factors);
+                                          .additive_mask = find_mask_rows(tile, steps_.additive_mask, additive_rows)},
+                                         tile.softmax_factors);
   }
-  score_mask find_mask_rows(const tile& t, const view& mask, std::array<const void*, max_tile_queries>& rows) const {
+  score_mask find_mask_rows(const query_tile& tile, const view& mask,
+                            std::array<const void*, max_tile_queries>& rows) const {
     if (!mask.data) return {};
-    for (size_t i = 0; i < t.query_count; ++i) {
-      const size_t row = t.head_index * steps_.score_matmul.rows + t.first_query + i;
+    for (size_t i = 0; i < tile.query_count; ++i) {
+      const size_t row = tile.head_index * steps_.score_matmul.rows + tile.first_query + i;
       rows[i] = matrix(mask, 0, 0, compute_element_offset(mask, row * steps_.score_matmul.columns)).data;
     }
     return {rows.data(), mask.stride[mask.rank - 1] == 0};
   }
 
-  void multiply_by_values(const tile& t) const {
+  void multiply_by_values(const query_tile& tile) const {
     // The matrix kernels add products in another order for the rows after the last full group of 8. So these rows are
     // multiplied separately. The last group may extend into the next head, whose results are overwritten later or never
     // read.
-    const size_t first_row = t.head_index * steps_.output_matmul.rows % steps_.merged_rows + t.first_query,
+    const size_t first_row = tile.head_index * steps_.output_matmul.rows % steps_.merged_rows + tile.first_query,
                  full_group_rows = steps_.merged_rows / 8 * 8,
-                 grouped_count = std::min(t.query_count, full_group_rows - std::min(first_row, full_group_rows));
-    if (grouped_count % 8 == 0) return multiply_by_values(t, 0, t.query_count, t.query_count);
-    multiply_by_values(t, 0, grouped_count, round_up(grouped_count, 8));
-    if (grouped_count < t.query_count)
-      multiply_by_values(t, grouped_count, t.query_count - grouped_count, t.query_count - grouped_count);
+                 grouped_count = std::min(tile.query_count, full_group_rows - std::min(first_row, full_group_rows));
+    if (grouped_count % 8 == 0) return multiply_by_values(tile, 0, tile.query_count, tile.query_count);
+    multiply_by_values(tile, 0, grouped_count, round_up(grouped_count, 8));
+    if (grouped_count < tile.query_count)
+      multiply_by_values(tile, grouped_count, tile.query_count - grouped_count, tile.query_count - grouped_count);
   }
-  void multiply_by_values(const tile& t, size_t first_query, size_t query_count, size_t padded_query_count) const {
+  void multiply_by_values(const query_tile& tile, size_t first_query, size_t query_count,
+                          size_t padded_query_count) const {
     for (size_t key_block = 0; key_block < key_block_count(); ++key_block) {
-      float* const weights = t.scores + key_block * score_block_stride() + first_query * keys_per_score_block;
-      softmax_.scale_scores(weights, query_count, keys_in_block(key_block), t.softmax_factors + first_query);
-      gemm_panel_batch product = values_.make_product(t.values, key_block, 0, steps_.output_matmul.columns);
+      float* const weights = tile.scores + key_block * score_block_stride() + first_query * keys_per_score_block;
+      softmax_.scale_scores(weights, query_count, keys_in_block(key_block), tile.softmax_factors + first_query);
+      gemm_panel_batch product = values_.make_product(tile.values, key_block, 0, steps_.output_matmul.columns);
       if (reads_values_in_place_) {
-        const matrix values = value_matrix(heads_[t.head_index].values);
+        const matrix values = value_matrix(heads_[tile.head_index].values);
         product.a = reinterpret_cast<const float*>(values.element_ptr(0, key_block * k_block_size));
         product.a_micropanel_stride = micropanel_rows, product.a_k_stride = static_cast<size_t>(values.stride[1]);
       }
       product.n = padded_query_count;
       product.b = weights;
-      product.output = gemm_output::partial_sums(t.sums + first_query * t.sum_stride, t.sum_stride, key_block > 0);
+      product.output =
+          gemm_output::partial_sums(tile.sums + first_query * tile.sum_stride, tile.sum_stride, key_block > 0);
       gemm_.multiply_panels(product);
     }
   }
 
-  void pack_queries(tile& t) const {
+  void pack_queries(query_tile& tile) const {
     const auto stride = static_cast<ptrdiff_t>(steps_.score_matmul.left_row_stride);
     const bool is_transposed = steps_.score_matmul.transpose_x;
     const matrix queries(steps_.queries, is_transposed ? 1 : stride, is_transposed ? stride : 1,
-                         static_cast<ptrdiff_t>(heads_[t.head_index].queries));
+                         static_cast<ptrdiff_t>(heads_[tile.head_index].queries));
     if (is_readable_in_place(queries, 1)) {
-      t.queries = reinterpret_cast<float*>(queries.element_ptr(t.first_query, 0));
-      t.query_stride = static_cast<size_t>(queries.stride[0]), t.query_block_stride = k_block_size;
+      tile.queries = reinterpret_cast<float*>(queries.element_ptr(tile.first_query, 0));
+      tile.query_stride = static_cast<size_t>(queries.stride[0]), tile.query_block_stride = k_block_size;
       return;
     }
-    for (size_t k_block = 0; k_block < keys_.blocks(); ++k_block)
+    for (size_t k_block = 0; k_block < keys_.block_count(); ++k_block)
       gemm_.element_kernels[queries.type_index].pack_as_fp32(
-          {.in = queries.element_ptr(t.first_query, k_block * k_block_size),
+          {.in = queries.element_ptr(tile.first_query, k_block * k_block_size),
            .column_stride = queries.stride[0],
            .row_stride = queries.stride[1],
-           .columns = t.query_count,
+           .columns = tile.query_count,
            .rows = keys_.depth_in_block(k_block),
-           .out = t.queries + k_block * t.query_block_stride,
+           .out = tile.queries + k_block * tile.query_block_stride,
            .out_stride = k_block_size});
   }
 
@@ -406,10 +438,13 @@ class fused_attention {
 
 // Whether a head has so many scores that it is faster not to write them. For smaller heads, the operands take more
 // memory than the scores. If there are very many heads, it takes too long to list them.
-static bool is_large_head(const attention_steps& s) { return s.score_matmul.rows * s.score_matmul.columns >= 1 << 12; }
-static bool has_few_large_heads(const attention_steps& s) {
+static bool is_large_head(const attention_steps& steps) {
+  return steps.score_matmul.rows * steps.score_matmul.columns >= 1 << 12;
+}
+static bool has_few_large_heads(const attention_steps& steps) {
   constexpr size_t max_heads = 1 << 18;
-  return is_large_head(s) && element_count(s.score_shape) / (s.score_matmul.rows * s.score_matmul.columns) <= max_heads;
+  return is_large_head(steps) &&
+         element_count(steps.score_shape) / (steps.score_matmul.rows * steps.score_matmul.columns) <= max_heads;
 }
 
 FusedMemory plan_fused_attention(const GraphInternal& context,
@@ -424,8 +459,8 @@ FusedMemory plan_fused_attention(const GraphInternal& context,
   return {steps.operation_count, fused_attention(steps, std::move(heads)).max_workspace_size()};
 }
 
-size_t run_fused_attention(const OpCall& call, std::span<const IR::SerializedOperationV3> following) {
-  const std::span operations(&call.op, following.size() + 1);
+size_t run_fused_attention(const OpCall& call, std::span<const IR::SerializedOperationV3> following_ops) {
+  const std::span operations(&call.op, following_ops.size() + 1);
   if (!may_be_attention(operations)) return 0;
   attention_steps steps;
   if (!match_attention(call.context, operations, steps)) return 0;

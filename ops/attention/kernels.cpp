@@ -44,14 +44,16 @@ bool verify_attention(const Operands& operands) {
          (out == VELTDataTypeFloat16 || out == VELTDataTypeFloat32) && operands.type_of(2) == VELTDataTypeInt8;
 }
 
-// Whether the operands are fp16, except for the scratch tensor, which has bytes, and the number of heads, an integer.
+// Whether the operands are fp16. Exceptions are the scratch tensor, whose elements are bytes, and the number of heads,
+// an integer.
 bool verify_tts_nlp(const Operands& operands) {
-  const uint32_t id = operands.op.kernel_id;
-  const size_t outputs = id == KERNEL_TTS_NLP_KV_CACHE_MHA ? 4 : 2,
-               heads_operand = id == KERNEL_TTS_NLP_MHA || id == KERNEL_TTS_NLP_CROSS_MHA ? 6 : no_operand;
-  if (operands.output_count() != outputs) return false;
-  for (size_t i = 0; i < outputs + operands.input_count(); ++i)
-    if (i != outputs - 1 && i != heads_operand && operands.type_of(i) != VELTDataTypeFloat16) return false;
+  const uint32_t kernel_id = operands.op.kernel_id;
+  const size_t output_count = kernel_id == KERNEL_TTS_NLP_KV_CACHE_MHA ? 4 : 2,
+               head_count_operand =
+                   kernel_id == KERNEL_TTS_NLP_MHA || kernel_id == KERNEL_TTS_NLP_CROSS_MHA ? 6 : no_operand;
+  if (operands.output_count() != output_count) return false;
+  for (size_t i = 0; i < output_count + operands.input_count(); ++i)
+    if (i != output_count - 1 && i != head_count_operand && operands.type_of(i) != VELTDataTypeFloat16) return false;
   return true;
 }
 

@@ -13,20 +13,21 @@ void multiply_panel(const float* panel, size_t depth, const right_matrix& right,
   const auto pack = kernels.element_kernels[gemm_type_index(VELTDataTypeFloat16)].pack_as_fp32;
   alignas(64) float packed[32 * k_block_size];
   if (depth == 0 && !accumulate) std::fill_n(sums, panel_rows * columns, 0.0f);
-  for (size_t j = 0; j < columns; j += 32)
-    for (size_t p = 0; p < depth; p += k_block_size) {
-      const size_t n = std::min<size_t>(32, columns - j), k_count = std::min(k_block_size, depth - p);
-      pack({.in = right.data + static_cast<ptrdiff_t>(j / 32) * right.block_stride +
-                  static_cast<ptrdiff_t>(p) * right.row_stride,
+  for (size_t first_column = 0; first_column < columns; first_column += 32)
+    for (size_t first_k = 0; first_k < depth; first_k += k_block_size) {
+      const size_t n = std::min<size_t>(32, columns - first_column), k_count = std::min(k_block_size, depth - first_k);
+      pack({.in = right.data + static_cast<ptrdiff_t>(first_column / 32) * right.block_stride +
+                  static_cast<ptrdiff_t>(first_k) * right.row_stride,
             .column_stride = right.column_stride,
             .row_stride = right.row_stride,
             .columns = n,
             .rows = k_count,
             .out = packed,
             .out_stride = k_block_size});
-      const gemm_output output = gemm_output::partial_sums(sums + j * panel_rows, panel_rows, accumulate || p > 0);
+      const gemm_output output =
+          gemm_output::partial_sums(sums + first_column * panel_rows, panel_rows, accumulate || first_k > 0);
       kernels.accumulate_panel_product({{.m = panel_rows, .n = n, .k = k_count, .b = packed, .output = output},
-                                        panel + p * panel_rows,
+                                        panel + first_k * panel_rows,
                                         micropanel_rows,
                                         panel_rows});
     }

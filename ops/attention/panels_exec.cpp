@@ -28,8 +28,9 @@ struct attention_operands {
 };
 
 // Loads the operands. Returns false if the shapes don't match, or if rows aren't contiguous.
-bool load_attention_operands(const OpCall& call, attention_operands& o) {
-  view* const views[] = {&o.out, &o.scratch, &o.queries, &o.keys, &o.values, &o.mask_or_scale};
+bool load_attention_operands(const OpCall& call, attention_operands& operands) {
+  view* const views[] = {&operands.out,  &operands.scratch, &operands.queries,
+                         &operands.keys, &operands.values,  &operands.mask_or_scale};
   for (size_t i = 0; i < std::min<size_t>(6, call.output_count() + call.input_count()); ++i) {
     const IR::SerializedTensor& tensor = get_op_tensor(call.context, call.op, i);
     if (has_unknown_size(call.context, tensor)) return false;
@@ -37,26 +38,28 @@ bool load_attention_operands(const OpCall& call, attention_operands& o) {
     views[i]->data = call.data(i);
     if (!views[i]->data && element_count(*views[i]) > 0) return false;
   }
-  const size_t rank = o.queries.rank;
+  const size_t rank = operands.queries.rank;
   const auto has_shape = [&](const view& v, size_t rows, size_t columns) {
-    return v.rank == rank && std::equal(v.size, v.size + rank - 2, o.queries.size) && v.size[rank - 2] == rows &&
+    return v.rank == rank && std::equal(v.size, v.size + rank - 2, operands.queries.size) && v.size[rank - 2] == rows &&
            v.size[rank - 1] == columns && (v.stride[rank - 1] == 1 || columns < 2);
   };
-  if (rank < 2 || !has_shape(o.queries, o.query_count(), o.depth()) || !has_shape(o.out, o.query_count(), o.depth()) ||
-      o.keys.rank != rank || !has_shape(o.keys, o.depth(), o.key_count()) ||
-      !has_shape(o.values, o.key_count(), o.depth()) ||
-      (o.mask() && !has_shape(o.mask_or_scale, o.query_count(), o.key_count())))
+  if (rank < 2 || !has_shape(operands.queries, operands.query_count(), operands.depth()) ||
+      !has_shape(operands.out, operands.query_count(), operands.depth()) || operands.keys.rank != rank ||
+      !has_shape(operands.keys, operands.depth(), operands.key_count()) ||
+      !has_shape(operands.values, operands.key_count(), operands.depth()) ||
+      (operands.mask() && !has_shape(operands.mask_or_scale, operands.query_count(), operands.key_count())))
     return false;
   for (size_t d = rank - 2; d-- > 0;)
-    o.batch.add(o.queries.size[d], {o.out.stride[d], o.queries.stride[d], o.keys.stride[d], o.values.stride[d],
-                                    o.mask() ? o.mask_or_scale.stride[d] : 0});
+    operands.batch.add(operands.queries.size[d],
+                       {operands.out.stride[d], operands.queries.stride[d], operands.keys.stride[d],
+                        operands.values.stride[d], operands.mask() ? operands.mask_or_scale.stride[d] : 0});
   return true;
 }
 
 // Computes the output of some queries. `offsets` has the offset of the batch item in each operand.
-void compute_query_tile(const attention_operands& o, const std::array<ptrdiff_t, 5>& offsets, size_t first_query,
+void compute_query_tile(const attention_operands& operands, const std::array<ptrdiff_t, 5>& offsets, size_t first_query,
                         size_t query_count, const float* scale) {
-  const size_t depth = o.depth(), key_count = o.key_count(), rank = o.queries.rank;
+  const size_t depth = operands.depth(), key_count = operands.key_count(), rank = operands.queries.rank;
   const auto row_stride = [&](const view& v) { return v.stride[rank - 2]; };
   const auto matrix_data = [&](const view& v, size_t operand) { return static_cast<half*>(v.data) + offsets[operand]; };
   const auto first_row_data = [&](const view& v, size_t operand) {
@@ -66,30 +69,33 @@ void compute_query_tile(const attention_operands& o, const std::array<ptrdiff_t,
   float* const queries =
       static_cast<float*>(thread_scratch(panel_rows * (2 * padded_depth + key_count) * sizeof(float)));
   float *const buffer = queries + panel_rows * padded_depth, *const scores = buffer + panel_rows * padded_depth;
-  load_panel(first_row_data(o.queries, 1), row_stride(o.queries), query_count, depth, queries);
-  if (o.mask())
-    load_panel(first_row_data(o.mask_or_scale, 4), row_stride(o.mask_or_scale), query_count, key_count, scores);
-  multiply_panel(queries, depth, right_matrix::unpacked(matrix_data(o.keys, 2), row_stride(o.keys), 1), key_count,
-                 scores, o.mask());
+  load_panel(first_row_data(operands.queries, 1), row_stride(operands.queries), query_count, depth, queries);
+  if (operands.mask())
+    load_panel(first_row_data(operands.mask_or_scale, 4), row_stride(operands.mask_or_scale), query_count, key_count,
+               scores);
+  multiply_panel(queries, depth, right_matrix::unpacked(matrix_data(operands.keys, 2), row_stride(operands.keys), 1),
+                 key_count, scores, operands.mask());
   for_this_processor(panel_table).softmax_rows(scores, key_count, scale);
-  multiply_panel(scores, key_count, right_matrix::unpacked(matrix_data(o.values, 3), row_stride(o.values), 1), depth,
+  multiply_panel(scores, key_count,
+                 right_matrix::unpacked(matrix_data(operands.values, 3), row_stride(operands.values), 1), depth,
                  queries, false);
-  store_panel(queries, query_count, depth, VELTDataTypeFloat16, first_row_data(o.out, 0), row_stride(o.out), buffer);
+  store_panel(queries, query_count, depth, VELTDataTypeFloat16, first_row_data(operands.out, 0),
+              row_stride(operands.out), buffer);
 }
 
 }  // namespace
 
 int execute_matmul_softmax_matmul_op(const OpCall& call) {
-  attention_operands o;
-  if (!load_attention_operands(call, o)) return -1;
-  if (element_count(o.out) == 0) return 0;
-  const float scale = o.has_scale() ? to_float(*static_cast<const half*>(o.mask_or_scale.data)) : 1;
-  const size_t tile_count = (o.query_count() - 1) / panel_rows + 1;
-  parallel_apply(o.batch.run_count() * tile_count, o.scratch.size[0], [&](size_t i, size_t) {
+  attention_operands operands;
+  if (!load_attention_operands(call, operands)) return -1;
+  if (element_count(operands.out) == 0) return 0;
+  const float scale = operands.has_scale() ? to_float(*static_cast<const half*>(operands.mask_or_scale.data)) : 1;
+  const size_t tile_count = (operands.query_count() - 1) / panel_rows + 1;
+  parallel_apply(operands.batch.run_count() * tile_count, operands.scratch.size[0], [&](size_t i, size_t) {
     const size_t first_query = i % tile_count * panel_rows;
-    for_each_run(o.batch, {i / tile_count, i / tile_count + 1}, [&](const auto& offsets, size_t) {
-      compute_query_tile(o, offsets, first_query, std::min(panel_rows, o.query_count() - first_query),
-                         o.has_scale() ? &scale : nullptr);
+    for_each_run(operands.batch, {i / tile_count, i / tile_count + 1}, [&](const auto& offsets, size_t) {
+      compute_query_tile(operands, offsets, first_query, std::min(panel_rows, operands.query_count() - first_query),
+                         operands.has_scale() ? &scale : nullptr);
     });
   });
   return 0;

@@ -139,11 +139,11 @@ bool replace_feed_forward(const PatternMatchResult& match) {
     const bool transposed = producer_of<op::matmul>(match[layer])->transpose_y;
     feed_forward->set_input(layer + "_weights", op::repack_matmul_weights(block, weights, transposed));
   }
-  const auto width = static_cast<size_t>(match.root->shape[1] + match["matmul_0"]->shape[1]);
+  const auto total_columns = static_cast<size_t>(match.root->shape[1] + match["matmul_0"]->shape[1]);
   feed_forward->set_output("output", match.root);
-  feed_forward->set_output("scratch",
-                           add_scratch_slots(match, "scrtach for elementwise activation matmul " + match.root->name(),
-                                             static_cast<int64_t>(align_up(width * 64, size_t{16384})), INT64_MAX));
+  feed_forward->set_output(
+      "scratch", add_scratch_slots(match, "scrtach for elementwise activation matmul " + match.root->name(),
+                                   static_cast<int64_t>(align_up(total_columns * 64, size_t{16384})), INT64_MAX));
   replace_root_producer(match, std::move(feed_forward));
   return true;
 }

@@ -11,8 +11,8 @@ constexpr int64_t group_size = 32;
 
 // Describes the copy of a part of `source` to `out_offset` in a new constant. The part has three dimensions with any
 // strides. The copy is packed if `out_strides` isn't set.
-constant_copy make_part_copy(const TensorConstant& source, int64_t source_offset, const size_list& sizes,
-                             const size_list& strides, int64_t out_offset, std::optional<size_list> out_strides = {}) {
+constant_copy make_slice_copy(const TensorConstant& source, int64_t source_offset, const size_list& sizes,
+                              const size_list& strides, int64_t out_offset, std::optional<size_list> out_strides = {}) {
   const size_list packed_strides{sizes[1] * sizes[2], sizes[2], 1};
   return {&source,
           plan_static_copy(make_view(source.data_type, sizes, out_strides.value_or(packed_strides)),
@@ -37,7 +37,7 @@ Tensor* repack_matmul_weights(Subgraph& block, const TensorConstant& weights, bo
   const size_list shape{columns / group_size, rows, group_size};
   return add_repacked_constant(
       block, weights, "combo_op_matmul_repacked(" + weights.name() + ")", shape,
-      {make_part_copy(weights, 0, shape, {group_size * column_stride, row_stride, column_stride}, 0)});
+      {make_slice_copy(weights, 0, shape, {group_size * column_stride, row_stride, column_stride}, 0)});
 }
 
 Tensor* repack_weight_rows(Subgraph& block, const TensorConstant& matrix, std::span<const row_range> ranges,
@@ -47,8 +47,8 @@ Tensor* repack_weight_rows(Subgraph& block, const TensorConstant& matrix, std::s
   int64_t rows = 0;
   for (const auto& [first, count] : ranges) {
     const int64_t rows_in_group = count % group_size ? count : group_size;
-    copies.push_back(make_part_copy(matrix, first * row_stride, {count / rows_in_group, columns, rows_in_group},
-                                    {rows_in_group * row_stride, column_stride, row_stride}, rows * columns));
+    copies.push_back(make_slice_copy(matrix, first * row_stride, {count / rows_in_group, columns, rows_in_group},
+                                     {rows_in_group * row_stride, column_stride, row_stride}, rows * columns));
     rows += count;
   }
   return add_repacked_constant(block, matrix, matrix.name() + " matmul weights repack for " + name_suffix,
@@ -60,8 +60,8 @@ Tensor* concatenate_element_ranges(Subgraph& block, const TensorConstant& vector
   std::vector<constant_copy> copies;
   int64_t count = 0;
   for (const row_range& range : ranges) {
-    copies.push_back(make_part_copy(vector, range.first * vector.strides[0], {1, 1, range.count},
-                                    {0, 0, vector.strides[0]}, count));
+    copies.push_back(make_slice_copy(vector, range.first * vector.strides[0], {1, 1, range.count},
+                                     {0, 0, vector.strides[0]}, count));
     count += range.count;
   }
   return add_repacked_constant(block, vector, vector.name() + " matmul bias repack for " + name_suffix, {count},
@@ -75,13 +75,13 @@ Tensor* repack_rotation_table(Subgraph& block, const TensorConstant& table, bool
   std::vector<constant_copy> copies;
   for (const int64_t pair_member : {0, 1}) {                 // the first and the second column of each pair
     const int64_t pair_offset = (pair_member ^ int64_t{swap_pairs}) * group_size;
-    const auto add_copy = [&](int64_t groups, int64_t rows_in_group, int64_t first_row, int64_t row_step,
+    const auto add_copy = [&](int64_t groups, int64_t rows_in_group, int64_t first_row, int64_t source_row_stride,
                               int64_t out_offset) {
       if (groups && rows_in_group)
-        copies.push_back(make_part_copy(table, first_row * row_stride + pair_member * column_stride,
-                                        {groups, columns / 2, rows_in_group},
-                                        {group_size * row_stride, 2 * column_stride, row_step},
-                                        out_offset + pair_offset, size_list{group_size * columns, 2 * group_size, 1}));
+        copies.push_back(make_slice_copy(table, first_row * row_stride + pair_member * column_stride,
+                                         {groups, columns / 2, rows_in_group},
+                                         {group_size * row_stride, 2 * column_stride, source_row_stride},
+                                         out_offset + pair_offset, size_list{group_size * columns, 2 * group_size, 1}));
     };
     const int64_t tail_offset = full_groups * group_size * columns;
     add_copy(full_groups, group_size, 0, row_stride, 0);

@@ -20,8 +20,8 @@ void rotate_rows(const std::array<view, 4>& operands, size_t rows, size_t table_
   const work_split split = refine_split(split_elementwise(rows, table_size, true, false), table_size);
   for_each_chunk(split, table_size, 0, [&](range row_range, size_t column, size_t count) {
     for (size_t row = row_range.begin; row < row_range.end; ++row) {
-      const size_t i = row * table_size + column;
-      rotate(element_at(operands[0], i), element_at(operands[1], i), element_at(operands[2], column),
+      const size_t offset = row * table_size + column;
+      rotate(element_at(operands[0], offset), element_at(operands[1], offset), element_at(operands[2], column),
              element_at(operands[3], column), count);
     }
   });

@@ -61,16 +61,16 @@ bool sdpa::apply_fusion() {
     return op;
   };
   double scale = 1 / std::sqrt(static_cast<double>(query->shape.back()));
-  Tensor* queries = query;
+  Tensor* scaled_query = query;
   // In fp16, the product of queries and keys can overflow although the scaled scores don't. So the queries are
   // multiplied by the power of two in the scale first. This is exact except for subnormal numbers.
   if (query->data_type == VELTDataTypeFloat16 && get_target_hardware(target_of(*this)).vxa_generation == 0) {
     const double power_of_two = std::exp2(std::floor(std::log2(scale)));
-    queries = add_tensor_like(graph, *query, "sq");
+    scaled_query = add_tensor_like(graph, *query, "sq");
     auto scaled = set_up_operation(
         std::make_unique<binary_arithmetic>("mul"), "binary_arithmetic",
         {{"input0", query}, {"input1", graph.add_tensor(make_scale_constant(query->data_type, power_of_two))}});
-    scaled->set_output("output", queries);
+    scaled->set_output("output", scaled_query);
     graph.add_operation(std::move(scaled));
     scale /= power_of_two;
   }
@@ -84,7 +84,7 @@ bool sdpa::apply_fusion() {
 
   auto score_matmul = std::make_unique<matmul>();
   score_matmul->transpose_y = true;
-  add_operation(std::move(score_matmul), "matmul", {{"input0", queries}, {"input1", input("key")}}, "qkt");
+  add_operation(std::move(score_matmul), "matmul", {{"input0", scaled_query}, {"input1", input("key")}}, "qkt");
   if (scale != 1)
     add_operation(std::make_unique<binary_arithmetic>("mul"), "binary_arithmetic",
                   {{"input0", last_output}, {"input1", graph.add_tensor(make_scale_constant(query->data_type, scale))}},

@@ -80,46 +80,47 @@ bool append_kv_cache(const view& out, const view& cached, const view& added) {
       added.size[1] != rows - cached_rows || added.size[2] != width || cached.size[0] == 0 || added.size[0] == 0)
     return false;
   if (out.data == cached.data) return true;
-  half* next = static_cast<half*>(out.data);
+  half* next_out = static_cast<half*>(out.data);
   for (size_t head = 0; head < heads; ++head) {
-    next =
-        std::copy_n(static_cast<const half*>(cached.data) + head * cached_rows * columns, cached_rows * columns, next);
+    next_out = std::copy_n(static_cast<const half*>(cached.data) + head * cached_rows * columns, cached_rows * columns,
+                           next_out);
     for (size_t i = 0; i < rows - cached_rows; ++i)
-      next = std::copy_n(static_cast<const half*>(added.data) + i * width + head * columns, columns, next);
+      next_out = std::copy_n(static_cast<const half*>(added.data) + i * width + head * columns, columns, next_out);
   }
   return true;
 }
 
 // The operands of a variant of attention: their indices and number, and the rank of keys and values. The rank is 3 for
 // [items, rows, heads * columns], and larger for a cache [..., heads, rows, columns].
-struct operand_indices { size_t queries, keys, values, scale, scratch, count, rank; };
+struct operand_indices { size_t queries, keys, values, scale, scratch, operand_count, key_rank; };
 constexpr operand_indices tts_nlp_mha{2, 3, 5, 4, 1, 7, 3},
     tts_nlp_kv_cache_mha{4, 1, 2, 7, 3, 10, 4},          // extends the cache
     tts_nlp_kv_cache_cross_mha{2, 3, 5, 4, 1, 6, 5};
 
 int compute_attention(const OpCall& call, const operand_indices& indices) {
-  view operands[tts_nlp_kv_cache_mha.count];
-  if (!load_shapes(call, {operands, indices.count})) return -1;
-  for (size_t i = 0; i < indices.count; ++i)
+  view operands[tts_nlp_kv_cache_mha.operand_count];
+  if (!load_shapes(call, {operands, indices.operand_count})) return -1;
+  for (size_t i = 0; i < indices.operand_count; ++i)
     if (!(operands[i].data = call.data(i)) || !is_packed(operands[i])) return -1;
   const view &out = operands[0], &queries = operands[indices.queries], &keys = operands[indices.keys],
              &values = operands[indices.values];
-  const bool has_interleaved_keys = indices.rank == tts_nlp_mha.rank;
-  const size_t* const end_of_batch = keys.size + (has_interleaved_keys ? 1 : indices.rank - 3);
-  if (out.rank != 3 || queries.rank != 3 || keys.rank != indices.rank || !have_same_sizes(keys, values) ||
+  const bool has_interleaved_keys = indices.key_rank == tts_nlp_mha.key_rank;
+  const size_t* const end_of_batch = keys.size + (has_interleaved_keys ? 1 : indices.key_rank - 3);
+  if (out.rank != 3 || queries.rank != 3 || keys.rank != indices.key_rank || !have_same_sizes(keys, values) ||
       out.size[0] == 0 || queries.size[0] == 0 || std::find(keys.size, end_of_batch, 0) != end_of_batch)
     return -1;
 
-  int64_t heads = static_cast<int64_t>(keys.size[indices.rank - 3]);
+  int64_t heads = static_cast<int64_t>(keys.size[indices.key_rank - 3]);
   if (has_interleaved_keys && (!read_ints(call.context, call.input(4), {&heads, 1}) || heads <= 0)) return -1;
   const size_t width = out.size[2], head_count = static_cast<size_t>(heads),
-               columns = has_interleaved_keys ? width / head_count : keys.size[indices.rank - 1];
+               columns = has_interleaved_keys ? width / head_count : keys.size[indices.key_rank - 1];
   const auto scale = get_tensor_scalar_as_float(call.context, get_op_tensor(call.context, call.op, indices.scale));
   if (head_count * columns != width || (has_interleaved_keys && keys.size[2] != width) ||
       queries.size[1] < out.size[1] ||
-      (indices.rank == tts_nlp_kv_cache_cross_mha.rank ? queries.size[2] < width : queries.size[2] != width) || !scale)
+      (indices.key_rank == tts_nlp_kv_cache_cross_mha.key_rank ? queries.size[2] < width : queries.size[2] != width) ||
+      !scale)
     return -1;
-  if (indices.rank == tts_nlp_kv_cache_mha.rank &&
+  if (indices.key_rank == tts_nlp_kv_cache_mha.key_rank &&
       (!append_kv_cache(keys, operands[6], operands[5]) || !append_kv_cache(values, operands[9], operands[8])))
     return -1;
   const int64_t bytes = get_tensor_byte_size(call.context, get_op_tensor(call.context, call.op, indices.scratch));
@@ -152,32 +153,33 @@ int execute_tts_nlp_op(const OpCall& call) {
 }
 
 int deduce_tts_nlp_shapes(const ShapeCall& call) {
-  const uint32_t id = call.op.kernel_id;
-  const bool extends_cache = id == KERNEL_TTS_NLP_KV_CACHE_MHA, reads_cache = id == KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA,
-             is_retention = id == KERNEL_TTS_NLP_RETNET;
+  const uint32_t kernel_id = call.op.kernel_id;
+  const bool extends_cache = kernel_id == KERNEL_TTS_NLP_KV_CACHE_MHA,
+             reads_cache = kernel_id == KERNEL_TTS_NLP_KV_CACHE_CROSS_MHA,
+             is_retention = kernel_id == KERNEL_TTS_NLP_RETNET;
   const auto operand = [&](size_t i) -> auto& { return get_op_tensor(call.context, call.op, i); };
   // Returns the current size of a dimension, or 0 if the operand doesn't have it.
-  const auto size = [&](size_t i, uint32_t k) {
+  const auto size_or_zero = [&](size_t i, uint32_t k) {
     return k < operand(i).rank ? get_tensor_sizes(call.context, operand(i))[k] : 0;
   };
   // The output has the batch size and number of rows of the queries.
-  const size_t queries = is_retention ? 6 : extends_cache ? 4 : 2;
-  for (uint32_t k = 0; k < 2; ++k) call.output_sizes().set_if_dynamic(k, size(queries, k));
+  const size_t queries_operand = is_retention ? 6 : extends_cache ? 4 : 2;
+  for (uint32_t k = 0; k < 2; ++k) call.output_sizes().set_if_dynamic(k, size_or_zero(queries_operand, k));
   if (extends_cache) {
-    call.output_sizes(1).set_if_dynamic(2, size(5, 1) + size(6, 2));
-    call.output_sizes(2).set_if_dynamic(2, size(8, 1) + size(9, 2));
+    call.output_sizes(1).set_if_dynamic(2, size_or_zero(5, 1) + size_or_zero(6, 2));
+    call.output_sizes(2).set_if_dynamic(2, size_or_zero(8, 1) + size_or_zero(9, 2));
   }
   if (is_retention) {
-    call.output_sizes(1).set_if_dynamic(0, size(7, 0));
+    call.output_sizes(1).set_if_dynamic(0, size_or_zero(7, 0));
     call.output_sizes(2).set_if_dynamic(0, 2);
     return 0;
   }
-  const int64_t keys = extends_cache ? size(1, 2) : size(3, reads_cache ? 3 : 1);
+  const int64_t keys = extends_cache ? size_or_zero(1, 2) : size_or_zero(3, reads_cache ? 3 : 1);
   const auto padded_keys = checked_add<int64_t>(keys, 31);
-  const auto score_count = padded_keys ? checked_mul<int64_t>(*padded_keys / 32 * 32, size(0, 1)) : padded_keys;
-  const auto bytes = id == KERNEL_TTS_NLP_FFN_GELU ? checked_mul<int64_t>(66, size(6, 0))
+  const auto score_count = padded_keys ? checked_mul<int64_t>(*padded_keys / 32 * 32, size_or_zero(0, 1)) : padded_keys;
+  const auto bytes = kernel_id == KERNEL_TTS_NLP_FFN_GELU ? checked_mul<int64_t>(66, size_or_zero(6, 0))
                      : score_count                      ? checked_mul<int64_t>(reads_cache ? 1536 : 6, *score_count)
-                                                   : score_count;
+                                                          : score_count;
   if (!bytes || *bytes < 0) return -1;
   call.output_sizes(extends_cache ? 3 : 1).force_size(0, *bytes);
   return 0;

@@ -60,10 +60,10 @@ class concat_product_fusion {
 
   // Whether the first copy writes the upper rows of the matrix.
   bool first_copy_fills_top_rows() const {
-    view rows = matrix_;
-    rows.size[row_dimension_] = first_target_.size[row_dimension_];
-    return first_target_.data == matrix_.data && have_same_sizes(first_target_, rows) &&
-           rows.size[row_dimension_] <= matrix_.size[row_dimension_] &&
+    view top_rows = matrix_;
+    top_rows.size[row_dimension_] = first_target_.size[row_dimension_];
+    return first_target_.data == matrix_.data && have_same_sizes(first_target_, top_rows) &&
+           top_rows.size[row_dimension_] <= matrix_.size[row_dimension_] &&
            std::equal(first_target_.stride, first_target_.stride + first_target_.rank, matrix_.stride);
   }
   // Whether the source of the first copy has the shape of its target, and contiguous rows.

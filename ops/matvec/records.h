@@ -35,8 +35,8 @@ struct matvec_variant_dynamic_params {
   VELTActivationFunction activation;
   float alpha, beta;
   uint8_t single_thread, has_bias, row_major;                      // row_major: the matrix is [N, K], otherwise [K, N]
-  uint8_t equal_sums, reserved[16];                                // equal_sums: add the terms of each sum in the order
-                                                                   // for a [K, N] matrix
+  uint8_t equal_sums, reserved[16];                                // equal_sums: add terms in the order for a [K, N]
+                                                                   // matrix
 };
 static_assert(sizeof(matvec_variant_dynamic_params) == 36);
 

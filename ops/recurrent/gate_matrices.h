@@ -44,23 +44,23 @@ class gate_matrices {
 
   // Multiplies the weights of a gate by n columns, and adds the product to the sums of some units. If `initial_values`
   // isn't null, the sums begin with these values.
-  void accumulate_gate(size_t gate, range units, const packed_columns& columns, size_t n, float* sums,
+  void accumulate_gate(size_t gate, range units, const packed_columns& columns, size_t column_count, float* sums,
                        size_t column_stride, const float* initial_values = nullptr) const {
     if (has_gate(gate))
-      return matrices_[gate]->accumulate_product({units.begin, align_up(units.end, size_t{16})}, columns, n, sums,
-                                                 column_stride, initial_values);
-    for (size_t j = 0; j < n && initial_values; ++j)
+      return matrices_[gate]->accumulate_product({units.begin, align_up(units.end, size_t{16})}, columns, column_count,
+                                                 sums, column_stride, initial_values);
+    for (size_t j = 0; j < column_count && initial_values; ++j)
       std::copy_n(initial_values, units.end - units.begin, sums + j * column_stride);
   }
   // Calls `accumulate_gate` for all gates. The sums of two gates are `gate_stride` floats apart. `initial_values` has a
   // row for each gate, with the number of units rounded up to 16.
-  void accumulate_all_gates(range units, const packed_columns& columns, size_t n, float* sums, size_t gate_stride,
-                            size_t column_stride, const float* initial_values = nullptr) const {
+  void accumulate_all_gates(range units, const packed_columns& columns, size_t column_count, float* sums,
+                            size_t gate_stride, size_t column_stride, const float* initial_values = nullptr) const {
     if (has_merged_matrix_ && gate_stride == units_)
-      return accumulate_gate(0, {0, gates_ * units_}, columns, n, sums, column_stride, initial_values);
+      return accumulate_gate(0, {0, gates_ * units_}, columns, column_count, sums, column_stride, initial_values);
     for (size_t g = 0; g < gates_; ++g)
       accumulate_gate(
-          g, units, columns, n, sums + g * gate_stride, column_stride,
+          g, units, columns, column_count, sums + g * gate_stride, column_stride,
           initial_values ? initial_values + g * align_up(units_, size_t{16}) + units.begin : initial_values);
   }
 

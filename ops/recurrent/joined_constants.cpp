@@ -11,8 +11,8 @@ namespace velt::graph_compiler::op {
 namespace {
 
 // Adds the recurrent biases (biases[0]) and the input biases (biases[1]) of the gates reset, candidate and update. If
-// the output has room for a fourth gate, the candidate's biases aren't added: the recurrent one is stored at the end,
-// because the reset gate multiplies it.
+// the output is large enough for a fourth gate, the candidate's biases aren't added: the recurrent one is stored at the
+// end, because the reset gate multiplies it.
 template <class T> void sum_biases(const ConstantDescriptor& output, std::span<const ConstantDescriptor> biases) {
   const auto load = [&](size_t bias_index, size_t i) {
     const ConstantDescriptor& bias = biases[bias_index];
@@ -50,17 +50,17 @@ void recurrent::merge_constants() {
 }
 
 void recurrent::merge_weights(const char* input_name, const char* state_name, const char* merged_name) {
-  const Tensor *first = input(input_name), *second = input(state_name);
-  auto constant = std::make_unique<TensorConstant>(*first);
-  constant->set_name("merged(" + first->name() + "," + second->name() + ")");
-  constant->set_shape({first->shape[0] + second->shape[0], first->shape[1]});
+  const Tensor *input_weights = input(input_name), *state_weights = input(state_name);
+  auto constant = std::make_unique<TensorConstant>(*input_weights);
+  constant->set_name("merged(" + input_weights->name() + "," + state_weights->name() + ")");
+  constant->set_shape({input_weights->shape[0] + state_weights->shape[0], input_weights->shape[1]});
   const auto make_copy = [&](const Tensor* weights, int64_t row) {
     view rows = view_of(*constant);
     rows.size[0] = static_cast<size_t>(weights->shape[0]);
     return constant_copy{static_cast<const TensorConstant*>(weights), plan_static_copy(rows, view_of(*weights)),
                          row * constant->strides[0]};
   };
-  set_copy_generator(*constant, {make_copy(first, 0), make_copy(second, first->shape[0])});
+  set_copy_generator(*constant, {make_copy(input_weights, 0), make_copy(state_weights, input_weights->shape[0])});
   remove_input(input_name);
   remove_input(state_name);
   set_input(merged_name, owner->add_tensor(std::move(constant)));

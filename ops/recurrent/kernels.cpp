@@ -22,9 +22,9 @@ int deduce_recurrent_shape(const ShapeCall& call) {
   const uint32_t kernel = kernel_id_without_sme(call.op.kernel_id);
   const QEF::shape x = input_sizes(call, 0), h = input_sizes(call, 1);
   if (x.rank != 3 || h.rank != 2) return -1;
-  const size_t last = call.op.output_count - 1;
+  const size_t scratch_index = call.op.output_count - 1;
   if (const int status = write_output_shape(call, {}, {layer.output_sequence ? x[0] : 1, x[1], h[1]})) return status;
-  for (size_t i = 1; i < last; ++i)
+  for (size_t i = 1; i < scratch_index; ++i)
     if (const int status = write_output_shape(call, {}, {x[1], h[1]}, i)) return status;
   const auto has_separate_biases = [&](const gru_params& gru) {
     return gru.reset_after == 1 && layer.has_bias == 1 && gru.has_input_bias == 1;
@@ -32,7 +32,7 @@ int deduce_recurrent_shape(const ShapeCall& call) {
   const recurrent_sizes sizes = {x[0], x[1], h[1], x[2], layer.direction == 2 ? 2u : 1u,
                                  kernel == KERNEL_GRU && has_separate_biases(op_params<gru_params>(call))};
   const VELTDataType type = get_tensor_data_type(call.context, call.input());
-  return write_output_shape(call, {}, {recurrent_scratch_size(kernel, type, sizes)}, last);
+  return write_output_shape(call, {}, {recurrent_scratch_size(kernel, type, sizes)}, scratch_index);
 }
 
 int deduce_step_shape(const ShapeCall& call) {
@@ -46,7 +46,7 @@ int deduce_step_shape(const ShapeCall& call) {
 
 static bool verify(const rnn_params& record, const Operands& operands) {
   const uint32_t kernel = kernel_id_without_sme(operands.op.kernel_id);
-  // its operands are checked during execution
+  // the executor checks its operands
   if (kernel == KERNEL_LSTM_ELEMENTWISE) return is_known_activation(record.activation);
   const bool is_lstm = kernel == KERNEL_LSTM || kernel == KERNEL_LSTM_MERGED_WEIGHTS;
   return record.direction <= (is_lstm ? 2u : 1u) && is_known_activation(record.activation) &&
@@ -64,12 +64,12 @@ static bool verify(const lstm_params& record, const Operands& operands) {
 // Whether the type is supported, and all tensors have this type, the same static shape, and contiguous rows.
 static bool verify(const gru_fused_params& record, const Operands& operands) {
   if (!supports_gru_gates(gru_pass_of(operands.op.kernel_id), record.type)) return false;
-  const view last = make_tensor_shape_view(operands.graph, operands.input(operands.input_count() - 1));
+  const view last_input = make_tensor_shape_view(operands.graph, operands.input(operands.input_count() - 1));
   for (size_t i = 0; i < operands.output_count() + operands.input_count(); ++i) {
     const IR::SerializedTensor& tensor = operands[i];
     const view shape = make_tensor_shape_view(operands.graph, tensor);
     if (!operands.is_static(tensor) || shape.rank != 2 || shape.data_type != record.type ||
-        !have_same_sizes(shape, last) || (shape.size[1] > 1 && shape.stride[1] != 1))
+        !have_same_sizes(shape, last_input) || (shape.size[1] > 1 && shape.stride[1] != 1))
       return false;
   }
   return true;

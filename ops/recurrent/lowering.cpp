@@ -18,7 +18,7 @@ const affine_dequantize* find_weight_dequantization(const recurrent& op, const c
 // Replaces an LSTM layer by a while loop over its steps. The names of new tensors contain that of the layer's output.
 class lstm_loop_builder {
  public:
-  explicit lstm_loop_builder(recurrent& layer) : layer_(layer), outer_(*layer.owner) {}
+  explicit lstm_loop_builder(recurrent& layer) : layer_(layer), outer_block_(*layer.owner) {}
 
   void build() {
     const Tensor& x = *layer_.input("input");
@@ -27,38 +27,39 @@ class lstm_loop_builder {
     loop->cond_block = add_block();
     loop->body_block = add_block();
 
-    Tensor* const output_list = add_tensor(outer_, "input_output_list", {steps, batch, units}, x.data_type);
-    auto empty = make_operation<make_list>("make_list");
-    empty->init_length = static_cast<int32_t>(steps);
-    empty->elem_shape = {static_cast<int32_t>(batch), static_cast<int32_t>(units)};
-    add_operation(outer_, std::move(empty), {}, {{"output", output_list}});
-    Tensor* const projections = add_int8_matmul(outer_, layer_.input("input"), "weight_ih", "matmul_ih_output",
+    Tensor* const output_list = add_tensor(outer_block_, "input_output_list", {steps, batch, units}, x.data_type);
+    auto empty_list = make_operation<make_list>("make_list");
+    empty_list->init_length = static_cast<int32_t>(steps);
+    empty_list->elem_shape = {static_cast<int32_t>(batch), static_cast<int32_t>(units)};
+    add_operation(outer_block_, std::move(empty_list), {}, {{"output", output_list}});
+    Tensor* const projections = add_int8_matmul(outer_block_, layer_.input("input"), "weight_ih", "matmul_ih_output",
                                                 {steps, batch, 4 * units});
 
-    Tensor* const counter = add_tensor(outer_, "output_counter", {}, VELTDataTypeInt32);
-    loop->set_input("loop_var0", add_constant(outer_, "zero", 0));
+    Tensor* const counter = add_tensor(outer_block_, "output_counter", {}, VELTDataTypeInt32);
+    loop->set_input("loop_var0", add_constant(outer_block_, "zero", 0));
     loop->set_input("loop_var1", output_list);
     loop->set_input("loop_var2", layer_.input("initial_h"));
     loop->set_input("loop_var3", layer_.input("initial_c"));
     loop->set_output("output0", counter);
     // The loop writes its results directly to the outputs of the layer.
     Tensor* const results[] = {layer_.output("output"), layer_.output("last_h"), layer_.output("last_c")};
-    for (size_t i = 0; i < 3; ++i) outer_.take_over_output(results[i], loop.get(), numbered_name("output", i + 1));
+    for (size_t i = 0; i < 3; ++i)
+      outer_block_.take_over_output(results[i], loop.get(), numbered_name("output", i + 1));
 
     build_condition(*loop, counter, static_cast<int32_t>(steps));
     build_body(*loop, counter, projections, results);
     bind_captured_tensors(*loop, {loop->cond_block, loop->body_block});
     for (Subgraph* block : {loop->cond_block, loop->body_block}) add_outputs_sink(*block);
-    outer_.add_operation(std::move(loop));
+    outer_block_.add_operation(std::move(loop));
   }
 
  private:
   using bindings = std::initializer_list<std::pair<const char*, Tensor*>>;
 
   Subgraph* add_block() {
-    outer_.children.push_back(std::make_unique<Subgraph>(&outer_));
-    outer_.children.back()->is_control_flow_body = true;
-    return outer_.children.back().get();
+    outer_block_.children.push_back(std::make_unique<Subgraph>(&outer_block_));
+    outer_block_.children.back()->is_control_flow_body = true;
+    return outer_block_.children.back().get();
   }
   std::string make_name(const char* role) const {
     return std::string("lstm_while_loop_") + role + "(" + layer_.output("output")->name() + ")";
@@ -86,16 +87,16 @@ class lstm_loop_builder {
 
   // Adds a matrix product with int8 weights, which are stored with a row for each column of the result.
   Tensor* add_int8_matmul(Subgraph& block, Tensor* x, const char* weights, const char* role, size_list shape) {
-    const affine_dequantize& affine = *find_weight_dequantization(layer_, weights);
+    const affine_dequantize& dequantize_op = *find_weight_dequantization(layer_, weights);
     auto product = make_operation<matmul>("matmul");
     product->transpose_y = product->int8_weights = true;
     product->preset_kernel_id = KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT;
     Tensor* const result = add_tensor(block, role, shape, x->data_type);
     add_operation(block, std::move(product),
                   {{"input0", x},
-                   {"input1", affine.input("quantized_data")},
-                   {"zero_point", affine.input("zero_point")},
-                   {"scale", affine.input("scale")}},
+                   {"input1", dequantize_op.input("quantized_data")},
+                   {"zero_point", dequantize_op.input("zero_point")},
+                   {"scale", dequantize_op.input("scale")}},
                   {{"output", result}});
     return result;
   }
@@ -111,13 +112,13 @@ class lstm_loop_builder {
   void build_body(while_loop& loop, Tensor* counter, Tensor* projections, Tensor* const (&results)[3]) {
     Subgraph& block = *loop.body_block;
     const auto& [output_list, h, c] = results;
-    const auto add_like = [&](const char* role, const Tensor& tensor) {
+    const auto add_similar_tensor = [&](const char* role, const Tensor& tensor) {
       return add_tensor(block, role, tensor.shape, tensor.data_type);
     };
-    Tensor *const next_counter = add_like("body_output_counter", *counter),
-                  *const next_list = add_like("body_output_output_list", *output_list),
-                  *const next_h = add_like("body_output_next_h", *h),
-                  *const next_c = add_like("body_output_next_c", *c);
+    Tensor *const next_counter = add_similar_tensor("body_output_counter", *counter),
+                  *const next_list = add_similar_tensor("body_output_output_list", *output_list),
+                  *const next_h = add_similar_tensor("body_output_next_h", *h),
+                  *const next_c = add_similar_tensor("body_output_next_c", *c);
     add_operation(block, make_operation<binary_arithmetic>("add", "add"),
                   {{"input0", counter}, {"input1", add_constant(block, "one", 1)}}, {{"output", next_counter}});
     const size_list step_shape = {projections->shape[1], projections->shape[2]};
@@ -139,7 +140,7 @@ class lstm_loop_builder {
   }
 
   recurrent& layer_;
-  Subgraph& outer_;
+  Subgraph& outer_block_;
 };
 
 }  // namespace
@@ -152,9 +153,10 @@ bool lstm_lowering_applies(const recurrent& op) {
       !op.output_sequence || op.input("input")->num_elements() <= 0 ||
       op.input("input")->data_type != VELTDataTypeFloat16)
     return false;
-  const auto *from_input = find_weight_dequantization(op, "weight_ih"),
-             *from_state = find_weight_dequantization(op, "weight_hh");
-  return from_input && from_state && from_input->has_scaled_int8_rows() && from_state->has_scaled_int8_rows();
+  const auto *input_dequantize_op = find_weight_dequantization(op, "weight_ih"),
+             *state_dequantize_op = find_weight_dequantization(op, "weight_hh");
+  return input_dequantize_op && state_dequantize_op && input_dequantize_op->has_scaled_int8_rows() &&
+         state_dequantize_op->has_scaled_int8_rows();
 }
 
 void lower_lstm_to_while_loop(recurrent& op) { lstm_loop_builder(op).build(); }

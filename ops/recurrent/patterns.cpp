@@ -51,13 +51,14 @@ template <gru_pass pass> PatternPointer make_grufused_pattern() {
   const auto make_sum_pattern = [](std::string_view recurrent, std::string_view input) {
     return produced_by("add", {{"input0", make_any_pattern(recurrent)}, {"input1", make_any_pattern(input)}});
   };
-  const auto r = make_gate_pattern("sigmoid", "sigmoid_r", make_sum_pattern("recurrent_r", "input_r")),
-             z = make_gate_pattern("sigmoid", "sigmoid_u", make_sum_pattern("recurrent_u", "input_u"));
-  const auto gated = produced_by("mul", {{"input0", r}, {"input1", make_any_pattern("recurrent_e")}});
+  const auto reset_gate = make_gate_pattern("sigmoid", "sigmoid_r", make_sum_pattern("recurrent_r", "input_r")),
+             update_gate = make_gate_pattern("sigmoid", "sigmoid_u", make_sum_pattern("recurrent_u", "input_u"));
+  const auto gated_state = produced_by("mul", {{"input0", reset_gate}, {"input1", make_any_pattern("recurrent_e")}});
   const auto candidate = make_gate_pattern(
-      "tanh", "tanh", produced_by("add", {{"input0", gated}, {"input1", make_any_pattern("input_e")}}));
-  const auto complement = make_one_minus_pattern(z, {.name = "sub", .keeps_result = pass == gru_pass::training});
-  const auto weighted_state = produced_by("mul", {{"input0", z}, {"input1", make_any_pattern("hinput")}});
+      "tanh", "tanh", produced_by("add", {{"input0", gated_state}, {"input1", make_any_pattern("input_e")}}));
+  const auto complement =
+      make_one_minus_pattern(update_gate, {.name = "sub", .keeps_result = pass == gru_pass::training});
+  const auto weighted_state = produced_by("mul", {{"input0", update_gate}, {"input1", make_any_pattern("hinput")}});
   return commutative_op("add", commutative_op("mul", complement, candidate), weighted_state,
                         {.predicate = has_matching_tensors<pass>});
 }

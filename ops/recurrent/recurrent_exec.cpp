@@ -57,7 +57,7 @@ class operand_reader {
   explicit operand_reader(const OpCall& call)
       : call_(call), type_(get_tensor_data_type(call.context, call.input())) {}
   bool has_supported_type() const { return type_ == VELTDataTypeFloat32 || type_ == VELTDataTypeFloat16; }
-  view next_output() { return check_type(make_tensor_view(call_.context, call_.output(outputs_++))); }
+  view next_output() { return check_type(make_tensor_view(call_.context, call_.output(output_index_++))); }
   view next_input() { return check_type(next_input_of_any_type()); }
 
   // Reads the weights for the inputs and for the states. They have a row of `gates_width` values for each input or
@@ -87,27 +87,27 @@ class operand_reader {
 
  private:
   view next_weights() {
-    has_constant_weights = has_constant_weights && inputs_ < call_.input_count() &&
-                           call_.input(inputs_).id.storage() == IR::Storage::constant;
+    has_constant_weights = has_constant_weights && input_index_ < call_.input_count() &&
+                           call_.input(input_index_).id.storage() == IR::Storage::constant;
     const view weights = next_input_of_any_type();
     return is_floating(weights.data_type) ? weights : view{};
   }
   view next_input_of_any_type() {
-    return inputs_ < call_.input_count() ? make_tensor_view(call_.context, call_.input(inputs_++)) : view{};
+    return input_index_ < call_.input_count() ? make_tensor_view(call_.context, call_.input(input_index_++)) : view{};
   }
   view check_type(const view& tensor) const { return tensor.data_type == type_ ? tensor : view{}; }
 
   const OpCall& call_;
   const VELTDataType type_;
-  size_t outputs_ = 0, inputs_ = 0;
+  size_t output_index_ = 0, input_index_ = 0;
 };
 
 // --- The layer -----------------------------------------------------------------------------------------------
 
 // Returns a pointer to a unit of sequence b. Biases have no dimension for sequences. Only inputs and outputs have a
 // dimension for steps.
-std::byte* unit_ptr(const view& tensor, size_t b, size_t unit, size_t step = 0) {
-  const ptrdiff_t offset = (tensor.rank > 1 ? static_cast<ptrdiff_t>(b) * tensor.stride[tensor.rank - 2] : 0) +
+std::byte* unit_ptr(const view& tensor, size_t sequence, size_t unit, size_t step = 0) {
+  const ptrdiff_t offset = (tensor.rank > 1 ? static_cast<ptrdiff_t>(sequence) * tensor.stride[tensor.rank - 2] : 0) +
                            (tensor.rank > 2 ? static_cast<ptrdiff_t>(step) * tensor.stride[0] : 0);
   return element_ptr(tensor, offset + static_cast<ptrdiff_t>(unit));
 }
@@ -181,27 +181,28 @@ void load_biases(const direction_weights& weights, VELTDataType type, bool reset
 // Decides whether weights are packed or read in place, which is faster if they are multiplied only a few times. Both
 // have the same results. If the weights are constants in the graph, the context keeps the packed weights from the
 // second execution on.
-struct weight_access {
-  enum : uint64_t { not_executed, executed, packed };          // what the context knows about the weights
-  bool in_place;
+struct weight_loader {
+  enum : uint64_t { not_executed, executed, packed };          // state of the weights that the context caches
+  bool reads_in_place;
   float* cached_weights = nullptr;
   uint64_t* cache_state = nullptr;
 
-  weight_access(const OpCall& call, const layer_sizes& sizes, size_t gates, VELTDataType type, bool are_constant) {
+  weight_loader(const OpCall& call, const layer_sizes& sizes, size_t gates, VELTDataType type, bool are_constant) {
     constexpr size_t max_steps = 16, max_sequences = 16, large_weights = 6 << 20;
-    in_place = sizes.steps <= max_steps && sizes.steps * sizes.batch <= max_outer_product_columns;
-    ContextState* const memory = call.context.state;
+    reads_in_place = sizes.steps <= max_steps && sizes.steps * sizes.batch <= max_outer_product_columns;
+    ContextState* const context_state = call.context.state;
     // Packing converts fp16 weights to fp32, so packed weights take longer to read. Large weights don't fit into the
     // caches: for a single step of few sequences, one thread is faster if it reads them in place.
     const bool has_large_weights =
         gates * sizes.directions * sizes.units * (sizes.inputs + sizes.units) > large_weights;
     const bool multiplies_weights_once = sizes.threads == 1 && sizes.steps == 1 && sizes.batch <= max_sequences;
-    const bool avoids_packing = in_place && (is_fp16_or_bf16(type) || (has_large_weights && multiplies_weights_once));
-    if (memory->plan_cache.empty() || !are_constant || avoids_packing) return;
+    const bool avoids_packing =
+        reads_in_place && (is_fp16_or_bf16(type) || (has_large_weights && multiplies_weights_once));
+    if (context_state->plan_cache.empty() || !are_constant || avoids_packing) return;
     const std::byte *const graph = call.context.graph, *const constants = call.context.data_section.data();
     // constants outside of the graph can change
     if (constants < graph || constants >= graph + call.context.graph_size) return;
-    PlanCacheEntry& cache_entry = memory->plan_cache[get_op_index(call.context, call.op)];
+    PlanCacheEntry& cache_entry = context_state->plan_cache[get_op_index(call.context, call.op)];
     if (cache_entry.shape_version == not_executed) {
       cache_entry.shape_version = executed;
       return;
@@ -210,18 +211,18 @@ struct weight_access {
     for (size_t i = 0; i < gates * sizes.directions; ++i)
       for (const size_t depth : {sizes.inputs, sizes.units})
         size_counter.allocate(packed_matrix::required_floats(sizes.units, depth));
-    if (!cache_entry.plan && size_counter.used())
-      cache_entry.plan.reset(new (std::nothrow) std::byte[*size_counter.used() * sizeof(float) + 64]);
+    if (!cache_entry.plan && size_counter.used_floats())
+      cache_entry.plan.reset(new (std::nothrow) std::byte[*size_counter.used_floats() * sizeof(float) + 64]);
     if (!cache_entry.plan) return;
     cached_weights =
         reinterpret_cast<float*>(align_up(reinterpret_cast<uintptr_t>(cache_entry.plan.get()), uintptr_t{64}));
-    in_place = false;
+    reads_in_place = false;
     cache_state = &cache_entry.shape_version;
   }
 
   void load_weights(const view& weights, const layer_sizes& sizes, size_t gates, gate_matrices& matrices) const {
     const view rows = transposed(weights);           // [gates * units, inputs]
-    if (in_place) return matrices.read_in_place(rows);
+    if (reads_in_place) return matrices.read_in_place(rows);
     for (size_t g = 0; g < gates; ++g)
       matrices.pack(g, matrices.rows_of_gate(g, rows), sizes.threads, cache_state && *cache_state == packed);
   }
@@ -238,37 +239,37 @@ struct layer_operands {
 template <class Cell>
 bool read_layer_operands(const OpCall& call, const rnn_params& params, const gru_params* gru,
                          layer_operands& operands) {
-  constexpr bool has_cell = Cell::gates == 4;
+  constexpr bool has_cell_state = Cell::gates == 4;
   operand_reader reader(call);
   layer_tensors& tensors = operands.tensors;
   tensors.output = reader.next_output(), tensors.last_h = reader.next_output();
-  if (has_cell) tensors.last_c = reader.next_output();
+  if (has_cell_state) tensors.last_c = reader.next_output();
   tensors.input = reader.next_input(), tensors.initial_h = reader.next_input();
-  if (has_cell) tensors.initial_c = reader.next_input();
+  if (has_cell_state) tensors.initial_c = reader.next_input();
 
-  const size_t directions = params.direction == 2 ? 2 : 1, all_units = tensors.initial_h.size[1];
-  if (!reader.has_supported_type() || all_units % directions) return false;
+  const size_t directions = params.direction == 2 ? 2 : 1, total_units = tensors.initial_h.size[1];
+  if (!reader.has_supported_type() || total_units % directions) return false;
   const layer_sizes sizes =
       operands.sizes = {.threads = params.single_thread ? 1 : available_threads(resolve_thread_count(0)),
                         .steps = tensors.input.size[0],
                         .batch = tensors.input.size[1],
                         .inputs = tensors.input.size[2],
-                        .units = all_units / directions,
+                        .units = total_units / directions,
                         .directions = directions};
   if (sizes.units == 0 || !has_sizes_and_contiguous_rows(tensors.input, {sizes.steps, sizes.batch, sizes.inputs}) ||
       !has_sizes_and_contiguous_rows(tensors.output,
-                                     {params.output_sequence ? sizes.steps : 1, sizes.batch, all_units}))
+                                     {params.output_sequence ? sizes.steps : 1, sizes.batch, total_units}))
     return false;
   for (const view* state : {&tensors.initial_h, &tensors.last_h, &tensors.initial_c, &tensors.last_c})
-    if ((has_cell || state == &tensors.initial_h || state == &tensors.last_h) &&
-        !has_sizes_and_contiguous_rows(*state, {sizes.batch, all_units}))
+    if ((has_cell_state || state == &tensors.initial_h || state == &tensors.last_h) &&
+        !has_sizes_and_contiguous_rows(*state, {sizes.batch, total_units}))
       return false;
 
   const size_t gates_width = Cell::gates * sizes.units;
-  const bool are_merged =
+  const bool has_merged_weights =
       call.op.kernel_id == KERNEL_RNN_MERGED_WEIGHTS || call.op.kernel_id == KERNEL_LSTM_MERGED_WEIGHTS;
   for (direction_weights& weights : std::span(operands.weights, directions))
-    if (!reader.read_weights(weights, are_merged, sizes.inputs, sizes.units, gates_width) ||
+    if (!reader.read_weights(weights, has_merged_weights, sizes.inputs, sizes.units, gates_width) ||
         (params.has_bias == 1 &&
          !reader.read_bias(weights.bias, gates_width, gru ? &weights.has_merged_bias : nullptr)) ||
         (gru && gru->has_input_bias == 1 && !reader.read_bias(weights.input_bias, gates_width)))
@@ -283,35 +284,35 @@ int execute_layer(const OpCall& call, const Cell& cell, const rnn_params& params
   if (!read_layer_operands<Cell>(call, params, gru, operands)) return -1;
   const auto& [tensors, sizes, weights, are_constant] = operands;
   const time_loop_partition partition(sizes, Cell::gates, false);
-  const weight_access access(call, sizes, Cell::gates, weights[0].input_weights.data_type, are_constant);
+  const weight_loader loader(call, sizes, Cell::gates, weights[0].input_weights.data_type, are_constant);
   const auto allocate_memory = [&](float_allocator& allocator) {
-    float_allocator cache_allocator(access.cached_weights);
+    float_allocator cache_allocator(loader.cached_weights);
     return layer_memory(Cell::gates, partition, false, allocator, [&](packed_layer_weights& layer_weights) {
-      for (size_t g = 0; g < Cell::gates && !access.in_place; ++g) {
+      for (size_t g = 0; g < Cell::gates && !loader.reads_in_place; ++g) {
         layer_weights.input_weights.allocate(g, sizes.units, sizes.inputs,
-                                             access.cached_weights ? cache_allocator : allocator);
+                                             loader.cached_weights ? cache_allocator : allocator);
         layer_weights.state_weights.allocate(g, sizes.units, sizes.units,
-                                             access.cached_weights ? cache_allocator : allocator);
+                                             loader.cached_weights ? cache_allocator : allocator);
       }
     });
   };
   float_allocator size_counter;
   allocate_memory(size_counter);
   const filter_parameters default_parameters{};
-  const reusable_memory memory(default_parameters, size_counter.used());
+  const reusable_memory memory(default_parameters, size_counter.used_floats());
   if (!memory.data) return call.fail(error, "VELT: no memory for a recurrent layer");
   float_allocator allocator(memory.data);
-  layer_memory allocated = allocate_memory(allocator);
+  layer_memory buffers = allocate_memory(allocator);
   for (size_t d = 0; d < sizes.directions; ++d) {
-    access.load_weights(weights[d].input_weights, sizes, Cell::gates, allocated.weights[d]->input_weights);
-    access.load_weights(weights[d].state_weights, sizes, Cell::gates, allocated.weights[d]->state_weights);
+    loader.load_weights(weights[d].input_weights, sizes, Cell::gates, buffers.weights[d]->input_weights);
+    loader.load_weights(weights[d].state_weights, sizes, Cell::gates, buffers.weights[d]->state_weights);
     load_biases<Cell>(weights[d], tensors.input.data_type, gru && gru->reset_after == 1, sizes,
-                      allocated.weights[d]->bias);
+                      buffers.weights[d]->bias);
   }
-  if (access.cache_state) *access.cache_state = weight_access::packed;
+  if (loader.cache_state) *loader.cache_state = weight_loader::packed;
   partition.for_each_time_loop([&](size_t d, range rows, size_t loop_index) {
     const graph_layer<Cell> layer{{}, cell, tensors, params, sizes, d * sizes.units};
-    time_loop(layer, partition, *allocated.weights[d], allocated.loops[loop_index], params.direction == 1 || d == 1,
+    time_loop(layer, partition, *buffers.weights[d], buffers.loops[loop_index], params.direction == 1 || d == 1,
               rows)
         .compute();
   });
@@ -365,14 +366,14 @@ int execute_lstm_op(const OpCall& call) {
 int execute_lstm_elementwise_op(const OpCall& call) {
   const auto& record = op_params<lstm_params>(call);
   operand_reader operands(call);
-  const view last_h = operands.next_output(), last_c = operands.next_output(), from_input = operands.next_input(),
-             from_state = operands.next_input(), initial_c = operands.next_input(),
+  const view last_h = operands.next_output(), last_c = operands.next_output(), input_sums = operands.next_input(),
+             state_sums = operands.next_input(), initial_c = operands.next_input(),
              bias = record.layer.has_bias == 1 ? operands.next_input() : view{};
   if (!operands.has_supported_type()) return -1;
   const size_t batch = initial_c.size[0], units = initial_c.size[1];
   for (const view* state : {&last_h, &last_c, &initial_c})
     if (!has_sizes_and_contiguous_rows(*state, {batch, units})) return -1;
-  for (const view* sums : {&from_input, &from_state})
+  for (const view* sums : {&input_sums, &state_sums})
     if (!has_sizes_and_contiguous_rows(*sums, {batch, 4 * units})) return -1;
   if (record.layer.has_bias == 1 && !has_sizes_and_contiguous_rows(bias, {4 * units})) return -1;
 
@@ -385,8 +386,8 @@ int execute_lstm_elementwise_op(const OpCall& call) {
       float sums[4 * chunk_size], addend[chunk_size], h[chunk_size], c[chunk_size];
       n = std::min(chunk_size, units - u);
       for (size_t g = 0; g < 4; ++g) {
-        to_fp32.convert(n, unit_ptr(from_input, b, g * units + u), sums + g * chunk_size);
-        for (const view* other : {&from_state, &bias}) {
+        to_fp32.convert(n, unit_ptr(input_sums, b, g * units + u), sums + g * chunk_size);
+        for (const view* other : {&state_sums, &bias}) {
           if (!other->data) continue;
           to_fp32.convert(n, unit_ptr(*other, b, g * units + u), addend);
           for (size_t i = 0; i < n; ++i) sums[g * chunk_size + i] += addend[i];

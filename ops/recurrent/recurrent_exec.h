@@ -8,7 +8,7 @@ namespace velt {
 struct recurrent_sizes {
   int64_t steps, batch, units, inputs;           // `units` is the sum of both directions
   size_t directions;
-  bool has_separate_biases;                      // GRU: the recurrent bias of the candidate is kept apart
+  bool has_separate_biases;                      // GRU: the recurrent bias of the candidate gate is stored separately
 };
 
 // Returns the size in bytes of the scratch tensor that a graph reserves for a layer.

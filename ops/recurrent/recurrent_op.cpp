@@ -73,19 +73,19 @@ int recurrent::validate() {
 void recurrent::transpose_weights(const char* name) {
   Tensor* weights = input(name);
   Subgraph& block = weights->is_constant() ? *owner : find_block_outside_loops(*owner, *weights);
-  std::string title = "repacked(" + std::string(weights->name()) + ", for=" + output("output")->name() + ")";
+  std::string transposed_name = "repacked(" + std::string(weights->name()) + ", for=" + output("output")->name() + ")";
   Tensor* transposed;
-  if (const auto* affine = dynamic_cast<affine_dequantize*>(block.sole_producer_of(weights))) {
-    transposed = add_tensor_like(block, *weights, std::move(title));
-    auto dequantize = std::make_unique<affine_dequantize>();   // the original one may have other consumers
-    dequantize->kind = affine->kind, dequantize->type = affine->type, dequantize->location = affine->location,
-    dequantize->axis = affine->axis;
+  if (const auto* dequantize_op = dynamic_cast<affine_dequantize*>(block.sole_producer_of(weights))) {
+    transposed = add_tensor_like(block, *weights, std::move(transposed_name));
+    auto dequantize = std::make_unique<affine_dequantize>();   // the original dequantization may have other consumers
+    dequantize->kind = dequantize_op->kind, dequantize->type = dequantize_op->type,
+    dequantize->location = dequantize_op->location, dequantize->axis = dequantize_op->axis;
     for (const char* operand_name : {"quantized_data", "scale", "zero_point"})
-      dequantize->set_input(operand_name, affine->input(operand_name));
+      dequantize->set_input(operand_name, dequantize_op->input(operand_name));
     dequantize->set_output("output", transposed);
     block.add(std::move(dequantize))->transpose_quantized_data();
   } else {
-    transposed = add_transpose(block, *this, weights, std::move(title));
+    transposed = add_transpose(block, *this, weights, std::move(transposed_name));
   }
   set_input(name, transposed);
   capture_tensor(*owner, transposed);

@@ -96,8 +96,8 @@ template <class Layer> class time_loop {
       multiply_inputs(i, end);
       for (size_t k = i; k < end; ++k) {
         const size_t t = step_at(k);
-        if (active_rows(t) > 0) compute_step(k, t, active_rows(t), first_rows_[k - i]);
-        layer_.finish_step(t, {rows_.begin, rows_.begin + active_rows(t)});
+        if (active_row_count(t) > 0) compute_step(k, t, active_row_count(t), first_rows_[k - i]);
+        layer_.finish_step(t, {rows_.begin, rows_.begin + active_row_count(t)});
       }
     }
     if (sizes_.steps == 0) load_initial_states(0, 0, rows_.end - rows_.begin);
@@ -110,7 +110,7 @@ template <class Layer> class time_loop {
 
   size_t step_at(size_t position) const { return is_reversed_ ? sizes_.steps - 1 - position : position; }
   // Returns the number of sequences of this loop that step t has.
-  size_t active_rows(size_t t) const { return std::clamp(layer_.rows(t), rows_.begin, rows_.end) - rows_.begin; }
+  size_t active_row_count(size_t t) const { return std::clamp(layer_.rows(t), rows_.begin, rows_.end) - rows_.begin; }
 
   // Returns the sums for a chunk of units, which starts with `units`. They are contiguous, with a row for each sequence
   // of each step.
@@ -118,18 +118,20 @@ template <class Layer> class time_loop {
     return memory_.sums + (units.begin / partition_.units_per_chunk * memory_.max_rows + row) * memory_.sum_stride;
   }
 
-  void multiply_inputs(size_t begin, size_t end) {
-    for (size_t i = begin; i < end; ++i) first_rows_[i - begin + 1] = first_rows_[i - begin] + active_rows(step_at(i));
+  void multiply_inputs(size_t first_position, size_t end_position) {
+    for (size_t i = first_position; i < end_position; ++i)
+      first_rows_[i - first_position + 1] = first_rows_[i - first_position] + active_row_count(step_at(i));
     const size_t threads = rows_.end - rows_.begin < 16 ? 1 : partition_.unit_threads;
-    parallel_apply(end - begin, threads, [&](size_t i, size_t) {
-      for (size_t j = first_rows_[i]; j < first_rows_[i + 1]; ++j)
+    parallel_apply(end_position - first_position, threads, [&](size_t i, size_t) {
+      for (size_t row = first_rows_[i]; row < first_rows_[i + 1]; ++row)
         for (size_t k = 0; k < layer_.inputs; k += k_block_size)
-          layer_.load_input(step_at(begin + i), rows_.begin + j - first_rows_[i], k,
-                            std::min(k_block_size, layer_.inputs - k), memory_.inputs.element_ptr(k, j));
+          layer_.load_input(step_at(first_position + i), rows_.begin + row - first_rows_[i], k,
+                            std::min(k_block_size, layer_.inputs - k), memory_.inputs.element_ptr(k, row));
     });
     partition_.for_each_unit_chunk([&](range units) {
-      weights_.input_weights.accumulate_all_gates(units, memory_.inputs, first_rows_[end - begin], sums_ptr(units, 0),
-                                                  memory_.gate_stride, memory_.sum_stride, weights_.bias);
+      weights_.input_weights.accumulate_all_gates(units, memory_.inputs, first_rows_[end_position - first_position],
+                                                  sums_ptr(units, 0), memory_.gate_stride, memory_.sum_stride,
+                                                  weights_.bias);
     });
   }
 
@@ -144,7 +146,7 @@ template <class Layer> class time_loop {
   }
 
   void compute_step(size_t position, size_t t, size_t row_count, size_t first_sum_row) {
-    load_initial_states(position == 0 ? 0 : active_rows(step_at(position - 1)), t, row_count);
+    load_initial_states(position == 0 ? 0 : active_row_count(step_at(position - 1)), t, row_count);
     const bool has_h = position > 0 || layer_.has_h, has_c = position > 0 || layer_.has_c;
     const auto make_cell_row = [&](range units, size_t j) -> cell_row {
       const size_t offset = j * sizes_.row_stride + units.begin;
@@ -158,10 +160,10 @@ template <class Layer> class time_loop {
               .sequence = rows_.begin + j,
               .first_unit = units.begin};
     };
-    const auto finish_row = [&](const cell_row& cell, size_t j) {
-      layer_.cell.update_hidden_state(cell, layer_);
-      layer_.process_state(cell);
-      memory_.hidden[1].write_column(cell.first_unit, cell.unit_count, j, cell.h);
+    const auto finish_row = [&](const cell_row& row, size_t j) {
+      layer_.cell.update_hidden_state(row, layer_);
+      layer_.process_state(row);
+      memory_.hidden[1].write_column(row.first_unit, row.unit_count, j, row.h);
     };
     constexpr size_t last_gate = Cell::gates - 1;  // peephole weights of this gate multiply the new cell state
     partition_.for_each_unit_chunk([&](range units) {
@@ -171,10 +173,10 @@ template <class Layer> class time_loop {
         weights_.cell_weights.accumulate_gate(g, units, memory_.cells[0], row_count, sums + g * memory_.gate_stride,
                                               memory_.sum_stride);
       for (size_t j = 0; j < row_count; ++j) {
-        const cell_row cell = make_cell_row(units, j);
-        layer_.cell.update_cell_state(cell, layer_);
-        if (memory_.cells[1].data) memory_.cells[1].write_column(cell.first_unit, cell.unit_count, j, cell.c);
-        if (!weights_.cell_weights.has_gate(last_gate)) finish_row(cell, j);
+        const cell_row row = make_cell_row(units, j);
+        layer_.cell.update_cell_state(row, layer_);
+        if (memory_.cells[1].data) memory_.cells[1].write_column(row.first_unit, row.unit_count, j, row.c);
+        if (!weights_.cell_weights.has_gate(last_gate)) finish_row(row, j);
       }
     });
     if (weights_.cell_weights.has_gate(last_gate))

@@ -33,17 +33,17 @@ class float_allocator {
  public:
   explicit float_allocator(void* memory = nullptr) : memory_(static_cast<float*>(memory)) {}
   float* allocate(std::optional<size_t> count) {
-    const size_t offset = used_.value_or(0);
-    const auto padded = checked_add(checked_add(used_, count), 15);
-    used_ = padded ? std::optional(*padded / 16 * 16) : padded;
+    const size_t offset = used_floats_.value_or(0);
+    const auto padded = checked_add(checked_add(used_floats_, count), 15);
+    used_floats_ = padded ? std::optional(*padded / 16 * 16) : padded;
     return memory_ ? memory_ + offset : nullptr;
   }
-  float* allocate(size_t a, size_t b) { return allocate(checked_mul(a, b)); }
-  std::optional<size_t> used() const { return used_; }
+  float* allocate(size_t rows, size_t row_size) { return allocate(checked_mul(rows, row_size)); }
+  std::optional<size_t> used_floats() const { return used_floats_; }
 
  private:
   float* memory_;
-  std::optional<size_t> used_ = 0;
+  std::optional<size_t> used_floats_ = 0;
 };
 
 struct layer_sizes {
@@ -63,11 +63,12 @@ struct time_loop_partition {
 
   time_loop_partition(const layer_sizes& layer, size_t gates, bool needs_all_units)
       : sizes(layer), rows_per_chunk(std::min(layer.batch, max_rows)), units_per_chunk(layer.units) {
-    constexpr size_t max_short_row = 128;
+    constexpr size_t max_short_row_length = 128;
     // reading a weight takes as long as three multiply-accumulates
     const size_t step_cost = (layer.batch + 3) * layer.units * gates;
     const auto useful_threads = [&](size_t cost) { return std::clamp<size_t>(cost >> 18, 1, layer.threads); };
-    if (layer.threads > 1 && std::max(layer.units, layer.inputs) <= max_short_row && layer.batch >= 4 * layer.threads)
+    if (layer.threads > 1 && std::max(layer.units, layer.inputs) <= max_short_row_length &&
+        layer.batch >= 4 * layer.threads)
       rows_per_chunk = std::min(rows_per_chunk, (layer.batch - 1) / layer.threads + 1);
     else if (!needs_all_units)
       unit_threads = useful_threads(step_cost * layer.units);

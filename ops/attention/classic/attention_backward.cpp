@@ -18,20 +18,22 @@ namespace {
 
 class attention_gradient_computation {
  public:
-  attention_gradient_computation(const multihead_attention_filter& f, const attention_call& call,
+  attention_gradient_computation(const multihead_attention_filter& filter, const attention_call& call,
                                  const attention_gradients& descriptors, const all_gradients& gradients,
                                  const attention_cache& cache)
-      : f_(f), call_(call), descriptors_(descriptors), gradients_(gradients), cache_(cache),
-        threads_(layer_thread_count(f.parameters)),
-        queries_per_chunk_(f.dropout ? f.target_length : std::min(f.target_length, max_queries_per_chunk)),
-        memory_(f.parameters, required_floats(), sizeof(float)) {}
+      : filter_(filter), call_(call), descriptors_(descriptors), gradients_(gradients), cache_(cache),
+        threads_(layer_thread_count(filter.parameters)),
+        queries_per_chunk_(filter.dropout ? filter.target_length
+                                          : std::min(filter.target_length, max_queries_per_chunk)),
+        scratch_(filter.parameters, required_floats(), sizeof(float)) {}
 
   int compute() {
-    if (!memory_.data) return -1;
-    float* next = static_cast<float*>(memory_.data);
+    if (!scratch_.data) return -1;
+    float* next_buffer = static_cast<float*>(scratch_.data);
     for (const attention_slot slot : gradient_slots)
-      slot_gradients_[slot] = std::exchange(next, next + f_.slot_elements_per_item(slot) * call_.batch_size);
-    ones_ = next;
+      slot_gradients_[slot] =
+          std::exchange(next_buffer, next_buffer + filter_.slot_elements_per_item(slot) * call_.batch_size);
+    ones_ = next_buffer;
     score_gradients_ = ones_ + max_length();
     std::fill_n(ones_, max_length(), 1.0f);
 
@@ -47,25 +49,25 @@ class attention_gradient_computation {
   static constexpr attention_slot gradient_slots[] = {head_outputs, projected_queries, projected_keys,
                                                       projected_values};
 
-  size_t max_length() const { return std::max(f_.target_length, f_.source_length); }
+  size_t max_length() const { return std::max(filter_.target_length, filter_.source_length); }
 
   std::optional<size_t> required_floats() const {
     size_t item_floats = 0;
-    for (const attention_slot slot : gradient_slots) item_floats += f_.slot_elements_per_item(slot);
+    for (const attention_slot slot : gradient_slots) item_floats += filter_.slot_elements_per_item(slot);
     return checked_add(checked_mul(call_.batch_size, item_floats),
-                       max_length() + threads_ * queries_per_chunk_ * f_.key_count());
+                       max_length() + threads_ * queries_per_chunk_ * filter_.key_count());
   }
 
   // Return the cached matrix of a head, and its gradient. `index` counts the heads of all batch items.
   view cached_matrix(attention_slot slot, size_t index) const {
-    return head_matrix(f_, slot, cache_.slot_data[slot], f_.slot_type(slot), index);
+    return head_matrix(filter_, slot, cache_.slot_data[slot], filter_.slot_type(slot), index);
   }
   view gradient_matrix(attention_slot slot, size_t index) const {
-    return head_matrix(f_, slot, slot_gradients_[slot], fp32, index);
+    return head_matrix(filter_, slot, slot_gradients_[slot], fp32, index);
   }
   // Returns the matrices of all heads of a batch item as a single matrix. Their columns are adjacent.
   view merge_heads(view head) const {
-    head.size[1] *= f_.heads;
+    head.size[1] *= filter_.heads;
     return head;
   }
 
@@ -75,17 +77,17 @@ class attention_gradient_computation {
     int status = store_bias_gradient(delta, stride, gradients_.output.bias, descriptors_.output->bias);
     if (status != 0) return status;
     loop_nest<3> batch;
-    batch.add(call_.batch_size,
-              {static_cast<ptrdiff_t>(f_.slot_elements_per_item(head_outputs)), static_cast<ptrdiff_t>(stride), 0});
-    status = multiply_matrices(delta, transposed(f_.output_weights), merge_heads(gradient_matrix(head_outputs, 0)), 1,
-                               false, batch, threads_);
+    batch.add(call_.batch_size, {static_cast<ptrdiff_t>(filter_.slot_elements_per_item(head_outputs)),
+                                 static_cast<ptrdiff_t>(stride), 0});
+    status = multiply_matrices(delta, transposed(filter_.output_weights), merge_heads(gradient_matrix(head_outputs, 0)),
+                               1, false, batch, threads_);
     gradient_sum weights("output_weights_delta", descriptors_.output->weights, gradients_.output.weights, 1, 0,
-                         f_.parameters);
+                         filter_.parameters);
     if (!weights.has_memory()) return -1;
     for (size_t item = 0; item < call_.batch_size && status == 0; ++item) {
       view item_delta = delta;
       item_delta.data = element_ptr(delta, item * stride);
-      status = multiply_matrices(transposed(merge_heads(cached_matrix(head_outputs, item * f_.heads))), item_delta,
+      status = multiply_matrices(transposed(merge_heads(cached_matrix(head_outputs, item * filter_.heads))), item_delta,
                                  weights.tensor(), 1, weights.begin_accumulation(), {}, threads_);
     }
     return status != 0 ? status : weights.store_result();
@@ -95,32 +97,33 @@ class attention_gradient_computation {
 
   int backpropagate_attention() const {
     std::atomic<int> status = 0;
-    parallel_apply(call_.batch_size * f_.heads, threads_, [&](size_t i, size_t worker) {
-      for (size_t begin = 0; begin < f_.target_length && status == 0; begin += queries_per_chunk_)
-        if (backpropagate_queries(i, {begin, std::min(begin + queries_per_chunk_, f_.target_length)}, worker) != 0)
+    parallel_apply(call_.batch_size * filter_.heads, threads_, [&](size_t i, size_t worker) {
+      for (size_t begin = 0; begin < filter_.target_length && status == 0; begin += queries_per_chunk_)
+        if (backpropagate_queries(i, {begin, std::min(begin + queries_per_chunk_, filter_.target_length)}, worker) != 0)
           status = -1;
     });
     return status;
   }
 
   int backpropagate_queries(size_t index, range queries, size_t worker) const {
-    const size_t n = queries.end - queries.begin, key_count = f_.key_count();
+    const size_t query_count = queries.end - queries.begin, key_count = filter_.key_count();
     const bool accumulate = queries.begin > 0;
     const view out = select_rows(gradient_matrix(head_outputs, index), queries);
     const view weights = select_rows(cached_matrix(attention_weights, index), queries);
-    const view delta = matrix_view(score_gradients_ + worker * queries_per_chunk_ * key_count, fp32, n, key_count, 1,
-                                 static_cast<ptrdiff_t>(queries_per_chunk_));
+    const view delta = matrix_view(score_gradients_ + worker * queries_per_chunk_ * key_count, fp32, query_count,
+                                   key_count, 1, static_cast<ptrdiff_t>(queries_per_chunk_));
     int status = multiply_matrices(out, transposed(cached_matrix(projected_values, index)), delta, 1, false);
     if (status != 0) return status;
-    const view applied_weights = f_.dropout ? cached_matrix(dropped_attention, index) : weights;
+    const view applied_weights = filter_.dropout ? cached_matrix(dropped_attention, index) : weights;
     status =
         multiply_matrices(transposed(applied_weights), out, gradient_matrix(projected_values, index), 1, accumulate);
-    if (status == 0 && f_.dropout) status = repeat_dropout(index, delta);
+    if (status == 0 && filter_.dropout) status = repeat_dropout(index, delta);
     if (status != 0) return status;
     for_this_processor(attention_table)
         .softmax_gradient[gemm_type_index(weights.data_type)](static_cast<float*>(delta.data), queries_per_chunk_,
-                                                              weights.data, f_.target_length, key_count, n);
-    const float scale = 1 / std::sqrt(static_cast<float>(f_.key.columns()));
+                                                              weights.data, filter_.target_length, key_count,
+                                                              query_count);
+    const float scale = 1 / std::sqrt(static_cast<float>(filter_.key.columns()));
     status = multiply_matrices(delta, cached_matrix(projected_keys, index),
                                select_rows(gradient_matrix(projected_queries, index), queries), scale, false);
     if (status != 0) return status;
@@ -130,7 +133,7 @@ class attention_gradient_computation {
 
   // Applies dropout to the gradient `delta`, with the same random numbers as in the forward pass.
   int repeat_dropout(size_t index, const view& delta) const {
-    dropout_filter filter = *f_.dropout;
+    dropout_filter filter = *filter_.dropout;
     std::memcpy(&filter.state, cache_.slot_data[dropout_states] + index * sizeof filter.state, sizeof filter.state);
     filter.input.data_type = filter.output.data_type = fp32;
     return dropout_filter_apply(filter, {.batch_size = 1, .in = delta.data, .out = delta.data});
@@ -150,7 +153,7 @@ class attention_gradient_computation {
                           const VELTNDArrayDescriptor& descriptor) const {
     if (!out.data) return 0;
     const size_t columns = out.size[0];
-    const call_scratch sums(f_.parameters, source.size[1], sizeof(float));
+    const call_scratch sums(filter_.parameters, source.size[1], sizeof(float));
     if (!sums.data) return -1;
     const view result = matrix_view(sums.data, fp32, source.size[1], 1, 1, 0);
     int status = 0;
@@ -168,11 +171,11 @@ class attention_gradient_computation {
 
   // Computes the gradient of the additional key or value. Its position comes after those of the source sequence.
   void store_extra_gradient(attention_slot slot, const view& out, const VELTNDArrayDescriptor* descriptor) const {
-    const auto [positions, columns] = f_.slot_size(slot);
-    for (size_t i = 0; out.data && i < f_.heads * columns; ++i) {
+    const auto [positions, columns] = filter_.slot_size(slot);
+    for (size_t i = 0; out.data && i < filter_.heads * columns; ++i) {
       float sum = 0;
       for (size_t item = 0; item < call_.batch_size; ++item)
-        sum += slot_gradients_[slot][(item * f_.heads * columns + i) * positions + f_.source_length];
+        sum += slot_gradients_[slot][(item * filter_.heads * columns + i) * positions + filter_.source_length];
       store_or_add_value(out, is_accumulated_gradient(descriptor), i % columns, i / columns, sum);
     }
   }
@@ -191,9 +194,9 @@ class attention_gradient_computation {
 
   int backpropagate_projections() const {
     const projection_step steps[] = {
-        {"value_delta", projected_values, f_.value, call_.value, gradients_.value, *descriptors_.value},
-        {"key_delta", projected_keys, f_.key, call_.key, gradients_.key, *descriptors_.key},
-        {"query_delta", projected_queries, f_.query, call_.query, gradients_.query, *descriptors_.query}};
+        {"value_delta", projected_values, filter_.value, call_.value, gradients_.value, *descriptors_.value},
+        {"key_delta", projected_keys, filter_.key, call_.key, gradients_.key, *descriptors_.key},
+        {"query_delta", projected_queries, filter_.query, call_.query, gradients_.query, *descriptors_.query}};
     const void* const input_data[] = {call_.value.data, call_.key.data, call_.query.data};
     std::optional<gradient_sum> input_gradients[std::size(steps)];
     int status = 0;
@@ -209,7 +212,7 @@ class attention_gradient_computation {
       const bool overwrites_input = std::ranges::count(input_data, gradients.input.data) != 0;
       if (shared_index == i)
         input_gradients[i].emplace(name, descriptors.target_desc, gradients.input, call_.batch_size,
-                                   item_stride_of(descriptors.target_desc, gradients.input), f_.parameters,
+                                   item_stride_of(descriptors.target_desc, gradients.input), filter_.parameters,
                                    overwrites_input);
       status = input_gradients[shared_index]->has_memory()
                    ? backpropagate_projection(steps[i], *input_gradients[shared_index])
@@ -219,10 +222,10 @@ class attention_gradient_computation {
       if (status == 0 && sum) status = sum->store_result();
     for (const projection_step& step : steps) {
       if (status != 0) break;
-      if (step.slot == projected_keys && f_.key_count() == f_.source_length)
+      if (step.slot == projected_keys && filter_.key_count() == filter_.source_length)
         zero_unless_accumulating(step.gradients.bias, &step.descriptors.bias);
       else
-        status = store_bias_gradient(projected_gradient(step), f_.slot_elements_per_item(step.slot),
+        status = store_bias_gradient(projected_gradient(step), filter_.slot_elements_per_item(step.slot),
                                      step.gradients.bias, step.descriptors.bias);
     }
     return status;
@@ -238,27 +241,27 @@ class attention_gradient_computation {
   int backpropagate_projection(const projection_step& step, gradient_sum& input_gradient) const {
     const head_projection& projection = step.projection;
     const view merged = projected_gradient(step);
-    const size_t item_size = f_.slot_elements_per_item(step.slot), head_size = item_size / f_.heads;
+    const size_t item_size = filter_.slot_elements_per_item(step.slot), head_size = item_size / filter_.heads;
     const auto head_gradient = [&](size_t head) {
-      view m = merged;
-      m.data = element_ptr(merged, head * head_size);
-      m.size[1] = projection.columns();
-      return m;
+      view head_view = merged;
+      head_view.data = element_ptr(merged, head * head_size);
+      head_view.size[1] = projection.columns();
+      return head_view;
     };
-    loop_nest<3> items;
-    items.add(call_.batch_size, {input_gradient.item_stride(), static_cast<ptrdiff_t>(item_size), 0});
+    loop_nest<3> batch;
+    batch.add(call_.batch_size, {input_gradient.item_stride(), static_cast<ptrdiff_t>(item_size), 0});
     int status = 0;
-    for (size_t head = 0; head < (projection.merges_heads ? 1 : f_.heads) && status == 0; ++head)
+    for (size_t head = 0; head < (projection.merges_heads ? 1 : filter_.heads) && status == 0; ++head)
       status = multiply_matrices(projection.merges_heads ? merged : head_gradient(head),
                                  transposed(projection.merges_heads ? merged_matrices(projection.weights)
                                                                     : matrix_slice(projection.weights, head)),
-                                 input_gradient.tensor(), 1, input_gradient.begin_accumulation(), items, threads_);
+                                 input_gradient.tensor(), 1, input_gradient.begin_accumulation(), batch, threads_);
 
-    gradient_sum weights("weights_delta", step.descriptors.weights, step.gradients.weights, 1, 0, f_.parameters);
+    gradient_sum weights("weights_delta", step.descriptors.weights, step.gradients.weights, 1, 0, filter_.parameters);
     if (!weights.has_memory()) return -1;
     const view& weights_gradient = weights.tensor();
     loop_nest<3> heads;
-    heads.add(f_.heads, {weights_gradient.stride[2], 0, static_cast<ptrdiff_t>(head_size)});
+    heads.add(filter_.heads, {weights_gradient.stride[2], 0, static_cast<ptrdiff_t>(head_size)});
     for (size_t item = 0; item < call_.batch_size && status == 0; ++item) {
       view input = projection.input, head_delta = head_gradient(0);
       input.data = element_ptr(step.input.data, input.data_type, item * step.input.item_stride);
@@ -269,30 +272,30 @@ class attention_gradient_computation {
     return status != 0 ? status : weights.store_result();
   }
 
-  const multihead_attention_filter& f_;
+  const multihead_attention_filter& filter_;
   const attention_call& call_;
   const attention_gradients& descriptors_;
   const all_gradients& gradients_;
   const attention_cache& cache_;
   const size_t threads_, queries_per_chunk_;             // queries that a thread processes at a time
-  const call_scratch memory_;
+  const call_scratch scratch_;
   std::array<float*, attention_slot_count> slot_gradients_{};  // gradients of the slots, for all batch items
   float *ones_ = nullptr, *score_gradients_ = nullptr;   // score_gradients_: one matrix for each thread
 };
 
 }  // namespace
 
-int multihead_attention_filter_apply_backward(const multihead_attention_filter& f, const attention_call& call,
+int multihead_attention_filter_apply_backward(const multihead_attention_filter& filter, const attention_call& call,
                                               const attention_gradients& gradients, const void* cache_data,
                                               size_t cache_size, const caller_buffer& workspace) {
-  const attention_cache cache(f, call.batch_size, static_cast<std::byte*>(const_cast<void*>(cache_data)),
+  const attention_cache cache(filter, call.batch_size, static_cast<std::byte*>(const_cast<void*>(cache_data)),
                               cache_data ? cache_size : 0);
-  if (const auto all = checked_mul(f.cache_bytes_per_item(), call.batch_size); !all || cache.bytes != *all)
+  if (const auto all = checked_mul(filter.cache_bytes_per_item(), call.batch_size); !all || cache.bytes != *all)
     return report_failure_with_errno(
         "Multihead Attention Backward: Only support for a full-size backprop_cache has been implemented.");
-  all_gradients g;
-  if (!load_gradients(f, gradients, g)) return -1;
-  const auto required = backward_workspace_size(f, g, call.batch_size);
+  all_gradients gradient_views;
+  if (!load_gradients(filter, gradients, gradient_views)) return -1;
+  const auto required = backward_workspace_size(filter, gradient_views, call.batch_size);
   if (!required) return report_failure_with_errno("Multihead Attention Backward: invalid batch size");
   if (workspace.data && !workspace.size)
     return report_failure_with_errno(
@@ -305,10 +308,10 @@ int multihead_attention_filter_apply_backward(const multihead_attention_filter& 
     return report_failure_with_errno(
         "Multihead Attention Backward: Insufficient workspace supplied (%zu bytes). Require %zu bytes.",
         *workspace.size, *required);
-  if (call.batch_size == 0) return zero_gradients(gradients, g), 0;
-  if (!call.query.data || !call.key.data || !call.value.data || !f.has_weights())
+  if (call.batch_size == 0) return zero_gradients(gradients, gradient_views), 0;
+  if (!call.query.data || !call.key.data || !call.value.data || !filter.has_weights())
     return report_failure_with_errno("Multihead Attention Backward: inputs and weights must not be NULL");
-  return attention_gradient_computation(f, call, gradients, g, cache).compute();
+  return attention_gradient_computation(filter, call, gradients, gradient_views, cache).compute();
 }
 
 }  // namespace velt

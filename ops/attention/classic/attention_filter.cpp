@@ -42,14 +42,15 @@ bool mha_check_shape(const named_view& checked, std::initializer_list<size_t> ex
 
 bool mha_check_data_types(const multihead_attention_layer_parameters& layer) {
   bool has_valid_types = true, has_fp16 = false, has_bf16 = false;
-  const auto check_data_type = [&](const VELTNDArrayDescriptor& d) {
-    if (!d.data) return;
-    has_valid_types = has_valid_types && is_floating(d.data_type);
-    has_fp16 = has_fp16 || d.data_type == VELTDataTypeFloat16;
-    has_bf16 = has_bf16 || d.data_type == VELTDataTypeBFloat16;
+  const auto check_data_type = [&](const VELTNDArrayDescriptor& descriptor) {
+    if (!descriptor.data) return;
+    has_valid_types = has_valid_types && is_floating(descriptor.data_type);
+    has_fp16 = has_fp16 || descriptor.data_type == VELTDataTypeFloat16;
+    has_bf16 = has_bf16 || descriptor.data_type == VELTDataTypeBFloat16;
   };
-  for (const auto* p : {&layer.query, &layer.key, &layer.value, &layer.output})
-    for (const auto* d : {&p->target_desc, &p->weights, &p->bias}) check_data_type(*d);
+  for (const auto* projection : {&layer.query, &layer.key, &layer.value, &layer.output})
+    for (const auto* descriptor : {&projection->target_desc, &projection->weights, &projection->bias})
+      check_data_type(*descriptor);
   check_data_type(layer.key_attn_bias);
   check_data_type(layer.value_attn_bias);
   return (has_valid_types && !(has_fp16 && has_bf16)) ||
@@ -62,91 +63,95 @@ bool load_view(const VELTNDArrayDescriptor& descriptor, view& tensor) {
          (element_count(tensor) > 0 || log_error("VELT Multihead Attention Create: a tensor has no elements"));
 }
 
-bool load_tensors(const multihead_attention_layer_parameters& layer, multihead_attention_filter& f) {
-  const auto load_projection = [](const multihead_attention_projection& p, view& target, view& weights) {
-    return load_view(p.target_desc, target) && load_view(p.weights, weights);
+bool load_tensors(const multihead_attention_layer_parameters& layer, multihead_attention_filter& filter) {
+  const auto load_projection = [](const multihead_attention_projection& projection, view& target, view& weights) {
+    return load_view(projection.target_desc, target) && load_view(projection.weights, weights);
   };
-  if (!load_projection(layer.query, f.query.input, f.query.weights) ||
-      !load_projection(layer.key, f.key.input, f.key.weights) ||
-      !load_projection(layer.value, f.value.input, f.value.weights) ||
-      !load_projection(layer.output, f.output, f.output_weights))
+  if (!load_projection(layer.query, filter.query.input, filter.query.weights) ||
+      !load_projection(layer.key, filter.key.input, filter.key.weights) ||
+      !load_projection(layer.value, filter.value.input, filter.value.weights) ||
+      !load_projection(layer.output, filter.output, filter.output_weights))
     return false;
-  return check_rank("layer_params->query.target_desc", f.query.input, 2) &&
-         check_rank("layer_params->key.target_desc", f.key.input, 2) &&
-         check_rank("layer_params->query.weights", f.query.weights, 3) &&
-         check_rank("layer_params->key.weights", f.key.weights, 3) &&
-         check_rank("layer_params->value.weights", f.value.weights, 3);
+  return check_rank("layer_params->query.target_desc", filter.query.input, 2) &&
+         check_rank("layer_params->key.target_desc", filter.key.input, 2) &&
+         check_rank("layer_params->query.weights", filter.query.weights, 3) &&
+         check_rank("layer_params->key.weights", filter.key.weights, 3) &&
+         check_rank("layer_params->value.weights", filter.value.weights, 3);
 }
 
-bool check_shapes(const multihead_attention_filter& f) {
-  const size_t d_model = f.query.input.size[1], k_dim = f.key.input.size[1], d_key = f.key.columns(),
-               v_dim = f.value.input.size[1], d_value = f.value.columns(), heads = f.heads;
+bool check_shapes(const multihead_attention_filter& filter) {
+  const size_t d_model = filter.query.input.size[1], k_dim = filter.key.input.size[1], d_key = filter.key.columns(),
+               v_dim = filter.value.input.size[1], d_value = filter.value.columns(), heads = filter.heads;
   const auto width = checked_mul(heads, d_value);
-  return mha_check_shape({"layer_params->query.weights", "(d_model, d_key, num_heads)", f.query.weights},
+  return mha_check_shape({"layer_params->query.weights", "(d_model, d_key, num_heads)", filter.query.weights},
                          {d_model, d_key, heads}) &&
-         mha_check_shape({"layer_params->key.target_desc", "(source_length, k_dim)", f.key.input},
-                         {f.source_length, k_dim}) &&
-         mha_check_shape({"layer_params->key.weights", "(k_dim, d_key, num_heads)", f.key.weights},
+         mha_check_shape({"layer_params->key.target_desc", "(source_length, k_dim)", filter.key.input},
+                         {filter.source_length, k_dim}) &&
+         mha_check_shape({"layer_params->key.weights", "(k_dim, d_key, num_heads)", filter.key.weights},
                          {k_dim, d_key, heads}) &&
-         mha_check_shape({"layer_params->value.target_desc", "(source_length, v_dim)", f.value.input},
-                         {f.source_length, v_dim}) &&
-         mha_check_shape({"layer_params->value.weights", "(v_dim, d_value, num_heads)", f.value.weights},
+         mha_check_shape({"layer_params->value.target_desc", "(source_length, v_dim)", filter.value.input},
+                         {filter.source_length, v_dim}) &&
+         mha_check_shape({"layer_params->value.weights", "(v_dim, d_value, num_heads)", filter.value.weights},
                          {v_dim, d_value, heads}) &&
-         mha_check_shape({"layer_params->output.target_desc", "(target_length, d_model)", f.output},
-                         {f.target_length, d_model}) &&
-         mha_check_shape({"layer_params->output.weights", "(num_heads*d_value, d_model)", f.output_weights},
+         mha_check_shape({"layer_params->output.target_desc", "(target_length, d_model)", filter.output},
+                         {filter.target_length, d_model}) &&
+         mha_check_shape({"layer_params->output.weights", "(num_heads*d_value, d_model)", filter.output_weights},
                          {width.value_or(0), d_model});
 }
 
 // Loads the biases, and the additional key and value. Tensors that the caller hasn't provided stay empty.
-bool load_biases(const multihead_attention_layer_parameters& layer, multihead_attention_filter& f) {
+bool load_biases(const multihead_attention_layer_parameters& layer, multihead_attention_filter& filter) {
   if (!layer.key_attn_bias.data != !layer.value_attn_bias.data)
     return log_error(
         "VELT Multihead Attention Create: layer_params->key_attn_bias.data and layer_params->value.attn_bias.data must "
         "both be NULL or must both be not NULL");
-  const size_t d_key = f.key.columns(), d_value = f.value.columns(), d_model = f.query.input.size[1];
-  const auto load_bias = [&](const VELTNDArrayDescriptor& d, view& tensor, const char* name, const char* shape,
+  const size_t d_key = filter.key.columns(), d_value = filter.value.columns(), d_model = filter.query.input.size[1];
+  const auto load_bias = [&](const VELTNDArrayDescriptor& descriptor, view& tensor, const char* name, const char* shape,
                              std::initializer_list<size_t> sizes) {
-    return !d.data || (load_view(d, tensor) && mha_check_shape({name, shape, tensor}, sizes));
+    return !descriptor.data || (load_view(descriptor, tensor) && mha_check_shape({name, shape, tensor}, sizes));
   };
-  return load_bias(layer.key_attn_bias, f.extra_key, "layer_params->key_attn_bias", "(d_key, num_heads)",
-                   {d_key, f.heads}) &&
-         load_bias(layer.value_attn_bias, f.extra_value, "layer_params->value_attn_bias", "(d_value, num_heads)",
-                   {d_value, f.heads}) &&
+  return load_bias(layer.key_attn_bias, filter.extra_key, "layer_params->key_attn_bias", "(d_key, num_heads)",
+                   {d_key, filter.heads}) &&
+         load_bias(layer.value_attn_bias, filter.extra_value, "layer_params->value_attn_bias", "(d_value, num_heads)",
+                   {d_value, filter.heads}) &&
          mha_check_data_types(layer) &&
-         load_bias(layer.query.bias, f.query.bias, "layer_params->query.bias", "(d_key, num_heads)",
-                   {d_key, f.heads}) &&
-         load_bias(layer.key.bias, f.key.bias, "layer_params->key.bias", "(d_key, num_heads)", {d_key, f.heads}) &&
-         load_bias(layer.value.bias, f.value.bias, "layer_params->value.bias", "(d_value, num_heads)",
-                   {d_value, f.heads}) &&
-         load_bias(layer.output.bias, f.output_bias, "layer_params->output.bias", "(d_model)", {d_model});
+         load_bias(layer.query.bias, filter.query.bias, "layer_params->query.bias", "(d_key, num_heads)",
+                   {d_key, filter.heads}) &&
+         load_bias(layer.key.bias, filter.key.bias, "layer_params->key.bias", "(d_key, num_heads)",
+                   {d_key, filter.heads}) &&
+         load_bias(layer.value.bias, filter.value.bias, "layer_params->value.bias", "(d_value, num_heads)",
+                   {d_value, filter.heads}) &&
+         load_bias(layer.output.bias, filter.output_bias, "layer_params->output.bias", "(d_model)", {d_model});
 }
 
 // --- Types of intermediate results -----------------------------------------------------------------------------
 
-void choose_intermediate_types(multihead_attention_filter& f) {
+void choose_intermediate_types(multihead_attention_filter& filter) {
   constexpr VELTDataType fp32 = VELTDataTypeFloat32;
-  const bool fp16_sums = accumulates_in_16_bits(f.parameters);
-  for (head_projection* p : {&f.query, &f.key, &f.value})
-    p->output_type = fp16_sums && is_fp16_or_bf16(p->input.data_type) && p->input.data_type == p->weights.data_type
-                         ? p->input.data_type
+  const bool fp16_sums = accumulates_in_16_bits(filter.parameters);
+  for (head_projection* projection : {&filter.query, &filter.key, &filter.value})
+    projection->output_type = fp16_sums && is_fp16_or_bf16(projection->input.data_type) &&
+                                      projection->input.data_type == projection->weights.data_type
+                                  ? projection->input.data_type
+                                  : fp32;
+  filter.score_type = is_fp16_or_bf16(filter.query.output_type) && filter.query.output_type == filter.key.output_type
+                          ? filter.query.output_type
+                          : fp32;
+  filter.head_type = is_fp16_or_bf16(filter.value.output_type) && filter.value.output_type == filter.score_type
+                         ? filter.value.output_type
                          : fp32;
-  f.score_type =
-      is_fp16_or_bf16(f.query.output_type) && f.query.output_type == f.key.output_type ? f.query.output_type : fp32;
-  f.head_type =
-      is_fp16_or_bf16(f.value.output_type) && f.value.output_type == f.score_type ? f.value.output_type : fp32;
 }
 
-bool check_product_types(const multihead_attention_filter& f) {
+bool check_product_types(const multihead_attention_filter& filter) {
   const auto is_supported = [](const view& a, const view& b, VELTDataType out) {
     return supports_contraction_types(a.data_type, b.data_type, out);
   };
   view heads;
-  heads.data_type = f.head_type;
-  return (is_supported(f.query.input, f.query.weights, f.query.output_type) &&
-          is_supported(f.key.input, f.key.weights, f.key.output_type) &&
-          is_supported(f.value.input, f.value.weights, f.value.output_type) &&
-          is_supported(heads, f.output_weights, f.output.data_type)) ||
+  heads.data_type = filter.head_type;
+  return (is_supported(filter.query.input, filter.query.weights, filter.query.output_type) &&
+          is_supported(filter.key.input, filter.key.weights, filter.key.output_type) &&
+          is_supported(filter.value.input, filter.value.weights, filter.value.output_type) &&
+          is_supported(heads, filter.output_weights, filter.output.data_type)) ||
          log_error("Data type combination not supported");
 }
 
@@ -163,47 +168,49 @@ bool check_weight_layouts(const multihead_attention_layer_parameters& layer) {
 }
 
 // Sets `workspace_bytes`. Returns false after logging an error if the layer is too large.
-bool set_workspace_size(multihead_attention_filter& f) {
+bool set_workspace_size(multihead_attention_filter& filter) {
   constexpr size_t max_size = size_t{1} << 19;           // up to this size, no sum of slot sizes overflows
-  for (const size_t size : {f.target_length, f.key_count(), f.heads, f.key.columns(), f.value.columns()})
+  for (const size_t size :
+       {filter.target_length, filter.key_count(), filter.heads, filter.key.columns(), filter.value.columns()})
     if (size > max_size) return log_error("VELT Multihead Attention Create: the layer is too large");
   const auto head_bytes = [&](attention_slot slot, bool all_heads) {
-    return f.slot_bytes_per_item(slot) / (all_heads ? 1 : f.heads);
+    return filter.slot_bytes_per_item(slot) / (all_heads ? 1 : filter.heads);
   };
-  f.workspace_bytes = head_bytes(projected_queries, f.query.merges_heads) +
-                      head_bytes(projected_keys, f.key.merges_heads) +
-                      head_bytes(projected_values, f.value.merges_heads) + head_bytes(attention_weights, false) +
-                      f.slot_bytes_per_item(head_outputs);
+  filter.workspace_bytes = head_bytes(projected_queries, filter.query.merges_heads) +
+                           head_bytes(projected_keys, filter.key.merges_heads) +
+                           head_bytes(projected_values, filter.value.merges_heads) +
+                           head_bytes(attention_weights, false) + filter.slot_bytes_per_item(head_outputs);
   return true;
 }
 
 // Creates a dropout layer for the attention weights of a head, if the attention layer has dropout.
-bool create_dropout(const multihead_attention_layer_parameters& layer, multihead_attention_filter& f) {
+bool create_dropout(const multihead_attention_layer_parameters& layer, multihead_attention_filter& filter) {
   if (!(layer.dropout > 0)) return true;
   dropout_layer_parameters dropout{};
   dropout.i_desc.layout = VELTDataLayout2DLastMajor;
-  dropout.i_desc.data_type = f.score_type;
-  dropout.i_desc.size[0] = f.target_length;
-  dropout.i_desc.size[1] = f.key_count();
+  dropout.i_desc.data_type = filter.score_type;
+  dropout.i_desc.size[0] = filter.target_length;
+  dropout.i_desc.size[1] = filter.key_count();
   dropout.o_desc = dropout.i_desc;
   dropout.rate = layer.dropout;
   dropout.seed = layer.seed;
-  f.dropout = create_dropout_filter(&dropout, &f.parameters);
-  return f.dropout;
+  filter.dropout = create_dropout_filter(&dropout, &filter.parameters);
+  return filter.dropout;
 }
 
-bool initialize_filter(const multihead_attention_layer_parameters& layer, multihead_attention_filter& f) {
-  if (!load_tensors(layer, f)) return false;
-  f.heads = f.query.weights.size[2];
-  f.target_length = f.query.input.size[0];
-  f.source_length = f.key.input.size[0];
-  f.adds_zero_key = layer.add_zero_attn;
-  if (!check_shapes(f) || !load_biases(layer, f) || !check_weight_layouts(layer)) return false;
-  for (head_projection* p : {&f.query, &f.key, &f.value})
-    p->merges_heads = !(f.parameters.flags & separate_heads) &&
-                      p->weights.stride[2] == p->weights.stride[1] * static_cast<ptrdiff_t>(p->columns());
-  choose_intermediate_types(f);
-  return check_product_types(f) && set_workspace_size(f) && create_dropout(layer, f);
+bool initialize_filter(const multihead_attention_layer_parameters& layer, multihead_attention_filter& filter) {
+  if (!load_tensors(layer, filter)) return false;
+  filter.heads = filter.query.weights.size[2];
+  filter.target_length = filter.query.input.size[0];
+  filter.source_length = filter.key.input.size[0];
+  filter.adds_zero_key = layer.add_zero_attn;
+  if (!check_shapes(filter) || !load_biases(layer, filter) || !check_weight_layouts(layer)) return false;
+  for (head_projection* projection : {&filter.query, &filter.key, &filter.value})
+    projection->merges_heads =
+        !(filter.parameters.flags & separate_heads) &&
+        projection->weights.stride[2] == projection->weights.stride[1] * static_cast<ptrdiff_t>(projection->columns());
+  choose_intermediate_types(filter);
+  return check_product_types(filter) && set_workspace_size(filter) && create_dropout(layer, filter);
 }
 
 const multihead_attention_filter& as_attention(const filter_record& record) {
@@ -259,11 +266,12 @@ void multihead_attention_filter_destroy(multihead_attention_filter* filter) {
   free_filter<multihead_attention_filter>(filter);
 }
 
-void log_multihead_attention_parameters(const multihead_attention_filter& f) {
+void log_multihead_attention_parameters(const multihead_attention_filter& filter) {
   log_when_dumping(text<256>("VELT MULTIHEAD ATTENTION PARAMETERS: -multihead %zu -TSL %zu -SSL %zu -dm %zu -dk %zu "
                              "-dv %zu%s",
-                             f.heads, f.target_length, f.source_length, f.query.input.size[1], f.key.columns(),
-                             f.value.columns(), f.adds_zero_key ? " -add_zero_attn" : "")
+                             filter.heads, filter.target_length, filter.source_length, filter.query.input.size[1],
+                             filter.key.columns(), filter.value.columns(),
+                             filter.adds_zero_key ? " -add_zero_attn" : "")
                        .c_str());
 }
 

@@ -42,7 +42,7 @@ struct multihead_attention_filter : filter_record {
   bool adds_zero_key;                        // each head gets one more key and value, which are 0
   view output, output_weights, output_bias;
   VELTDataType score_type, head_type;        // types of scores and attention weights, and of `head_outputs`
-  size_t workspace_bytes;                    // size that the layer tells callers to provide
+  size_t workspace_bytes;                    // workspace size that callers are told to provide
   dropout_filter* dropout;                   // null if the layer has no dropout
   filter_parameters parameters;
 

@@ -18,40 +18,42 @@ namespace {
 
 // --- Arguments -----------------------------------------------------------------------------------------------
 
-bool check_key_mask(const multihead_attention_filter& f, const VELTNDArrayDescriptor& mask) {
+bool check_key_mask(const multihead_attention_filter& filter, const VELTNDArrayDescriptor& mask) {
   if (layout_rank(mask.layout) != 1)
     return log_error("VELT Multihead Attention Apply: key_mask must be a 1D tensor.\n");
   if (mask.data_type != VELTDataTypeBoolean)
     return log_error("VELT Multihead Attention Apply: key_mask must have type VELTDataTypeBoolean.\n");
-  return mask.size[0] == f.source_length ||
+  return mask.size[0] == filter.source_length ||
          log_error(
              "VELT Multihead Attention Apply: key_mask must have size exactly source_length (key_mask.size[0] = %zu, "
              "source_length = %zu).\n",
-             mask.size[0], f.source_length);
+             mask.size[0], filter.source_length);
 }
 
-bool check_additive_mask(const multihead_attention_filter& f, size_t batch_size, const view& mask) {
-  const size_t expected[] = {batch_size, f.heads, f.target_length, f.source_length};
-  const size_t *const e = expected + 4 - mask.rank, *const s = mask.size;
-  const bool has_expected_shape = mask.rank >= 2 && mask.rank <= 4 && std::equal(s, s + mask.rank, e);
+bool check_additive_mask(const multihead_attention_filter& filter, size_t batch_size, const view& mask) {
+  const size_t expected_4d_shape[] = {batch_size, filter.heads, filter.target_length, filter.source_length};
+  const size_t *const expected_sizes = expected_4d_shape + 4 - mask.rank, *const mask_sizes = mask.size;
+  const bool has_expected_shape =
+      mask.rank >= 2 && mask.rank <= 4 && std::equal(mask_sizes, mask_sizes + mask.rank, expected_sizes);
   if (!has_expected_shape) switch (mask.rank) {
       case 4:
         return log_error(
             "VELT Multihead Attention Apply: 4D add_to_attention must have shape (batch_size, num_heads, "
             "target_length, "
             "source_length) = (%zu, %zu, %zu, %zu), but passed tensor has shape (%zu, %zu, %zu, %zu).\n",
-            e[0], e[1], e[2], e[3], s[0], s[1], s[2], s[3]);
+            expected_sizes[0], expected_sizes[1], expected_sizes[2], expected_sizes[3], mask_sizes[0], mask_sizes[1],
+            mask_sizes[2], mask_sizes[3]);
       case 3:
         return log_error(
             "VELT Multihead Attention Apply: 3D add_to_attention must have shape (num_heads, target_length, "
             "source_length) = (%zu, %zu, %zu), but passed tensor has shape (%zu, %zu, %zu).\n",
-            e[0], e[1], e[2], s[0], s[1], s[2]);
+            expected_sizes[0], expected_sizes[1], expected_sizes[2], mask_sizes[0], mask_sizes[1], mask_sizes[2]);
       case 2:
         return log_error(
             "VELT Multihead Attention Apply: 2D add_to_attention must have shape (target_length, source_length) = "
             "(%zu, "
             "%zu), but passed tensor has shape (%zu, %zu).\n",
-            e[0], e[1], s[0], s[1]);
+            expected_sizes[0], expected_sizes[1], mask_sizes[0], mask_sizes[1]);
       default:
         return log_error("VELT Multihead Attention Apply: unsupported layout for argument add_to_attention.");
     }
@@ -65,16 +67,17 @@ bool check_additive_mask(const multihead_attention_filter& f, size_t batch_size,
 
 class attention_forward_computation {
  public:
-  attention_forward_computation(const multihead_attention_filter& f, const attention_call& call,
+  attention_forward_computation(const multihead_attention_filter& filter, const attention_call& call,
                                 const view& additive_mask, const view& key_mask, const attention_cache& cache,
                                 const caller_buffer& workspace)
-      : f_(f), call_(call), additive_mask_(additive_mask), key_mask_(key_mask), cache_(cache),
-        threads_(layer_thread_count(f.parameters)),
-        queries_per_chunk_(f.dropout ? f.target_length : std::min(f.target_length, max_queries_per_chunk)),
-        items_per_chunk_(std::min(call.batch_size, (4 * threads_ - 1) / (f.heads * query_chunk_count()) + 1)),
-        scores_bytes_(align_up(queries_per_chunk_ * f.key_count() * element_bytes(f.score_type), size_t{64})),
+      : filter_(filter), call_(call), additive_mask_(additive_mask), key_mask_(key_mask), cache_(cache),
+        threads_(layer_thread_count(filter.parameters)),
+        queries_per_chunk_(filter.dropout ? filter.target_length
+                                          : std::min(filter.target_length, max_queries_per_chunk)),
+        items_per_chunk_(std::min(call.batch_size, (4 * threads_ - 1) / (filter.heads * query_chunk_count()) + 1)),
+        scores_bytes_(align_up(queries_per_chunk_ * filter.key_count() * element_bytes(filter.score_type), size_t{64})),
         memory_size_(plan_memory()), uses_workspace_(workspace.data && *workspace.size >= memory_size_ + 63),
-        memory_(f.parameters, uses_workspace_ ? 0 : 1, memory_size_),
+        memory_(filter.parameters, uses_workspace_ ? 0 : 1, memory_size_),
         memory_start_(reinterpret_cast<std::byte*>(
             align_up(reinterpret_cast<uintptr_t>(uses_workspace_ ? workspace.data : memory_.data), uintptr_t{64}))) {}
 
@@ -86,37 +89,38 @@ class attention_forward_computation {
       if (const int status = compute_items(); status != 0) return status;
     }
     // Every head has used a copy of the random stream at its own offset. Advance the stream of the layer by the sum.
-    if (f_.dropout && uses_random_words())
-      f_.dropout->state.forward.skip(call_.batch_size * f_.heads * random_words_per_head());
+    if (filter_.dropout && uses_random_words())
+      filter_.dropout->state.forward.skip(call_.batch_size * filter_.heads * random_words_per_head());
     return 0;
   }
 
  private:
   static constexpr attention_slot projections[] = {projected_queries, projected_keys, projected_values};
 
-  size_t query_chunk_count() const { return (f_.target_length - 1) / queries_per_chunk_ + 1; }  // per head
+  size_t query_chunk_count() const { return (filter_.target_length - 1) / queries_per_chunk_ + 1; }  // per head
 
   // Computes the offsets of all buffers, and returns their total size. There are scores for each thread, matrices that
   // the cache doesn't contain, and packed weights.
   size_t plan_memory() {
-    size_t size = threads_ * scores_bytes_;
+    size_t total_bytes = threads_ * scores_bytes_;
     for (const attention_slot slot : {head_outputs, projected_values, projected_keys, projected_queries}) {
-      slot_offsets_[slot] = size;
-      if (!cache_.slot_data[slot]) size += align_up(items_per_chunk_ * f_.slot_bytes_per_item(slot), size_t{64});
+      slot_offsets_[slot] = total_bytes;
+      if (!cache_.slot_data[slot])
+        total_bytes += align_up(items_per_chunk_ * filter_.slot_bytes_per_item(slot), size_t{64});
     }
     for (const attention_slot slot : projections) {
       view& weights = weights_[slot] = projection_of(slot).weights;
-      if (weights.stride[0] == 1 || weights.stride[1] == 1 || f_.heads == 1) continue;
+      if (weights.stride[0] == 1 || weights.stride[1] == 1 || filter_.heads == 1) continue;
       for (size_t k = 0, stride = 1; k < weights.rank; stride *= weights.size[k++])
         weights.stride[k] = static_cast<ptrdiff_t>(stride);
-      packed_weight_offsets_[slot] = size;
-      size += align_up(element_count(weights) * element_bytes(weights.data_type), size_t{64});
+      packed_weight_offsets_[slot] = total_bytes;
+      total_bytes += align_up(element_count(weights) * element_bytes(weights.data_type), size_t{64});
     }
-    return size;
+    return total_bytes;
   }
 
   const head_projection& projection_of(attention_slot slot) const {
-    return slot == projected_queries ? f_.query : slot == projected_keys ? f_.key : f_.value;
+    return slot == projected_queries ? filter_.query : slot == projected_keys ? filter_.key : filter_.value;
   }
   // Packs the weights of a projection if their heads are interleaved: once, instead of for each batch item.
   void pack_weights(attention_slot slot) {
@@ -130,88 +134,90 @@ class attention_forward_computation {
 
   // Returns the data of a batch item in a slot. `item` counts from `first_item_`.
   std::byte* slot_data(attention_slot slot, size_t item) const {
-    const size_t bytes = f_.slot_bytes_per_item(slot);
+    const size_t bytes = filter_.slot_bytes_per_item(slot);
     return cache_.slot_data[slot] ? cache_.slot_data[slot] + (first_item_ + item) * bytes
                                   : memory_start_ + slot_offsets_[slot] + item * bytes;
   }
-  ptrdiff_t item_stride(attention_slot slot) const { return static_cast<ptrdiff_t>(f_.slot_elements_per_item(slot)); }
+  ptrdiff_t item_stride(attention_slot slot) const {
+    return static_cast<ptrdiff_t>(filter_.slot_elements_per_item(slot));
+  }
   view slot_matrix(attention_slot slot, size_t item, size_t head) const {
-    return head_matrix(f_, slot, slot_data(slot, item), f_.slot_type(slot), head);
+    return head_matrix(filter_, slot, slot_data(slot, item), filter_.slot_type(slot), head);
   }
 
   int compute_items() {
-    int status = project_input(projected_queries, call_.query, f_.query.bias.data);
-    if (status == 0) status = project_input(projected_keys, call_.key, f_.uses_key_bias());
-    if (status == 0) status = project_input(projected_values, call_.value, f_.value.bias.data);
+    int status = project_input(projected_queries, call_.query, filter_.query.bias.data);
+    if (status == 0) status = project_input(projected_keys, call_.key, filter_.uses_key_bias());
+    if (status == 0) status = project_input(projected_values, call_.value, filter_.value.bias.data);
     if (status != 0) return status;
-    append_extra_keys(projected_keys, f_.extra_key);
-    append_extra_keys(projected_values, f_.extra_value);
+    append_extra_keys(projected_keys, filter_.extra_key);
+    append_extra_keys(projected_values, filter_.extra_value);
 
     std::atomic<int> attention_status = 0;
-    parallel_apply(item_count_ * f_.heads * query_chunk_count(), threads_, [&](size_t i, size_t worker) {
+    parallel_apply(item_count_ * filter_.heads * query_chunk_count(), threads_, [&](size_t i, size_t worker) {
       const size_t begin = i % query_chunk_count() * queries_per_chunk_, head = i / query_chunk_count();
-      if (compute_attention(head / f_.heads, head % f_.heads,
-                            {begin, std::min(begin + queries_per_chunk_, f_.target_length)}, worker) != 0)
+      if (compute_attention(head / filter_.heads, head % filter_.heads,
+                            {begin, std::min(begin + queries_per_chunk_, filter_.target_length)}, worker) != 0)
         attention_status = -1;
     });
     return attention_status != 0 ? attention_status.load() : project_heads();
   }
 
   int project_input(attention_slot slot, const batched_data& in, bool has_bias) const {
-    const head_projection& p = projection_of(slot);
+    const head_projection& projection = projection_of(slot);
     const view& weights = weights_[slot];
-    for (size_t i = 0; i < item_count_ * f_.heads && has_bias; ++i) {
-      view matrix_of_head = slot_matrix(slot, i / f_.heads, i % f_.heads);
-      matrix_of_head.size[0] = p.input.size[0];
-      fill_with_bias(matrix_of_head, p.bias, i % f_.heads);
+    for (size_t i = 0; i < item_count_ * filter_.heads && has_bias; ++i) {
+      view matrix_of_head = slot_matrix(slot, i / filter_.heads, i % filter_.heads);
+      matrix_of_head.size[0] = projection.input.size[0];
+      fill_with_bias(matrix_of_head, projection.bias, i % filter_.heads);
     }
-    view input = p.input, out = slot_matrix(slot, 0, 0);
+    view input = projection.input, out = slot_matrix(slot, 0, 0);
     input.data = element_ptr(in.data, input.data_type, first_item_ * in.item_stride);
     out.size[0] = input.size[0];
-    if (p.merges_heads) out.size[1] *= f_.heads;
+    if (projection.merges_heads) out.size[1] *= filter_.heads;
     loop_nest<3> batch;
     batch.add(item_count_, {item_stride(slot), static_cast<ptrdiff_t>(in.item_stride), 0});
-    if (!p.merges_heads)
-      batch.add(f_.heads, {out.stride[1] * static_cast<ptrdiff_t>(p.columns()), 0, weights.stride[2]});
-    return multiply_matrices(input, p.merges_heads ? merged_matrices(weights) : matrix_slice(weights, 0), out, 1,
-                             has_bias, batch, threads_);
+    if (!projection.merges_heads)
+      batch.add(filter_.heads, {out.stride[1] * static_cast<ptrdiff_t>(projection.columns()), 0, weights.stride[2]});
+    return multiply_matrices(input, projection.merges_heads ? merged_matrices(weights) : matrix_slice(weights, 0), out,
+                             1, has_bias, batch, threads_);
   }
 
   // Stores the additional keys or values after those of the source sequence.
   void append_extra_keys(attention_slot slot, const view& extra) const {
-    const size_t keys = f_.key_count();
-    const VELTDataType type = f_.slot_type(slot);
-    for (size_t i = 0; i < item_count_ * f_.heads && keys != f_.source_length; ++i) {
-      const view matrix_of_head = slot_matrix(slot, i / f_.heads, i % f_.heads);
+    const size_t keys = filter_.key_count();
+    const VELTDataType type = filter_.slot_type(slot);
+    for (size_t i = 0; i < item_count_ * filter_.heads && keys != filter_.source_length; ++i) {
+      const view matrix_of_head = slot_matrix(slot, i / filter_.heads, i % filter_.heads);
       for (size_t j = 0; j < matrix_of_head.size[1]; ++j) {
         const auto write_key = [&](size_t position, float value) {
           convert_elements(1, VELTDataTypeFloat32, &value, type,
                            element_ptr(matrix_of_head.data, type, j * keys + position));
         };
-        if (extra.data) write_key(f_.source_length, load_element(extra, j, i % f_.heads));
-        if (f_.adds_zero_key) write_key(keys - 1, 0);
+        if (extra.data) write_key(filter_.source_length, load_element(extra, j, i % filter_.heads));
+        if (filter_.adds_zero_key) write_key(keys - 1, 0);
       }
     }
   }
 
   int compute_attention(size_t item, size_t head, range queries, size_t worker) {
-    const size_t n = queries.end - queries.begin, key_count = f_.key_count();
-    const view thread_scores = matrix_view(memory_start_ + worker * scores_bytes_, f_.score_type, n, key_count, 1,
-                                           static_cast<ptrdiff_t>(queries_per_chunk_));
+    const size_t query_count = queries.end - queries.begin, key_count = filter_.key_count();
+    const view thread_scores = matrix_view(memory_start_ + worker * scores_bytes_, filter_.score_type, query_count,
+                                           key_count, 1, static_cast<ptrdiff_t>(queries_per_chunk_));
     const view scores = cache_.slot_data[attention_weights]
                             ? select_rows(slot_matrix(attention_weights, item, head), queries)
                             : thread_scores;
     if (additive_mask_.data) store_additive_mask(scores, item, head, queries);
-    const float scale = 1 / std::sqrt(static_cast<float>(f_.key.columns()));
+    const float scale = 1 / std::sqrt(static_cast<float>(filter_.key.columns()));
     int status =
         multiply_matrices(select_rows(slot_matrix(projected_queries, item, head), queries),
                           transposed(slot_matrix(projected_keys, item, head)), scores, scale, additive_mask_.data);
     if (status != 0) return status;
     mask_and_apply_softmax(scores, item);
     view weights = scores;
-    if (f_.dropout) {
+    if (filter_.dropout) {
       if (cache_.slot_data[dropped_attention]) weights = slot_matrix(dropped_attention, item, head);
-      status = apply_dropout((first_item_ + item) * f_.heads + head, scores, weights);
+      status = apply_dropout((first_item_ + item) * filter_.heads + head, scores, weights);
     }
     if (status != 0) return status;
     return multiply_matrices(weights, slot_matrix(projected_values, item, head),
@@ -227,23 +233,24 @@ class attention_forward_computation {
                  ? 0
                  : static_cast<size_t>(stride[-static_cast<ptrdiff_t>(dimension)]) * position;
     };
-    const size_t first = offset_along(4, first_item_ + item) + offset_along(3, head) + offset_along(2, queries.begin);
-    const auto columns = static_cast<size_t>(scores.stride[1]), n = scores.size[0];
+    const size_t first_offset =
+        offset_along(4, first_item_ + item) + offset_along(3, head) + offset_along(2, queries.begin);
+    const auto columns = static_cast<size_t>(scores.stride[1]), query_count = scores.size[0];
     if (additive_mask_.data_type == VELTDataTypeBoolean) {
-      const auto* const is_masked = static_cast<const uint8_t*>(additive_mask_.data) + first;
-      for (size_t s = 0; s < f_.source_length; ++s)
-        for (size_t t = 0; t < n; ++t)
+      const auto* const is_masked = static_cast<const uint8_t*>(additive_mask_.data) + first_offset;
+      for (size_t s = 0; s < filter_.source_length; ++s)
+        for (size_t t = 0; t < query_count; ++t)
           store_score(scores, t, s, is_masked[offset_along(2, t) + offset_along(1, s)] ? minus_infinity : 0);
     } else {
-      const view mask = matrix_view(element_ptr(additive_mask_, first), additive_mask_.data_type, n, f_.source_length,
-                                    stride[-2], stride[-1]);
+      const view mask = matrix_view(element_ptr(additive_mask_, first_offset), additive_mask_.data_type, query_count,
+                                    filter_.source_length, stride[-2], stride[-1]);
       view source_scores = scores;
-      source_scores.size[1] = f_.source_length;
+      source_scores.size[1] = filter_.source_length;
       run_copy(*plan_copy(source_scores, mask), true, source_scores.data, source_scores.data_type, mask.data,
                mask.data_type);
     }
-    for (size_t s = f_.source_length; s < scores.size[1]; ++s)
-      std::memset(element_ptr(scores, s * columns), 0, n * element_bytes(scores.data_type));
+    for (size_t s = filter_.source_length; s < scores.size[1]; ++s)
+      std::memset(element_ptr(scores, s * columns), 0, query_count * element_bytes(scores.data_type));
   }
 
   static constexpr float minus_infinity = -std::numeric_limits<float>::infinity();
@@ -258,19 +265,19 @@ class attention_forward_computation {
   // Masks keys, and replaces the scores by their softmax. If all keys of a query are masked, its attention weights are
   // 0.
   void mask_and_apply_softmax(const view& scores, size_t item) const {
-    const size_t n = scores.size[0], key_count = scores.size[1];
+    const size_t query_count = scores.size[0], key_count = scores.size[1];
     const auto column_stride = static_cast<size_t>(scores.stride[1]);
     if (key_mask_.data) {
       const auto* const mask =
           static_cast<const uint8_t*>(key_mask_.data) + (first_item_ + item) * call_.key_mask_stride;
-      for (size_t s = 0; s < f_.source_length; ++s)
+      for (size_t s = 0; s < filter_.source_length; ++s)
         if (mask[static_cast<ptrdiff_t>(s) * key_mask_.stride[0]] == 1)
-          for (size_t t = 0; t < n; ++t) store_score(scores, t, s, minus_infinity);
+          for (size_t t = 0; t < query_count; ++t) store_score(scores, t, s, minus_infinity);
     }
     std::array<bool, max_queries_per_chunk> is_fully_masked{};
     const bool may_be_fully_masked = key_mask_.data || additive_mask_.data;
-    for (size_t begin = 0; begin < n; begin += max_queries_per_chunk) {
-      const size_t end = std::min(n, begin + max_queries_per_chunk);
+    for (size_t begin = 0; begin < query_count; begin += max_queries_per_chunk) {
+      const size_t end = std::min(query_count, begin + max_queries_per_chunk);
       void* const data = element_ptr(scores, begin);
       if (may_be_fully_masked) find_masked_queries(scores, data, end - begin, is_fully_masked.data());
       softmax_columns(scores.data_type, softmax_kind::softmax, data, data, key_count, end - begin, column_stride,
@@ -280,32 +287,34 @@ class attention_forward_computation {
     }
   }
 
-  // Finds the queries whose scores are all minus infinity, among n queries. Stops at the first key where no such query
-  // is left.
-  static void find_masked_queries(const view& scores, const void* first, size_t n, bool* is_fully_masked) {
+  // Finds the queries whose scores are all minus infinity, among `query_count` queries. Stops at the first key where no
+  // such query is left.
+  static void find_masked_queries(const view& scores, const void* first_query_scores, size_t query_count,
+                                  bool* is_fully_masked) {
     const auto find_in_scores = [&]<class T>(const T* scores_of_key, T masked_score) {
-      std::fill_n(is_fully_masked, n, true);
-      for (size_t s = 0, remaining = n; s < scores.size[1] && remaining > 0; ++s, scores_of_key += scores.stride[1]) {
-        remaining = 0;
-        for (size_t t = 0; t < n; ++t) {
+      std::fill_n(is_fully_masked, query_count, true);
+      for (size_t s = 0, fully_masked_count = query_count; s < scores.size[1] && fully_masked_count > 0;
+           ++s, scores_of_key += scores.stride[1]) {
+        fully_masked_count = 0;
+        for (size_t t = 0; t < query_count; ++t) {
           is_fully_masked[t] = is_fully_masked[t] & (scores_of_key[t] == masked_score);
-          remaining += is_fully_masked[t];
+          fully_masked_count += is_fully_masked[t];
         }
       }
     };
     if (scores.data_type == VELTDataTypeFloat32)
-      return find_in_scores(static_cast<const float*>(first), minus_infinity);
+      return find_in_scores(static_cast<const float*>(first_query_scores), minus_infinity);
     const bool is_half = scores.data_type == VELTDataTypeFloat16;
-    find_in_scores(static_cast<const uint16_t*>(first),
+    find_in_scores(static_cast<const uint16_t*>(first_query_scores),
                    is_half ? to_half(minus_infinity).bits : to_bf16(minus_infinity).bits);
   }
 
-  size_t random_words_per_head() const { return f_.target_length * f_.key_count(); }
+  size_t random_words_per_head() const { return filter_.target_length * filter_.key_count(); }
   // Whether dropout needs random numbers. Callers set the rate to 0 for a validation.
-  bool uses_random_words() const { return f_.dropout->rate != 0; }
+  bool uses_random_words() const { return filter_.dropout->rate != 0; }
 
   int apply_dropout(size_t index, const view& in, const view& out) const {
-    dropout_filter dropout = *f_.dropout;
+    dropout_filter dropout = *filter_.dropout;
     if (uses_random_words()) dropout.state.forward.skip(index * random_words_per_head());
     if (cache_.slot_data[dropout_states])
       std::memcpy(cache_.slot_data[dropout_states] + index * sizeof dropout.state, &dropout.state,
@@ -314,22 +323,23 @@ class attention_forward_computation {
   }
 
   int project_heads() const {
-    view out = f_.output;
+    view out = filter_.output;
     const auto stride = static_cast<ptrdiff_t>(call_.output.item_stride);
     const auto output_of_item = [&](size_t item) {
       out.data = element_ptr(call_.output.data, out.data_type, (first_item_ + item) * call_.output.item_stride);
       return out;
     };
-    for (size_t item = 0; item < item_count_ && f_.output_bias.data; ++item)
-      fill_with_bias(output_of_item(item), f_.output_bias, 0);
+    for (size_t item = 0; item < item_count_ && filter_.output_bias.data; ++item)
+      fill_with_bias(output_of_item(item), filter_.output_bias, 0);
     view heads = slot_matrix(head_outputs, 0, 0);
-    heads.size[1] *= f_.heads;
+    heads.size[1] *= filter_.heads;
     loop_nest<3> batch;
     batch.add(item_count_, {stride, item_stride(head_outputs), 0});
-    return multiply_matrices(heads, f_.output_weights, output_of_item(0), 1, f_.output_bias.data, batch, threads_);
+    return multiply_matrices(heads, filter_.output_weights, output_of_item(0), 1, filter_.output_bias.data, batch,
+                             threads_);
   }
 
-  const multihead_attention_filter& f_;
+  const multihead_attention_filter& filter_;
   const attention_call& call_;
   const view &additive_mask_, &key_mask_;
   const attention_cache& cache_;
@@ -348,23 +358,23 @@ class attention_forward_computation {
 
 }  // namespace
 
-int multihead_attention_filter_apply(const multihead_attention_filter& f, const attention_call& call,
+int multihead_attention_filter_apply(const multihead_attention_filter& filter, const attention_call& call,
                                      const caller_buffer& cache_memory, const caller_buffer& workspace) {
   view additive_mask, key_mask;
-  if (call.key_mask && (!check_key_mask(f, *call.key_mask) || ndarray_to_canonical(*call.key_mask, key_mask) != 0))
+  if (call.key_mask && (!check_key_mask(filter, *call.key_mask) || ndarray_to_canonical(*call.key_mask, key_mask) != 0))
     return -1;
   if (call.add_to_attention && (ndarray_to_canonical(*call.add_to_attention, additive_mask) != 0 ||
-                                !check_additive_mask(f, call.batch_size, additive_mask)))
+                                !check_additive_mask(filter, call.batch_size, additive_mask)))
     return -1;
   if (cache_memory.data && !cache_memory.size)
     return report_failure_with_errno(
         "VELT Multihead Attention Apply: If backprop_cache is non-NULL, backprop_cache_size must also be non-NULL");
 
-  if (!checked_mul(call.batch_size, f.cache_bytes_per_item()))
+  if (!checked_mul(call.batch_size, filter.cache_bytes_per_item()))
     return report_failure_with_errno("VELT Multihead Attention Apply: invalid batch size");
   const bool requests_cache_size = cache_memory.size && !cache_memory.data,
              requests_workspace_size = workspace.size && !workspace.data;
-  const attention_cache cache(f, call.batch_size, static_cast<std::byte*>(cache_memory.data),
+  const attention_cache cache(filter, call.batch_size, static_cast<std::byte*>(cache_memory.data),
                               requests_cache_size          ? ~size_t{0}
                               : cache_memory.data ? *cache_memory.size
                                                   : 0);
@@ -379,9 +389,9 @@ int multihead_attention_filter_apply(const multihead_attention_filter& f, const 
         "VELT Multihead Attention Apply: Supplied workspace is too small (size %ld, but required %ld)",
         static_cast<long>(*workspace.size), static_cast<long>(cache.workspace_bytes));
   if (call.batch_size == 0) return 0;
-  if (!call.query.data || !call.key.data || !call.value.data || !call.output.data || !f.has_weights())
+  if (!call.query.data || !call.key.data || !call.value.data || !call.output.data || !filter.has_weights())
     return report_failure_with_errno("VELT Multihead Attention Apply: inputs, weights and output must not be NULL");
-  return attention_forward_computation(f, call, additive_mask, key_mask, cache, workspace).compute();
+  return attention_forward_computation(filter, call, additive_mask, key_mask, cache, workspace).compute();
 }
 
 }  // namespace velt

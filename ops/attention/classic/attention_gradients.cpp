@@ -27,32 +27,35 @@ bool load_projection_gradients(const multihead_attention_projection* descriptors
 }
 
 // Returns the expected shape of a bias gradient. Callers can ask for this gradient even if the layer has no bias.
-view bias_shape(const head_projection& p) {
+view bias_shape(const head_projection& projection) {
   view shape;
   shape.rank = 2;
-  shape.size[0] = p.columns();
-  shape.size[1] = p.weights.size[2];
+  shape.size[0] = projection.columns();
+  shape.size[1] = projection.weights.size[2];
   return shape;
 }
 
 }  // namespace
 
-bool load_gradients(const multihead_attention_filter& f, const attention_gradients& descriptors,
+bool load_gradients(const multihead_attention_filter& filter, const attention_gradients& descriptors,
                     all_gradients& gradients) {
   view output_bias;
   output_bias.rank = 1;
-  output_bias.size[0] = f.output.size[1];
-  if (!load_projection_gradients(descriptors.query, f.query.input, f.query.weights, bias_shape(f.query),
+  output_bias.size[0] = filter.output.size[1];
+  if (!load_projection_gradients(descriptors.query, filter.query.input, filter.query.weights, bias_shape(filter.query),
                                  gradients.query) ||
-      !load_projection_gradients(descriptors.key, f.key.input, f.key.weights, bias_shape(f.key), gradients.key) ||
-      !load_projection_gradients(descriptors.value, f.value.input, f.value.weights, bias_shape(f.value),
+      !load_projection_gradients(descriptors.key, filter.key.input, filter.key.weights, bias_shape(filter.key),
+                                 gradients.key) ||
+      !load_projection_gradients(descriptors.value, filter.value.input, filter.value.weights, bias_shape(filter.value),
                                  gradients.value) ||
-      !load_projection_gradients(descriptors.output, f.output, f.output_weights, output_bias, gradients.output))
+      !load_projection_gradients(descriptors.output, filter.output, filter.output_weights, output_bias,
+                                 gradients.output))
     return false;
-  if ((descriptors.extra_key || descriptors.extra_value) && !f.extra_key.data)
+  if ((descriptors.extra_key || descriptors.extra_value) && !filter.extra_key.data)
     return log_error("Multihead Attention Backward: the layer has no key_attn_bias and no value_attn_bias");
-  return (!descriptors.extra_key || load_gradient(*descriptors.extra_key, f.extra_key, gradients.extra_key)) &&
-         (!descriptors.extra_value || load_gradient(*descriptors.extra_value, f.extra_value, gradients.extra_value));
+  return (!descriptors.extra_key || load_gradient(*descriptors.extra_key, filter.extra_key, gradients.extra_key)) &&
+         (!descriptors.extra_value ||
+          load_gradient(*descriptors.extra_value, filter.extra_value, gradients.extra_value));
 }
 
 void zero_unless_accumulating(const view& gradient, const VELTNDArrayDescriptor* descriptor) {
@@ -71,31 +74,31 @@ void zero_gradients(const attention_gradients& descriptors, const all_gradients&
   zero_unless_accumulating(gradients.extra_value, descriptors.extra_value);
 }
 
-std::optional<size_t> backward_workspace_size(const multihead_attention_filter& f, const all_gradients& gradients,
+std::optional<size_t> backward_workspace_size(const multihead_attention_filter& filter, const all_gradients& gradients,
                                               size_t batch_size) {
-  const bool fp16_sums = accumulates_in_16_bits(f.parameters);
-  const auto type_if = [&](bool is_fp16_or_bf16_sum, VELTDataType type) {
+  const bool fp16_sums = accumulates_in_16_bits(filter.parameters);
+  const auto sum_type_if = [&](bool is_fp16_or_bf16_sum, VELTDataType type) {
     return fp16_sums && is_fp16_or_bf16_sum ? type : fp32;
   };
-  const VELTDataType weights = f.output_weights.data_type;
-  const VELTDataType heads =
-                         type_if(is_fp16_or_bf16(weights) && weights == gradients.output.weights.data_type, weights),
-                     scores = type_if(heads == f.value.output_type, heads),
-                     values = type_if(heads == f.score_type, heads),
-                     keys = type_if(scores == f.query.output_type, scores),
-                     queries = type_if(scores == f.key.output_type, scores);
-  const size_t length = f.target_length, key_count = f.key_count();
-  const auto matrix_bytes = [&](const head_projection& p, size_t positions, VELTDataType type) {
-    return positions * p.columns() * (p.merges_heads ? f.heads : 1) * element_bytes(type);
+  const VELTDataType weights = filter.output_weights.data_type;
+  const VELTDataType heads = sum_type_if(is_fp16_or_bf16(weights) && weights == gradients.output.weights.data_type,
+                                         weights),
+                     scores = sum_type_if(heads == filter.value.output_type, heads),
+                     values = sum_type_if(heads == filter.score_type, heads),
+                     keys = sum_type_if(scores == filter.query.output_type, scores),
+                     queries = sum_type_if(scores == filter.key.output_type, scores);
+  const size_t length = filter.target_length, key_count = filter.key_count();
+  const auto matrix_bytes = [&](const head_projection& projection, size_t positions, VELTDataType type) {
+    return positions * projection.columns() * (projection.merges_heads ? filter.heads : 1) * element_bytes(type);
   };
-  size_t bytes = length * f.value.columns() * f.heads * element_bytes(heads) +
-                 length * key_count * element_bytes(scores) + matrix_bytes(f.value, key_count, values) +
-                 matrix_bytes(f.key, key_count, keys) + matrix_bytes(f.query, length, queries);
+  size_t bytes = length * filter.value.columns() * filter.heads * element_bytes(heads) +
+                 length * key_count * element_bytes(scores) + matrix_bytes(filter.value, key_count, values) +
+                 matrix_bytes(filter.key, key_count, keys) + matrix_bytes(filter.query, length, queries);
   const void* counted_inputs[2] = {};
-  for (const auto& [p, delta] : {std::pair{&f.value, &gradients.value.input},
-                                 {&f.key, &gradients.key.input},
-                                 {&f.query, &gradients.query.input}}) {
-    if (fp16_sums || p->merges_heads || delta->data_type == fp32 ||
+  for (const auto& [projection, delta] : {std::pair{&filter.value, &gradients.value.input},
+                                          {&filter.key, &gradients.key.input},
+                                          {&filter.query, &gradients.query.input}}) {
+    if (fp16_sums || projection->merges_heads || delta->data_type == fp32 ||
         std::ranges::find(counted_inputs, delta->data) != counted_inputs + 2)
       continue;
     (counted_inputs[0] ? counted_inputs[1] : counted_inputs[0]) = delta->data;

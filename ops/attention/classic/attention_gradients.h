@@ -23,7 +23,7 @@ struct all_gradients { projection_gradients query, key, value, output; view extr
 
 // Loads the descriptors of all gradients. Returns false after logging an error if a gradient is missing, or has another
 // shape than its tensor.
-bool load_gradients(const multihead_attention_filter& f, const attention_gradients& descriptors,
+bool load_gradients(const multihead_attention_filter& filter, const attention_gradients& descriptors,
                     all_gradients& gradients);
 
 // Sets a gradient to 0, unless the caller wants to accumulate gradients in it.
@@ -36,7 +36,7 @@ void zero_gradients(const attention_gradients& descriptors, const all_gradients&
 // has
 // - the gradients of intermediate results, which have 16 bits if the layer has fp16 or bf16 sums;
 // - fp32 sums for gradients of inputs that aren't fp32.
-std::optional<size_t> backward_workspace_size(const multihead_attention_filter& f, const all_gradients& gradients,
+std::optional<size_t> backward_workspace_size(const multihead_attention_filter& filter, const all_gradients& gradients,
                                               size_t batch_size);
 
 // A gradient that is the sum of several matrix products. The products are accumulated in place if the gradient is fp32

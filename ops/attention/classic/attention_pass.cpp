@@ -11,20 +11,20 @@
 
 namespace velt {
 
-attention_cache::attention_cache(const multihead_attention_filter& f, size_t batch_size, std::byte* base,
+attention_cache::attention_cache(const multihead_attention_filter& filter, size_t batch_size, std::byte* base,
                                  size_t capacity)
-    : workspace_bytes(f.workspace_bytes) {
+    : workspace_bytes(filter.workspace_bytes) {
   for (size_t slot = 0; slot < attention_slot_count; ++slot) {
-    const size_t item_bytes = f.slot_bytes_per_item(static_cast<attention_slot>(slot));
+    const size_t item_bytes = filter.slot_bytes_per_item(static_cast<attention_slot>(slot));
     const auto size = checked_mul(item_bytes, batch_size);
     if (item_bytes == 0 || !size || *size > capacity - bytes) continue;
     if (base) slot_data[slot] = base + bytes;            // null if callers only ask for sizes
     bytes += *size;
     // Subtracts the number of elements of a head, not of bytes. This is odd, but callers rely on the size.
-    const size_t element_size = element_bytes(f.slot_type(static_cast<attention_slot>(slot)));
+    const size_t element_size = element_bytes(filter.slot_type(static_cast<attention_slot>(slot)));
     if (slot == head_outputs) workspace_bytes -= item_bytes;
     else if (slot != dropped_attention && slot != dropout_states)
-      workspace_bytes -= item_bytes / f.heads / element_size;
+      workspace_bytes -= item_bytes / filter.heads / element_size;
   }
 }
 
@@ -39,9 +39,9 @@ view merged_matrices(const view& tensor) {
   return merged;
 }
 
-view head_matrix(const multihead_attention_filter& f, attention_slot slot, const void* data, VELTDataType type,
+view head_matrix(const multihead_attention_filter& filter, attention_slot slot, const void* data, VELTDataType type,
                  size_t head) {
-  const auto [positions, columns] = f.slot_size(slot);
+  const auto [positions, columns] = filter.slot_size(slot);
   return matrix_view(element_ptr(data, type, head * positions * columns), type, positions, columns, 1,
                    static_cast<ptrdiff_t>(positions));
 }
@@ -84,20 +84,20 @@ float load_element(const view& tensor, size_t i, size_t j) {
   return value;
 }
 
-void fill_with_bias(const view& m, const view& bias, size_t head) {
-  with_type(m.data_type, [&]<class T>(std::type_identity<T>) {
+void fill_with_bias(const view& matrix, const view& bias, size_t head) {
+  with_type(matrix.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::is_same_v<T, float> || std::is_same_v<T, half> || std::is_same_v<T, bf16>) {
-      T* const data = static_cast<T*>(m.data);
+      T* const data = static_cast<T*>(matrix.data);
       // If the columns aren't contiguous but the rows are, fill the first row, and copy it to all others.
-      const bool fills_first_row = m.stride[0] != 1 && m.stride[1] == 1;
-      const size_t rows = fills_first_row ? 1 : m.size[0];
-      for (size_t j = 0; j < m.size[1]; ++j) {
+      const bool fills_first_row = matrix.stride[0] != 1 && matrix.stride[1] == 1;
+      const size_t rows = fills_first_row ? 1 : matrix.size[0];
+      for (size_t j = 0; j < matrix.size[1]; ++j) {
         const T value = from_float<T>(load_element(bias, j, head));
-        T* const column = data + static_cast<ptrdiff_t>(j) * m.stride[1];
-        for (size_t i = 0; i < rows; ++i) column[static_cast<ptrdiff_t>(i) * m.stride[0]] = value;
+        T* const column = data + static_cast<ptrdiff_t>(j) * matrix.stride[1];
+        for (size_t i = 0; i < rows; ++i) column[static_cast<ptrdiff_t>(i) * matrix.stride[0]] = value;
       }
-      for (size_t i = rows; i < m.size[0]; ++i)
-        std::copy_n(data, m.size[1], data + static_cast<ptrdiff_t>(i) * m.stride[0]);
+      for (size_t i = rows; i < matrix.size[0]; ++i)
+        std::copy_n(data, matrix.size[1], data + static_cast<ptrdiff_t>(i) * matrix.stride[0]);
     }
   });
 }

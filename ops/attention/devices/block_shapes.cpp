@@ -75,43 +75,46 @@ class sequence_block_shapes {
   }
 
   int64_t count_scratch_elements() {
-    const int64_t steps = form_.steps_per_block, channels = load_checked_size(first_input_index(), 2),
-                  out = load_checked_size(0, 2), unit = steps == 32 ? 2 : 4;
+    const int64_t steps = form_.steps_per_block, in_channels = load_checked_size(first_input_index(), 2),
+                  out_channels = load_checked_size(0, 2), unit = steps == 32 ? 2 : 4;
     if (form_.kind == block_kind::feed_forward)
-      return unit * padded_step_count_ * (form_.width_factor * max_layer_width(2, 2) + repacked_channels(out));
+      return unit * padded_step_count_ * (form_.width_factor * max_layer_width(2, 2) + repacked_channels(out_channels));
     if (form_.kind == block_kind::three_feed_forward)
       return 4 * padded_step_count_ * max_layer_width(6, 3) + 2 * padded_step_count_ * repacked_channels_of_pairs();
     const int64_t keys = load_checked_size(first_input_index() + 1, 1),
                   heads = load_checked_size(first_input_index() + 1, 2),
                   depth = load_checked_size(first_input_index() + 1, 3);
     if (form_.kind == block_kind::cross_attention)
-      return round_up_to(keys, 64) * heads * depth / 2 + (heads * keys + channels) * padded_step_count_ +
-             (channels != steps || out != steps ? channels * padded_step_count_ : 0);
-    return unit * (heads * ((step_count_ + keys) * padded_step_count_ + round_up_to(keys, steps) * depth) +
-                   4 * channels * padded_step_count_ + (out == steps ? 0 : channels * padded_step_count_));
+      return round_up_to(keys, 64) * heads * depth / 2 + (heads * keys + in_channels) * padded_step_count_ +
+             (in_channels != steps || out_channels != steps ? in_channels * padded_step_count_ : 0);
+    return unit *
+           (heads * ((step_count_ + keys) * padded_step_count_ + round_up_to(keys, steps) * depth) +
+            4 * in_channels * padded_step_count_ + (out_channels == steps ? 0 : in_channels * padded_step_count_));
   }
 
   // Returns how many channels are converted to or from blocks of time steps, or 0 if they are already stored in blocks.
   // The scratch tensor holds the converted activations.
-  int64_t repacked_channels(int64_t out) {
-    const int64_t in = load_checked_size(first_input_index(), std::max(input_rank(), 1u) - 1);
-    if (in != form_.steps_per_block && in >= out) return in;
-    return out == form_.steps_per_block ? 0 : out;
+  int64_t repacked_channels(int64_t out_channels) {
+    const int64_t in_channels = load_checked_size(first_input_index(), std::max(input_rank(), 1u) - 1);
+    if (in_channels != form_.steps_per_block && in_channels >= out_channels) return in_channels;
+    return out_channels == form_.steps_per_block ? 0 : out_channels;
   }
 
-  // Returns the same number for blocks with two inputs and two outputs.
+  // Returns how many channels are converted to or from blocks of time steps in a fused block with two inputs and two
+  // outputs.
   int64_t repacked_channels_of_pairs() {
-    const int64_t steps = form_.steps_per_block, in = load_checked_size(first_input_index(), 2),
-                  second_input_channels = load_checked_size(first_input_index() + 1, 2), out = load_checked_size(0, 2),
-                  sum = load_checked_size(1, 2);
-    const bool uses_second_input = in < second_input_channels || in == steps;
-    int64_t max_channels = uses_second_input ? second_input_channels : in;
-    if ((uses_second_input && second_input_channels == steps) || max_channels < out)
-      max_channels = out == steps ? sum : std::max(out, sum);
-    else max_channels = std::max(max_channels, sum);
-    if (in != steps && second_input_channels != steps)
-      max_channels = std::max(max_channels, in + second_input_channels);
-    if (out != steps && sum != steps) max_channels = std::max(max_channels, out + sum);
+    const int64_t steps = form_.steps_per_block, in_channels = load_checked_size(first_input_index(), 2),
+                  second_input_channels = load_checked_size(first_input_index() + 1, 2),
+                  out_channels = load_checked_size(0, 2), sum_channels = load_checked_size(1, 2);
+    const bool uses_second_input = in_channels < second_input_channels || in_channels == steps;
+    int64_t max_channels = uses_second_input ? second_input_channels : in_channels;
+    if ((uses_second_input && second_input_channels == steps) || max_channels < out_channels)
+      max_channels = out_channels == steps ? sum_channels : std::max(out_channels, sum_channels);
+    else max_channels = std::max(max_channels, sum_channels);
+    if (in_channels != steps && second_input_channels != steps)
+      max_channels = std::max(max_channels, in_channels + second_input_channels);
+    if (out_channels != steps && sum_channels != steps)
+      max_channels = std::max(max_channels, out_channels + sum_channels);
     return max_channels == steps ? 0 : max_channels;
   }
 
@@ -131,25 +134,25 @@ int deduce_sdpa_shapes(const ShapeCall& call) {
     if (!is_floating(get_tensor_data_type(call.context, *tensor))) return -1;
   const QEF::shape key = input_sizes(call, 0), query = input_sizes(call, 1), value = input_sizes(call, 2);
   QEF::shape output_shape, score_shape = query;
-  const std::string problem =
+  const std::string error_text =
       QEF::shape_rules::scaled_dot_product_attention(query, key, value, nullptr, output_shape);
-  if (const int failure = write_output_shape(call, problem, output_shape)) return failure;
+  if (const int failure = write_output_shape(call, error_text, output_shape)) return failure;
   score_shape[query.rank - 1] = key[key.rank - 2];
   if (const int failure = write_output_shape(call, {}, score_shape, 1)) return failure;
   for (size_t i = 0; i < 3; ++i)
     if (has_unknown_size(call.context, call.input(i))) return 0;
 
   const auto shape = [&](const IR::SerializedTensor& tensor) { return make_tensor_shape_view(call.context, tensor); };
-  const auto workspace = [&](const view& out, const view& right, const view& left, bool transpose_right) {
+  const auto workspace_size = [&](const view& out, const view& right, const view& left, bool transpose_right) {
     const product_dims dims = matmul_dims(right.rank, left.rank, transpose_right, false);
     return static_cast<int64_t>(
         product_scratch_size(product_back_end::vxa3, matmul_make_params(dims, out, right, left), out, right, left));
   };
-  const view products = shape(call.output(1));
+  const view scores = shape(call.output(1));
   SizeWriter scratch = call.output_sizes(2);
-  return scratch.force_size(0,
-                            std::max({scratch[0], workspace(products, shape(call.input(0)), shape(call.input(1)), true),
-                                      workspace(shape(call.output()), shape(call.input(2)), products, false)}))
+  return scratch.force_size(
+             0, std::max({scratch[0], workspace_size(scores, shape(call.input(0)), shape(call.input(1)), true),
+                          workspace_size(shape(call.output()), shape(call.input(2)), scores, false)}))
              ? 0
              : -1;
 }

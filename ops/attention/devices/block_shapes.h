@@ -13,7 +13,7 @@ enum class block_kind { feed_forward, norm, rotary_attention, cross_attention, t
 struct block_form {
   block_kind kind;
   int64_t steps_per_block = 32;          // time steps in a block of activations
-  int64_t width_factor = 1;              // factor for the width of the widest layer
+  int64_t width_factor = 1;              // scratch memory per time step, as a multiple of the widest layer's width
 };
 int deduce_soundstorm_shapes(const ShapeCall& call, const block_form& form);
 

@@ -1,4 +1,5 @@
-// Fuses blocks that only the VXA of devices has kernels for. Only applies to models with these optimizations.
+// Fuses blocks that only the VXA of devices has kernels for. Each fusion requires that the model is compiled with
+// certain predefined optimizations.
 #include "graph/compiler/fusion.h"
 #include "graph/compiler/rewrite.h"
 #include "ops/attention/combo_op.h"
@@ -26,20 +27,20 @@ bool is_alternating_mask(const Tensor& tensor, PatternMatchResult&) {
   if (mask.rank() != 2 || !mask.is_contiguous() || !mask.is_inline_constant() || !has_supported_type(mask))
     return false;
   const std::vector<std::byte> bytes = mask.source->materialize();
-  const auto columns = static_cast<size_t>(mask.shape[1]), count = columns * static_cast<size_t>(mask.shape[0]);
+  const auto columns = static_cast<size_t>(mask.shape[1]), element_count = columns * static_cast<size_t>(mask.shape[0]);
   const auto has_expected_values = [&](const auto* values) {
-    for (size_t i = 0; i < count; ++i) {
-      const bool is_last_row = i + columns >= count;
+    for (size_t i = 0; i < element_count; ++i) {
+      const bool is_last_row = i + columns >= element_count;
       if (to_float(values[i]) != (is_last_row ? static_cast<float>(i % columns / run_length % 2) : 1)) return false;
     }
-    return count > 0;
+    return element_count > 0;
   };
-  if (bytes.size() < count * element_bytes(mask.data_type)) return false;
+  if (bytes.size() < element_count * element_bytes(mask.data_type)) return false;
   return mask.data_type == VELTDataTypeFloat32 ? has_expected_values(reinterpret_cast<const float*>(bytes.data()))
                                                : has_expected_values(reinterpret_cast<const bf16*>(bytes.data()));
 }
 
-bool is_matrix(const Tensor& tensor, const Tensor& like) {
+bool is_static_matrix_like(const Tensor& tensor, const Tensor& like) {
   return tensor.rank() == 2 && !tensor.has_dynamic_shape() && tensor.data_type == like.data_type;
 }
 
@@ -73,9 +74,10 @@ void replace_with_combo(const PatternMatchResult& match, std::unique_ptr<combo> 
 PatternPointer make_mask_matmul_add_pattern() {
   const auto can_fuse = [](const Tensor& result, PatternMatchResult& match) {
     const auto& product = *producer_of<op::matmul>(&result);
-    return has_supported_type(result) && is_matrix(result, result) && is_matrix(*match["input0"], result) &&
-           is_matrix(*match["input1"], result) && match["input2"]->rank() == 1 && !product.transpose_x &&
-           !product.transpose_y && match["input2"]->data_type == result.data_type && result.shape[1] % 448 == 0 &&
+    return has_supported_type(result) && is_static_matrix_like(result, result) &&
+           is_static_matrix_like(*match["input0"], result) && is_static_matrix_like(*match["input1"], result) &&
+           match["input2"]->rank() == 1 && !product.transpose_x && !product.transpose_y &&
+           match["input2"]->data_type == result.data_type && result.shape[1] % 448 == 0 &&
            result.shape[0] % (result.data_type == VELTDataTypeBFloat16 ? 32 : 16) == 0;
   };
   return produced_by("linear|matmul",
@@ -107,9 +109,10 @@ PatternPointer make_plain_matmul_pattern(std::string_view name) {
 
 PatternPointer make_matmul_mask_add_pattern() {
   const auto can_fuse = [](const Tensor& result, PatternMatchResult& match) {
-    return has_supported_type(result) && result.shape == size_list{82, 1344} && is_matrix(*match["input0"], result) &&
-           is_matrix(*match["input1"], result) && is_matrix(*match["input2"], result) &&
-           producer_of<op::matmul>(match["product"])->transpose_x && match["input2"]->shape == result.shape;
+    return has_supported_type(result) && result.shape == size_list{82, 1344} &&
+           is_static_matrix_like(*match["input0"], result) && is_static_matrix_like(*match["input1"], result) &&
+           is_static_matrix_like(*match["input2"], result) && producer_of<op::matmul>(match["product"])->transpose_x &&
+           match["input2"]->shape == result.shape;
   };
   return commutative_op("add", make_masked_pattern(make_plain_matmul_pattern("product")), make_any_pattern("input2"),
                         {.predicate = can_fuse});

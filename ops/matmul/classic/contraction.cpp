@@ -28,18 +28,18 @@ template <class F> size_t find_largest_index(const contraction_indices& indices,
   return largest;
 }
 
-contraction_params make_contraction_params(const contraction& c) {
+contraction_params make_contraction_params(const contraction& definition) {
   contraction_params params;
-  for (const contraction_index& index : c.output_indices)
+  for (const contraction_index& index : definition.output_indices)
     params.output_nest.add(index.size, {index.out_stride, index.a.stride, index.b.stride});
-  for (const contraction_index& index : c.summed_indices)
+  for (const contraction_index& index : definition.summed_indices)
     params.sum_nest.add(index.size, {index.a.stride, index.b.stride});
-  params.out_type = c.out_type;
-  params.a_type = c.a_type;
-  params.b_type = c.b_type;
-  params.alpha = c.alpha;
-  params.accumulate = c.accumulate;
-  params.fp16_sums = c.fp16_sums;
+  params.out_type = definition.out_type;
+  params.a_type = definition.a_type;
+  params.b_type = definition.b_type;
+  params.alpha = definition.alpha;
+  params.accumulate = definition.accumulate;
+  params.fp16_sums = definition.fp16_sums;
   return params;
 }
 
@@ -80,24 +80,25 @@ tiling choose_tiles(size_t m, size_t n, size_t batch_count, size_t threads) {
 
 }  // namespace
 
-std::optional<matmul_plan> plan_matmul(const contraction& c) {
+std::optional<matmul_plan> plan_matmul(const contraction& definition) {
   constexpr VELTDataType fp32 = VELTDataTypeFloat32;
-  if (c.a_type != fp32 || c.b_type != fp32 || c.out_type != fp32) return std::nullopt;
+  if (definition.a_type != fp32 || definition.b_type != fp32 || definition.out_type != fp32) return std::nullopt;
   constexpr operand_member a = &contraction_index::a, b = &contraction_index::b;
   const auto operand_has_index = [&](operand_member operand, size_t d) {
-    return !(c.output_indices[d].*operand).lacks_index();
+    return !(definition.output_indices[d].*operand).lacks_index();
   };
   const size_t row_index =
-      find_index(c.output_indices, [](const contraction_index& index) { return index.out_stride == 1; });
+      find_index(definition.output_indices, [](const contraction_index& index) { return index.out_stride == 1; });
   if (row_index == no_index || operand_has_index(a, row_index) == operand_has_index(b, row_index)) return std::nullopt;
 
   // `row_operand` is the operand with the row index. It must be contiguous along this index or along a summed one.
   const operand_member row_operand = operand_has_index(a, row_index) ? a : b,
                        column_operand = operand_has_index(a, row_index) ? b : a;
-  const size_t row_operand_contiguous_sum = find_contiguous_index(c.summed_indices, row_operand),
-               column_operand_contiguous_sum = find_contiguous_index(c.summed_indices, column_operand);
-  if (row_operand_contiguous_sum == no_index ? find_contiguous_index(c.output_indices, row_operand) != row_index
-                                             : (c.output_indices[row_index].*row_operand).stride == 0)
+  const size_t row_operand_contiguous_sum = find_contiguous_index(definition.summed_indices, row_operand),
+               column_operand_contiguous_sum = find_contiguous_index(definition.summed_indices, column_operand);
+  if (row_operand_contiguous_sum == no_index
+          ? find_contiguous_index(definition.output_indices, row_operand) != row_index
+          : (definition.output_indices[row_index].*row_operand).stride == 0)
     return std::nullopt;
   if (row_operand_contiguous_sum != no_index && column_operand_contiguous_sum != no_index &&
       row_operand_contiguous_sum != column_operand_contiguous_sum)
@@ -109,27 +110,28 @@ std::optional<matmul_plan> plan_matmul(const contraction& c) {
     return index.a.stride != 0 && index.b.stride != 0;
   };
   const size_t column_index = column_operand_contiguous_sum == no_index
-                                  ? find_contiguous_index(c.output_indices, column_operand)
-                                  : find_largest_index(c.output_indices, is_column);
+                                  ? find_contiguous_index(definition.output_indices, column_operand)
+                                  : find_largest_index(definition.output_indices, is_column);
   const size_t inner_index = row_operand_contiguous_sum != no_index ? row_operand_contiguous_sum
                              : column_operand_contiguous_sum != no_index
                                  ? column_operand_contiguous_sum
-                                 : find_largest_index(c.summed_indices, is_in_both_operands);
+                                 : find_largest_index(definition.summed_indices, is_in_both_operands);
   if (column_index == no_index || inner_index == no_index || operand_has_index(row_operand, column_index) ||
       !operand_has_index(column_operand, column_index))
     return std::nullopt;
   // columns would overwrite each other
-  if (c.output_indices[column_index].out_stride == 0) return std::nullopt;
+  if (definition.output_indices[column_index].out_stride == 0) return std::nullopt;
 
-  const size_t n = c.output_indices[column_index].size;
-  return matmul_plan{{row_index, column_index, inner_index,
-                      n == 1 && column_operand_contiguous_sum != no_index && c.alpha == 1 && !c.accumulate},
-                     row_operand == a,
-                     c.output_indices[row_index].size,
-                     n,
-                     c.summed_indices[inner_index].size,
-                     row_operand_contiguous_sum != no_index,
-                     column_operand_contiguous_sum == no_index};
+  const size_t n = definition.output_indices[column_index].size;
+  return matmul_plan{
+      {row_index, column_index, inner_index,
+       n == 1 && column_operand_contiguous_sum != no_index && definition.alpha == 1 && !definition.accumulate},
+      row_operand == a,
+      definition.output_indices[row_index].size,
+      n,
+      definition.summed_indices[inner_index].size,
+      row_operand_contiguous_sum != no_index,
+      column_operand_contiguous_sum == no_index};
 }
 
 bool supports_contraction_types(VELTDataType a, VELTDataType b, VELTDataType out) {
@@ -140,29 +142,30 @@ bool supports_contraction_types(VELTDataType a, VELTDataType b, VELTDataType out
   return (a == b || a == fp32 || b == fp32) && (out == fp32 || narrow_type == fp32 || out == narrow_type);
 }
 
-int run_contraction(const contraction& c, const std::optional<matmul_plan>& matmul, void* out, const void* a,
+int run_contraction(const contraction& definition, const std::optional<matmul_plan>& matmul, void* out, const void* a,
                     const void* b, size_t threads) {
-  contraction_params params = make_contraction_params(c);
+  contraction_params params = make_contraction_params(definition);
   params.matrix_dims = matmul;
   return contract_or_multiply(params, out, a, b, threads);
 }
 
-uint64_t contraction_workspace_size(const contraction& c, const std::optional<matmul_plan>& matmul, size_t threads) {
+uint64_t contraction_workspace_size(const contraction& definition, const std::optional<matmul_plan>& matmul,
+                                    size_t threads) {
   const auto is_empty = [](const contraction_index& index) { return index.size == 0; };
-  if (!matmul || matmul->is_fully_connected || std::ranges::any_of(c.summed_indices, is_empty) ||
-      std::ranges::any_of(c.output_indices, is_empty))
+  if (!matmul || matmul->is_fully_connected || std::ranges::any_of(definition.summed_indices, is_empty) ||
+      std::ranges::any_of(definition.output_indices, is_empty))
     return 0;
   threads = resolve_thread_count(threads);
   const size_t m = matmul->m, n = matmul->n, depth = matmul->depth;
   size_t batch_count = 1;
-  for (size_t d = 0; d < c.output_indices.size(); ++d)
-    if (d != matmul->row && d != matmul->column) batch_count *= c.output_indices[d].size;
+  for (size_t d = 0; d < definition.output_indices.size(); ++d)
+    if (d != matmul->row && d != matmul->column) batch_count *= definition.output_indices[d].size;
   const bool is_untiled = threads == 1 || m * n * batch_count * depth <= 32767;
   const tiling tiles = is_untiled ? tiling{m, n, 1} : choose_tiles(m, n, batch_count, threads);
   size_t task_count = 1, result_count = tiles.m * tiles.n;
-  for (size_t d = 0; d < c.output_indices.size() && !is_untiled; ++d) {
+  for (size_t d = 0; d < definition.output_indices.size() && !is_untiled; ++d) {
     if (d == matmul->row || d == matmul->column) continue;
-    const contraction_index& index = c.output_indices[d];
+    const contraction_index& index = definition.output_indices[d];
     result_count *= index.size;
     if (index.out_stride == 0) continue;
     if (tiles.tile_count >= 2) task_count *= index.size;

@@ -44,18 +44,19 @@ struct matmul_plan : matrix_dimensions {
   size_t m = 0, n = 0, depth = 0;            // number of rows, columns, and terms of a sum
   bool first_transposed = false, second_transposed = false;
 };
-std::optional<matmul_plan> plan_matmul(const contraction& c);
+std::optional<matmul_plan> plan_matmul(const contraction& definition);
 
 // Whether there is a kernel for these types. Inputs may be fp32 and one 16-bit type. The output must be fp32 or have
 // the 16-bit type of the inputs.
 bool supports_contraction_types(VELTDataType a, VELTDataType b, VELTDataType out);
 
 // Computes a contraction, as matrix products if `matmul` has a value. Returns 0, or -1 after logging an error.
-int run_contraction(const contraction& c, const std::optional<matmul_plan>& matmul, void* out, const void* a,
+int run_contraction(const contraction& definition, const std::optional<matmul_plan>& matmul, void* out, const void* a,
                     const void* b, size_t threads);
 
 // Returns the size in bytes of the workspace that callers have to provide, without its first 128 bytes. The library
 // doesn't use this workspace, but callers rely on its size.
-uint64_t contraction_workspace_size(const contraction& c, const std::optional<matmul_plan>& matmul, size_t threads);
+uint64_t contraction_workspace_size(const contraction& definition, const std::optional<matmul_plan>& matmul,
+                                    size_t threads);
 
 }  // namespace velt

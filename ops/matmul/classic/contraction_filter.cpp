@@ -117,8 +117,8 @@ bool log_size_mismatch(const char* input, const char* other, unsigned char symbo
 // Matches a dimension of an input with a dimension of the output. If one of them has size 1, it is broadcast.
 bool match_input_with_output(const einsum_operand& input, const char* name, size_t input_dimension,
                              size_t output_dimension, operand_member operand, operand_member other_operand,
-                             contraction& c) {
-  contraction_index& index = c.output_indices[output_dimension];
+                             contraction& definition) {
+  contraction_index& index = definition.output_indices[output_dimension];
   operand_axis& axis = index.*operand;
   axis = make_axis(input, input_dimension);
   if (axis.size != 1 && index.size != 1 && axis.size != index.size)
@@ -131,7 +131,8 @@ bool match_input_with_output(const einsum_operand& input, const char* name, size
 }
 
 // Adds an index that both inputs have and the output lacks, so that it is summed over.
-bool add_summed_index(const contraction_operands& operands, size_t a_dimension, size_t b_dimension, contraction& c) {
+bool add_summed_index(const contraction_operands& operands, size_t a_dimension, size_t b_dimension,
+                      contraction& definition) {
   contraction_index index{operands.a.tensor.size[a_dimension], 0, make_axis(operands.a, a_dimension),
                           make_axis(operands.b, b_dimension)};
   if (index.size == 1) index.size = index.b.size;
@@ -140,26 +141,26 @@ bool add_summed_index(const contraction_operands& operands, size_t a_dimension, 
                              b_dimension, index.b.size);
   for (operand_axis* adjusted : {&index.a, &index.b})
     if (adjusted->size != index.size) adjusted->size = index.size, adjusted->stride = 0;
-  c.summed_indices.push_back(index);
+  definition.summed_indices.push_back(index);
   return true;
 }
 
-bool build_indices(const char* name, const contraction_operands& operands, contraction& c) {
+bool build_indices(const char* name, const contraction_operands& operands, contraction& definition) {
   constexpr operand_member a = &contraction_index::a, b = &contraction_index::b;
   const auto log_unmatched_index = [&](const char* tensor_name, const char* other_names, unsigned char symbol) {
     return log_error("VELT Tensor Contraction: index '%c' of %s does not match any index of %s \"%s\"", symbol,
                      tensor_name, other_names, name);
   };
   for (size_t d = 0; d < operands.output.tensor.rank; ++d)
-    c.output_indices.push_back({operands.output.tensor.size[d], operands.output.tensor.stride[d], {}, {}});
+    definition.output_indices.push_back({operands.output.tensor.size[d], operands.output.tensor.stride[d], {}, {}});
   for (size_t d = 0; d < operands.a.tensor.rank; ++d) {
     const unsigned char symbol = operands.a.axis_symbols[d];
     const size_t output_dimension = operands.output.find_axis(symbol), b_dimension = operands.b.find_axis(symbol);
     const bool is_in_output = output_dimension < operands.output.tensor.rank;
     if (!is_in_output && b_dimension == operands.b.tensor.rank)
       return log_unmatched_index("input A", "inputB or output", symbol);
-    if (is_in_output ? !match_input_with_output(operands.a, "inputA", d, output_dimension, a, b, c)
-                     : !add_summed_index(operands, d, b_dimension, c))
+    if (is_in_output ? !match_input_with_output(operands.a, "inputA", d, output_dimension, a, b, definition)
+                     : !add_summed_index(operands, d, b_dimension, definition))
       return false;
   }
   for (size_t d = 0; d < operands.b.tensor.rank; ++d) {
@@ -168,10 +169,11 @@ bool build_indices(const char* name, const contraction_operands& operands, contr
     const bool is_in_output = output_dimension < operands.output.tensor.rank;
     if (!is_in_output && operands.a.find_axis(symbol) == operands.a.tensor.rank)
       return log_unmatched_index("input B", "inputA or output", symbol);
-    if (is_in_output && !match_input_with_output(operands.b, "inputB", d, output_dimension, b, a, c)) return false;
+    if (is_in_output && !match_input_with_output(operands.b, "inputB", d, output_dimension, b, a, definition))
+      return false;
   }
-  for (size_t d = 0; d < c.output_indices.size(); ++d)
-    if (c.output_indices[d].a.dimension < 0 && c.output_indices[d].b.dimension < 0)
+  for (size_t d = 0; d < definition.output_indices.size(); ++d)
+    if (definition.output_indices[d].a.dimension < 0 && definition.output_indices[d].b.dimension < 0)
       return log_unmatched_index("output", "inputA or inputB", operands.output.axis_symbols[d]);
   return true;
 }
@@ -191,29 +193,30 @@ bool init_filter_definition(tensor_contraction_filter& filter, const expression&
       std::max({operands.a.max_wildcard_axes(), operands.b.max_wildcard_axes(), operands.output.max_wildcard_axes()});
   for (einsum_operand* tensor : {&operands.a, &operands.b, &operands.output})
     assign_axis_symbols(*tensor, wildcard_axis_count);
-  contraction& c = filter.definition;
-  if (!build_indices(name, operands, c)) return false;
-  c.a_type = operands.a.tensor.data_type;
-  c.b_type = operands.b.tensor.data_type;
-  c.out_type = operands.output.tensor.data_type;
-  c.fp16_sums = accumulates_in_16_bits(filter.parameters) && c.a_type == VELTDataTypeFloat16 &&
-                c.b_type == c.a_type && c.out_type == c.a_type;
+  contraction& definition = filter.definition;
+  if (!build_indices(name, operands, definition)) return false;
+  definition.a_type = operands.a.tensor.data_type;
+  definition.b_type = operands.b.tensor.data_type;
+  definition.out_type = operands.output.tensor.data_type;
+  definition.fp16_sums = accumulates_in_16_bits(filter.parameters) && definition.a_type == VELTDataTypeFloat16 &&
+                         definition.b_type == definition.a_type && definition.out_type == definition.a_type;
   filter.a_rank = operands.a.tensor.rank;
   filter.b_rank = operands.b.tensor.rank;
   filter.weights = operands.b.tensor.data;
-  return supports_contraction_types(c.a_type, c.b_type, c.out_type) || log_error("Data type combination not supported");
+  return supports_contraction_types(definition.a_type, definition.b_type, definition.out_type) ||
+         log_error("Data type combination not supported");
 }
 
 // --- Batch dimension ------------------------------------------------------------------------------------
 
-bool add_batch_index(contraction& c, size_t size, size_t out_stride, size_t a_stride, size_t b_stride,
+bool add_batch_index(contraction& definition, size_t size, size_t out_stride, size_t a_stride, size_t b_stride,
                      const char* tensor_name) {
   if (size < 2) return true;
-  if (c.output_indices.size() >= max_rank)
+  if (definition.output_indices.size() >= max_rank)
     return log_error("VELT Tensor Contraction: After adding batch dimension, %s tensor has too many indices",
                      tensor_name);
   const auto make_batch_axis = [&](size_t stride) { return operand_axis{size, static_cast<ptrdiff_t>(stride), -1}; };
-  c.output_indices.push_back(
+  definition.output_indices.push_back(
       {size, static_cast<ptrdiff_t>(out_stride), make_batch_axis(a_stride), make_batch_axis(b_stride)});
   return true;
 }
@@ -227,7 +230,7 @@ struct gradient_contraction {
   operand_member operand, other_operand;
   const char* gradient_name;                 // "inA_delta" or "inB_delta"
 
-  bool build_contraction(const view& delta, const view& out_delta, float beta, contraction& c) const {
+  bool build_contraction(const view& delta, const view& out_delta, float beta, contraction& definition) const {
     const contraction& forward_contraction = forward.definition;
     const size_t rank = operand == &contraction_index::a ? forward.a_rank : forward.b_rank;
     if (delta.rank != rank || out_delta.rank != std::max<size_t>(forward_contraction.output_indices.size(), 1))
@@ -253,26 +256,28 @@ struct gradient_contraction {
             static_cast<long>(d), out_delta.size[d], expected_size);
       const operand_axis out_axis{index.size, index.out_stride == 0 ? 0 : out_delta.stride[d], static_cast<int8_t>(d)};
       if ((index.*operand).dimension < 0) {
-        c.summed_indices.push_back({index.size, 0, out_axis, index.*other_operand});
+        definition.summed_indices.push_back({index.size, 0, out_axis, index.*other_operand});
         continue;
       }
       if (!has_expected_size(index, d)) return false;
-      c.output_indices.push_back({index.size, delta_stride(index.*operand), out_axis, index.*other_operand});
+      definition.output_indices.push_back({index.size, delta_stride(index.*operand), out_axis, index.*other_operand});
     }
     for (size_t k = 0; k < forward_contraction.summed_indices.size(); ++k) {
       if (!has_expected_size(forward_contraction.summed_indices[k], k)) return false;
-      c.output_indices.push_back({forward_contraction.summed_indices[k].size,
-                                  delta_stride(forward_contraction.summed_indices[k].*operand),
-                                  {},
-                                  forward_contraction.summed_indices[k].*other_operand});
+      definition.output_indices.push_back({forward_contraction.summed_indices[k].size,
+                                           delta_stride(forward_contraction.summed_indices[k].*operand),
+                                           {},
+                                           forward_contraction.summed_indices[k].*other_operand});
     }
-    c.a_type = out_delta.data_type;
-    c.b_type = other_operand == &contraction_index::a ? forward_contraction.a_type : forward_contraction.b_type;
-    c.out_type = delta.data_type;
-    c.alpha = forward_contraction.alpha;
-    c.accumulate = beta == 1;
-    c.fp16_sums = forward_contraction.fp16_sums && c.a_type == VELTDataTypeFloat16 && c.out_type == VELTDataTypeFloat16;
-    return supports_contraction_types(c.a_type, c.b_type, c.out_type) ||
+    definition.a_type = out_delta.data_type;
+    definition.b_type =
+        other_operand == &contraction_index::a ? forward_contraction.a_type : forward_contraction.b_type;
+    definition.out_type = delta.data_type;
+    definition.alpha = forward_contraction.alpha;
+    definition.accumulate = beta == 1;
+    definition.fp16_sums = forward_contraction.fp16_sums && definition.a_type == VELTDataTypeFloat16 &&
+                           definition.out_type == VELTDataTypeFloat16;
+    return supports_contraction_types(definition.a_type, definition.b_type, definition.out_type) ||
            log_error("Data type combination not supported");
   }
 
@@ -282,11 +287,12 @@ struct gradient_contraction {
     view delta;
     if (ndarray_to_canonical(*gradient.delta, delta) != 0)
       return report_failure_with_errno("VELT Tensor Contraction: %s descriptor is illegal", gradient_name);
-    contraction c;
-    if (!build_contraction(delta, out_delta, beta, c)) return -1;
-    if (!add_batch_index(c, batch_size, gradient.delta_stride, out_delta_stride, other_stride, "out_delta")) return 1;
-    return run_contraction(c, forward.matmul ? plan_matmul(c) : std::nullopt, delta.data, out_delta.data, other_input,
-                           forward.parameters.thread_count);
+    contraction definition;
+    if (!build_contraction(delta, out_delta, beta, definition)) return -1;
+    if (!add_batch_index(definition, batch_size, gradient.delta_stride, out_delta_stride, other_stride, "out_delta"))
+      return 1;
+    return run_contraction(definition, forward.matmul ? plan_matmul(definition) : std::nullopt, delta.data,
+                           out_delta.data, other_input, forward.parameters.thread_count);
   }
 };
 
@@ -321,7 +327,7 @@ filter_record* tensor_contraction_create(const char* operation, const VELTNDArra
   filter->is_caller_allocated = memory != nullptr;
   if (parameters) filter->parameters = *parameters;
   filter->b_is_weight = parsed.b.name == "w";
-  filter->quadratic = parsed.a.name == parsed.b.name;
+  filter->has_equal_operands = parsed.a.name == parsed.b.name;
 
   contraction_operands operands;
   const struct {
@@ -335,7 +341,7 @@ filter_record* tensor_contraction_create(const char* operation, const VELTNDArra
     return (t.descriptor && ndarray_to_canonical(*t.descriptor, t.tensor) == 0) || log_error(t.message, operation);
   });
   const bool are_descriptors_consistent =
-      !filter->quadratic || !are_descriptors_valid || views_equal(operands.a.tensor, operands.b.tensor) ||
+      !filter->has_equal_operands || !are_descriptors_valid || views_equal(operands.a.tensor, operands.b.tensor) ||
       log_error("VELT Tensor Contraction: one tensor has two descriptions \"%s\"", operation);
   if (are_descriptors_valid && are_descriptors_consistent && init_filter_definition(*filter, parsed, operands)) {
     filter->matmul = plan_matmul(filter->definition);
@@ -352,7 +358,7 @@ void tensor_contraction_destroy(tensor_contraction_filter* filter) {
 }
 
 size_t tensor_contraction_input_count(const tensor_contraction_filter& filter) {
-  return filter.b_is_weight || filter.quadratic ? 1 : 2;
+  return filter.b_is_weight || filter.has_equal_operands ? 1 : 2;
 }
 
 int tensor_contraction_apply(const tensor_contraction_filter& filter, size_t batch_size, const void* a, size_t a_stride,
@@ -362,9 +368,9 @@ int tensor_contraction_apply(const tensor_contraction_filter& filter, size_t bat
         "VELT Tensor Contraction: inputB pointer must not be NULL unless B is a weight or the operation is quadratic.");
   contraction batched = filter.definition;
   if (!add_batch_index(batched, batch_size, c_stride, a_stride,
-                       filter.quadratic     ? a_stride
+                       filter.has_equal_operands     ? a_stride
                        : filter.b_is_weight ? 0
-                                            : b_stride,
+                                                 : b_stride,
                        "inputA"))
     return 1;
   const size_t threads = filter.parameters.thread_count;
@@ -372,7 +378,7 @@ int tensor_contraction_apply(const tensor_contraction_filter& filter, size_t bat
     *workspace_size = contraction_workspace_size(batched, filter.matmul, threads) + 128;
     return 0;
   }
-  const void* const b_data = filter.quadratic ? a : filter.b_is_weight ? filter.weights : b;
+  const void* const b_data = filter.has_equal_operands ? a : filter.b_is_weight ? filter.weights : b;
   if (!a || !b_data || !c)
     return report_failure_with_errno("VELT Tensor Contraction: inputs and output must not be NULL");
   return run_contraction(batched, filter.matmul, c, a, b_data, threads);
@@ -381,7 +387,7 @@ int tensor_contraction_apply(const tensor_contraction_filter& filter, size_t bat
 int tensor_contraction_apply_backward(const tensor_contraction_filter& filter, size_t batch_size,
                                       const contraction_gradient& a, const contraction_gradient& b,
                                       const VELTNDArrayDescriptor* out_delta, size_t out_delta_stride) {
-  if (filter.quadratic && b.delta)
+  if (filter.has_equal_operands && b.delta)
     return report_failure_with_errno(
         "VELT Tensor Contraction: inB_delta calculation is non-sensical for a contraction of a tensor with itself.");
   const auto check_operands = [&](const char* name, const char* other_name, const void* other) {
@@ -394,19 +400,20 @@ int tensor_contraction_apply_backward(const tensor_contraction_filter& filter, s
   };
   const gradient_contraction a_gradient{filter, &contraction_index::a, &contraction_index::b, "inA_delta"};
   const gradient_contraction b_gradient{filter, &contraction_index::b, &contraction_index::a,
-                                        filter.quadratic ? "inA_delta" : "inB_delta"};
-  const void* const b_data = filter.quadratic ? a.input : filter.b_is_weight ? filter.weights : b.input;
-  const size_t b_stride = filter.quadratic ? a.input_stride : filter.b_is_weight ? 0 : b.input_stride;
+                                        filter.has_equal_operands ? "inA_delta" : "inB_delta"};
+  const void* const b_data = filter.has_equal_operands ? a.input : filter.b_is_weight ? filter.weights : b.input;
+  const size_t b_stride = filter.has_equal_operands ? a.input_stride : filter.b_is_weight ? 0 : b.input_stride;
   view out_delta_view;
   const auto parse_out_delta = [&] {
     return ndarray_to_canonical(*out_delta, out_delta_view) == 0 ||
            log_error("VELT Tensor Contraction: out_delta descriptor is illegal");
   };
   if (a.delta) {
-    if (!check_operands("inA_delta", filter.quadratic ? "inA" : "inB", b_data) || !parse_out_delta()) return -1;
+    if (!check_operands("inA_delta", filter.has_equal_operands ? "inA" : "inB", b_data) || !parse_out_delta())
+      return -1;
     int status = a_gradient.compute(batch_size, a, out_delta_view, out_delta_stride, a.beta, b_data, b_stride);
     // If both inputs are the same tensor, its gradient is the sum of both gradients.
-    if (status == 0 && filter.quadratic)
+    if (status == 0 && filter.has_equal_operands)
       status = b_gradient.compute(batch_size, a, out_delta_view, out_delta_stride, 1, a.input, a.input_stride);
     if (status != 0) return status;
   }

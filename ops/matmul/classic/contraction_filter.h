@@ -15,7 +15,7 @@ struct tensor_contraction_filter : filter_record {
   contraction definition;
   std::optional<matmul_plan> matmul;
   bool b_is_weight;                          // b is the data of its descriptor, which must outlive the filter
-  bool quadratic;                            // a and b are the same tensor
+  bool has_equal_operands;                   // a and b are the same tensor
   const void* weights;
   size_t a_rank, b_rank;
   bool is_caller_allocated;

@@ -32,44 +32,44 @@ struct operand_bytes {
   bool is_b_large() const { return b > max_operand_bytes; }
 };
 
-operand_bytes get_operand_bytes(const gemm_problem& p, VELTDataType packed_a, VELTDataType packed_b) {
-  return {get_data_size(p.a) * p.m * p.k, get_data_size(p.b) * p.k * p.n,
-          get_data_size(packed_a) * p.m * p.k + get_data_size(packed_b) * p.k * p.n};
+operand_bytes get_operand_bytes(const gemm_problem& problem, VELTDataType packed_a, VELTDataType packed_b) {
+  return {get_data_size(problem.a) * problem.m * problem.k, get_data_size(problem.b) * problem.k * problem.n,
+          get_data_size(packed_a) * problem.m * problem.k + get_data_size(packed_b) * problem.k * problem.n};
 }
 
 // Returns the default size of the blocks, before `adjust_blocks_to_layout` changes it. Small operands form a single
 // block if only b is transposed.
-gemm_blocking choose_initial_blocks(const gemm_problem& p, const operand_bytes& bytes, bool needs_even_k) {
-  gemm_blocking blocks{bytes.is_a_large(), bytes.is_b_large(), std::min<uint64_t>(p.m, 512),
-                       std::min<uint64_t>(p.n, 4096), p.k < 1024 ? p.k : half_rounded_up(p.k)};
-  if (needs_even_k && blocks.k < p.k) blocks.k = align_up(blocks.k, uint64_t{2});
+gemm_blocking choose_initial_blocks(const gemm_problem& problem, const operand_bytes& bytes, bool needs_even_k) {
+  gemm_blocking blocks{bytes.is_a_large(), bytes.is_b_large(), std::min<uint64_t>(problem.m, 512),
+                       std::min<uint64_t>(problem.n, 4096), problem.k < 1024 ? problem.k : half_rounded_up(problem.k)};
+  if (needs_even_k && blocks.k < problem.k) blocks.k = align_up(blocks.k, uint64_t{2});
   blocks.k = std::min<uint64_t>(blocks.k, 4096);
-  if (!bytes.is_a_large() && !bytes.is_b_large() && p.transpose_b && !p.transpose_a) {
-    blocks.m = p.m;
-    blocks.n = p.n;
-    blocks.k = p.k;
+  if (!bytes.is_a_large() && !bytes.is_b_large() && problem.transpose_b && !problem.transpose_a) {
+    blocks.m = problem.m;
+    blocks.n = problem.n;
+    blocks.k = problem.k;
   }
   return blocks;
 }
 
-// Changes the size of the blocks, depending on which operands are transposed. If `is_narrow` and only a is transposed,
-// the blocks get the size narrow_m x narrow_n.
-void adjust_blocks_to_layout(gemm_blocking& blocks, const gemm_problem& p, const operand_bytes& bytes, bool is_narrow,
-                             uint64_t narrow_m, uint64_t narrow_n) {
+// Changes the size of the blocks, depending on which operands are transposed. If `has_narrow_result` and only a is
+// transposed, the blocks get the size narrow_m x narrow_n.
+void adjust_blocks_to_layout(gemm_blocking& blocks, const gemm_problem& problem, const operand_bytes& bytes,
+                             bool has_narrow_result, uint64_t narrow_m, uint64_t narrow_n) {
   const bool has_small_operands = bytes.packed_total <= max_packed_bytes;
-  if (!p.transpose_a && !p.transpose_b) {
+  if (!problem.transpose_a && !problem.transpose_b) {
     if (has_small_operands) blocks.n = 32;
-  } else if (p.transpose_a && !p.transpose_b) {
-    if (is_narrow) {
+  } else if (problem.transpose_a && !problem.transpose_b) {
+    if (has_narrow_result) {
       blocks.m = narrow_m;
       blocks.n = narrow_n;
-    } else if (p.m <= 64 && p.n <= 64) {
+    } else if (problem.m <= 64 && problem.n <= 64) {
       blocks.m = blocks.n = 32;
     } else if (has_small_operands) {
-      blocks.n = std::min(align_up(half_rounded_up(p.n), uint64_t{64}), p.n);
+      blocks.n = std::min(align_up(half_rounded_up(problem.n), uint64_t{64}), problem.n);
       blocks.m = 32;
     }
-  } else if (p.transpose_a) {
+  } else if (problem.transpose_a) {
     if (has_small_operands) blocks.m = 32;
   }
 }
@@ -81,44 +81,49 @@ VELTDataType choose_packed_type(product_back_end generation, VELTDataType a, VEL
 
 struct stripe_widths { uint64_t a, b; };
 
-stripe_widths tile_stripe_widths(product_back_end generation, const gemm_problem& p, VELTDataType packed_type) {
-  const bool has_16_bit_sums = generation == product_back_end::vxa2
-                                   ? is_16_bit(p.c) && p.c != bfloat16 && !(p.c == float16 && p.accumulation != float16)
-                                   : is_16_bit(p.accumulation);
+stripe_widths tile_stripe_widths(product_back_end generation, const gemm_problem& problem, VELTDataType packed_type) {
+  const bool has_16_bit_sums =
+      generation == product_back_end::vxa2
+          ? is_16_bit(problem.c) && problem.c != bfloat16 && !(problem.c == float16 && problem.accumulation != float16)
+          : is_16_bit(problem.accumulation);
   if (has_16_bit_sums) return {128, 64};
   if (is_16_bit(packed_type)) return {64, 64};
-  if (p.n <= 16) return {256, 64};
+  if (problem.n <= 16) return {256, 64};
   return {128, 128};
 }
 
 // Returns the widths in bytes of the stripes in which both operands are packed. An operand that is packed again has
 // stripes as wide as a block. All other operands keep stripes as wide as a tile.
-stripe_widths block_stripe_widths(product_back_end generation, const gemm_problem& p, VELTDataType packed_type,
+stripe_widths block_stripe_widths(product_back_end generation, const gemm_problem& problem, VELTDataType packed_type,
                                   stripe_widths tile) {
-  const gemm_blocking blocks = vxa_gemm_layout(generation, p, packed_type);
+  const gemm_blocking blocks = vxa_gemm_layout(generation, problem, packed_type);
   const auto stays_unpacked = [&](bool is_large, VELTDataType type) {
     return is_large && (generation != product_back_end::vxa1 || type == packed_type);
   };
-  const bool keeps_a = p.keep_a || (p.transpose_a ? p.a == float32 : stays_unpacked(blocks.a_exceeds, p.a));
-  const bool keeps_b = p.keep_b || (p.transpose_b ? stays_unpacked(blocks.b_exceeds, p.b) : p.b == float32);
+  const bool keeps_a_layout =
+      problem.keep_a || (problem.transpose_a ? problem.a == float32 : stays_unpacked(blocks.a_exceeds, problem.a));
+  const bool keeps_b_layout =
+      problem.keep_b || (problem.transpose_b ? stays_unpacked(blocks.b_exceeds, problem.b) : problem.b == float32);
   const auto stripe_width = [&](uint64_t block) { return align_up(block * get_data_size(packed_type), uint64_t{128}); };
-  return {keeps_a ? tile.a : stripe_width(blocks.m), keeps_b ? tile.b : stripe_width(blocks.n)};
+  return {keeps_a_layout ? tile.a : stripe_width(blocks.m), keeps_b_layout ? tile.b : stripe_width(blocks.n)};
 }
 
-stripe_widths vxa2_block_stripe_widths(const gemm_problem& p, VELTDataType packed_type,
+stripe_widths vxa2_block_stripe_widths(const gemm_problem& problem, VELTDataType packed_type,
                                        stripe_widths tile) {
   const uint64_t element_size = get_data_size(packed_type);
-  const bool has_small_operands = get_operand_bytes(p, packed_type, packed_type).packed_total <= max_packed_bytes,
-             keeps_b = p.transpose_b || p.keep_b || p.b == float32;
+  const bool has_small_operands = get_operand_bytes(problem, packed_type, packed_type).packed_total <= max_packed_bytes,
+             keeps_b_layout = problem.transpose_b || problem.keep_b || problem.b == float32;
   const auto stripe_width = [&](uint64_t n) { return align_up(n * element_size, uint64_t{128}); };
-  if (!p.transpose_a || p.keep_a)
-    return {tile.a, keeps_b ? tile.b : stripe_width(has_small_operands ? 32 : std::min<uint64_t>(p.n, 4096))};
-  const uint64_t a_stripe_width = p.a == float32 ? tile.a : 128;
-  if (p.transpose_b || p.keep_b) return {a_stripe_width, tile.b};
+  if (!problem.transpose_a || problem.keep_a)
+    return {tile.a,
+            keeps_b_layout ? tile.b : stripe_width(has_small_operands ? 32 : std::min<uint64_t>(problem.n, 4096))};
+  const uint64_t a_stripe_width = problem.a == float32 ? tile.a : 128;
+  if (problem.transpose_b || problem.keep_b) return {a_stripe_width, tile.b};
   if (has_small_operands)
-    return {a_stripe_width, p.b == float32 ? tile.b : element_size * align_up(half_rounded_up(p.n), uint64_t{64})};
-  return {p.a == float32 ? tile.a : stripe_width(std::min<uint64_t>(p.m, 512)),
-          p.b == float32 ? tile.b : stripe_width(std::min<uint64_t>(p.n, 4096))};
+    return {a_stripe_width,
+            problem.b == float32 ? tile.b : element_size * align_up(half_rounded_up(problem.n), uint64_t{64})};
+  return {problem.a == float32 ? tile.a : stripe_width(std::min<uint64_t>(problem.m, 512)),
+          problem.b == float32 ? tile.b : stripe_width(std::min<uint64_t>(problem.n, 4096))};
 }
 
 gemm_problem make_problem(const gemm_arguments& args) {
@@ -138,10 +143,10 @@ constexpr arm_kernel float16_kernel = {"armv8.2", 2, 48, 16}, float32_kernel = {
 
 int write_workspace_size(const arm_kernel& kernel, const gemm_arguments& args, uint64_t depth) {
   if (!args.workspace_size) return reject_call(kernel.name);
-  const bool is_plain = !args.transpose_a && !args.transpose_b && args.alpha == 1 && args.beta == 0;
+  const bool is_unmodified_product = !args.transpose_a && !args.transpose_b && args.alpha == 1 && args.beta == 0;
   const uint64_t bytes =
       kernel.element_size * (args.n * depth + (depth << (args.m >= 512 ? 8 : 6))) + kernel.fixed_bytes;
-  *args.workspace_size = (is_plain && args.m < kernel.min_workspace_rows) || bytes <= 65536 ? 0 : bytes;
+  *args.workspace_size = (is_unmodified_product && args.m < kernel.min_workspace_rows) || bytes <= 65536 ? 0 : bytes;
   return 0;
 }
 
@@ -189,18 +194,18 @@ int arm64_gemm_launcher(const gemm_arguments& args) {
 }
 
 gemm_blocking vxa_gemm_layout(product_back_end generation, const gemm_problem& problem, VELTDataType packed_type) {
-  gemm_problem p = problem;
+  gemm_problem adjusted_problem = problem;
   const bool is_vxa3 = generation == product_back_end::vxa3;
-  if (is_vxa3 && p.keep_a) p.transpose_a = false;
-  if (is_vxa3 && p.keep_b) p.transpose_b = true;
-  const operand_bytes bytes = get_operand_bytes(p, packed_type, packed_type);
-  gemm_blocking blocks = choose_initial_blocks(p, bytes, false);
-  const bool is_narrow =
-      p.n <= 16 && p.accumulation == float32 && (generation != product_back_end::vxa1 || packed_type == float32);
-  adjust_blocks_to_layout(blocks, p, bytes, is_narrow, 64, 16);
+  if (is_vxa3 && adjusted_problem.keep_a) adjusted_problem.transpose_a = false;
+  if (is_vxa3 && adjusted_problem.keep_b) adjusted_problem.transpose_b = true;
+  const operand_bytes bytes = get_operand_bytes(adjusted_problem, packed_type, packed_type);
+  gemm_blocking blocks = choose_initial_blocks(adjusted_problem, bytes, false);
+  const bool has_narrow_result = adjusted_problem.n <= 16 && adjusted_problem.accumulation == float32 &&
+                                 (generation != product_back_end::vxa1 || packed_type == float32);
+  adjust_blocks_to_layout(blocks, adjusted_problem, bytes, has_narrow_result, 64, 16);
   if (is_vxa3) {
-    blocks.a_exceeds |= p.keep_a;
-    blocks.b_exceeds |= p.keep_b;
+    blocks.a_exceeds |= adjusted_problem.keep_a;
+    blocks.b_exceeds |= adjusted_problem.keep_b;
   }
   return blocks;
 }
@@ -219,28 +224,31 @@ int vxa_gemm(product_back_end generation, const gemm_arguments& args) {
   if (args.a.row_bytes < 64 || args.b.row_bytes < 64) return arm64_gemm_launcher(args);
   const bool accumulates_in_c_type = args.accumulation == accumulate_in_c_type,
              is_vxa1 = generation == product_back_end::vxa1;
-  gemm_problem p = make_problem(args);
-  if (generation == product_back_end::vxa3) p.accumulation = accumulates_in_c_type && p.c != bfloat16 ? p.c : float32;
-  else p.accumulation = p.c == bfloat16 || (p.c == float16 && !accumulates_in_c_type) ? float32 : p.c;
+  gemm_problem problem = make_problem(args);
+  if (generation == product_back_end::vxa3)
+    problem.accumulation = accumulates_in_c_type && problem.c != bfloat16 ? problem.c : float32;
+  else
+    problem.accumulation =
+        problem.c == bfloat16 || (problem.c == float16 && !accumulates_in_c_type) ? float32 : problem.c;
 
-  gemm_problem packing_problem = p;
-  if (generation == product_back_end::vxa2) packing_problem.accumulation = accumulates_in_c_type ? p.c : float32;
+  gemm_problem packing_problem = problem;
+  if (generation == product_back_end::vxa2) packing_problem.accumulation = accumulates_in_c_type ? problem.c : float32;
   const gemm_packing_layout packed_layout = vxa_gemm_packing(generation, packing_problem);
-  const gemm_blocking blocks = vxa_gemm_layout(generation, p, packed_layout.a.data_type);
+  const gemm_blocking blocks = vxa_gemm_layout(generation, problem, packed_layout.a.data_type);
   if (!args.workspace_size) {
     return reject_call(is_vxa1 ? "ZEK1" : generation == product_back_end::vxa2 ? "ZEK2" : "ZEK3");
   }
   uint64_t bytes = 0;
-  if (blocks.a_exceeds || p.a != packed_layout.a.data_type || p.transpose_a)
+  if (blocks.a_exceeds || problem.a != packed_layout.a.data_type || problem.transpose_a)
     bytes += packed_block_bytes(packed_layout.a, blocks.m, blocks.k);
-  if (blocks.b_exceeds || p.b != packed_layout.b.data_type || !p.transpose_b)
+  if (blocks.b_exceeds || problem.b != packed_layout.b.data_type || !problem.transpose_b)
     bytes += packed_block_bytes(packed_layout.b, blocks.n, blocks.k);
-  const bool needs_fp32_sums =
-      is_vxa1 && p.c == float32 && packed_layout.a.data_type != float32 && !(args.beta == 0 && blocks.k >= p.k);
-  if (generation != product_back_end::vxa3 && (p.accumulation != p.c || needs_fp32_sums))
+  const bool needs_fp32_sums = is_vxa1 && problem.c == float32 && packed_layout.a.data_type != float32 &&
+                               !(args.beta == 0 && blocks.k >= problem.k);
+  if (generation != product_back_end::vxa3 && (problem.accumulation != problem.c || needs_fp32_sums))
     bytes += align_up(blocks.m * 4, uint64_t{128}) * blocks.n;
   if (is_vxa1 && args.bias_type != 0 && args.bias_type != packed_layout.a.data_type)
-    bytes += align_up(p.m * 4, uint64_t{args.bias_type == float32 ? 128u : 64u});
+    bytes += align_up(problem.m * 4, uint64_t{args.bias_type == float32 ? 128u : 64u});
   *args.workspace_size = bytes;
   return 0;
 }
@@ -255,19 +263,19 @@ gemm_packing_layout sme2_gemm_packing(VELTDataType a, VELTDataType b, uint64_t m
 
 int sme2_gemm(const gemm_arguments& args) {
   if (!args.workspace_size) return reject_call("SME2");
-  const gemm_problem p = make_problem(args);
-  const gemm_packing_layout packed_layout = sme2_gemm_packing(p.a, p.b, p.m, p.n);
-  const operand_bytes operand_sizes = get_operand_bytes(p, p.a, p.b);
-  gemm_blocking blocks = choose_initial_blocks(p, operand_sizes, true);
-  adjust_blocks_to_layout(blocks, p, operand_sizes, p.m > 32 && p.n <= 16, blocks.m, blocks.n);
+  const gemm_problem problem = make_problem(args);
+  const gemm_packing_layout packed_layout = sme2_gemm_packing(problem.a, problem.b, problem.m, problem.n);
+  const operand_bytes operand_sizes = get_operand_bytes(problem, problem.a, problem.b);
+  gemm_blocking blocks = choose_initial_blocks(problem, operand_sizes, true);
+  adjust_blocks_to_layout(blocks, problem, operand_sizes, problem.m > 32 && problem.n <= 16, blocks.m, blocks.n);
   const auto has_different_layout = [](const StorageInfo& storage, const StorageInfo& other) {
     return storage.row_bytes != other.row_bytes || storage.interleave != other.interleave ||
            storage.alignment != other.alignment;
   };
   uint64_t bytes = 0;
-  if (p.transpose_a || (blocks.a_exceeds && has_different_layout(args.a, packed_layout.a)))
+  if (problem.transpose_a || (blocks.a_exceeds && has_different_layout(args.a, packed_layout.a)))
     bytes += packed_block_bytes(packed_layout.a, blocks.m, blocks.k);
-  if (!p.transpose_b || (blocks.b_exceeds && has_different_layout(args.b, packed_layout.b)))
+  if (!problem.transpose_b || (blocks.b_exceeds && has_different_layout(args.b, packed_layout.b)))
     bytes += packed_block_bytes(packed_layout.b, blocks.n, blocks.k);
   *args.workspace_size = bytes;
   return 0;

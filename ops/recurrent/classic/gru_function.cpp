@@ -83,14 +83,14 @@ struct gate_strides {
 
 int function_gru_fused_gates(const VELTNDArrayDescriptor& output, const VELTNDArrayDescriptor& hidden,
                              const VELTNDArrayDescriptor& input, const VELTNDArrayDescriptor& recurrent) {
-  const size_t n = output.size[0], batch = output.size[1];
-  if (n == 0) return compute_gru_gates(gru_pass::forward, output.data_type, nullptr, nullptr, 0);
+  const size_t units = output.size[0], batch = output.size[1];
+  if (units == 0) return compute_gru_gates(gru_pass::forward, output.data_type, nullptr, nullptr, 0);
   if (!check_vectors(output, hidden, input, recurrent) ||
       (batch > 1 && !check_batch_sizes(output, hidden, input, recurrent)))
     return -1;
   const gate_strides input_strides(input), recurrent_strides(recurrent);
-  const size_t out_stride = output.stride[1] ? output.stride[1] : n,
-               hidden_stride = hidden.stride[1] ? hidden.stride[1] : n;
+  const size_t out_stride = output.stride[1] ? output.stride[1] : units,
+               hidden_stride = hidden.stride[1] ? hidden.stride[1] : units;
   for (size_t b = 0; b < std::max<size_t>(batch, 1); ++b) {
     const void* in[7];
     for (size_t g = 0; g < 3; ++g) {
@@ -99,7 +99,7 @@ int function_gru_fused_gates(const VELTNDArrayDescriptor& output, const VELTNDAr
     }
     in[6] = element_ptr(hidden, b * hidden_stride);
     void* const out = element_ptr(output, b * out_stride);
-    compute_gru_gates(gru_pass::forward, output.data_type, &out, in, n);
+    compute_gru_gates(gru_pass::forward, output.data_type, &out, in, units);
   }
   return 0;
 }

@@ -32,11 +32,11 @@ struct transposed_weights {
 struct backward_loop_memory {
   packed_columns gate_deltas[2][lstm_gate_count];  // of the previously processed step and of the current step
   float *hidden_delta, *cell_delta;              // gradients of the states, with a row for each sequence
-  float *sum, *product;                          // temporary values of one row
+  float *first_temp_row, *second_temp_row;       // temporary values of one row
 
   backward_loop_memory(const lstm_call& call, size_t rows, float_allocator& allocator)
       : hidden_delta(allocator.allocate(rows, call.row_stride)), cell_delta(allocator.allocate(rows, call.row_stride)),
-        sum(allocator.allocate(call.row_stride)), product(allocator.allocate(call.row_stride)) {
+        first_temp_row(allocator.allocate(call.row_stride)), second_temp_row(allocator.allocate(call.row_stride)) {
     for (auto& step : gate_deltas)
       for (packed_columns& columns : step)
         columns = {allocator.allocate(packed_columns::required_floats(call.units, rows)), rows};
@@ -48,7 +48,7 @@ struct backward_loop_memory {
 struct result_gradients {
   const lstm_descriptor& descriptor;
   float* upper_layer_deltas;                     // null for the last layer
-  size_t stride;
+  size_t row_stride;
   const dropout_filter* dropout;
 };
 
@@ -76,119 +76,129 @@ class backward_time_loop {
 
  private:
   size_t step_at(size_t position) const { return sublayer_.direction == 0 ? call_.steps - 1 - position : position; }
-  size_t active_rows(size_t t) const { return std::clamp(call_.rows(t), rows_.begin, rows_.end) - rows_.begin; }
+  size_t active_row_count(size_t t) const { return std::clamp(call_.rows(t), rows_.begin, rows_.end) - rows_.begin; }
   // Returns the number of sequences in the step that was processed before.
-  size_t previous_rows(size_t position) const { return position == 0 ? 0 : active_rows(step_at(position - 1)); }
+  size_t previous_rows(size_t position) const { return position == 0 ? 0 : active_row_count(step_at(position - 1)); }
 
   void compute_step(size_t position) {
-    const size_t t = step_at(position), n = active_rows(t);
-    if (n > 0 && results_.dropout && results_.upper_layer_deltas) {
-      float* const rows = results_.upper_layer_deltas + (call_.first_row(t) + rows_.begin) * results_.stride;
+    const size_t t = step_at(position), row_count = active_row_count(t);
+    if (row_count > 0 && results_.dropout && results_.upper_layer_deltas) {
+      float* const rows = results_.upper_layer_deltas + (call_.first_row(t) + rows_.begin) * results_.row_stride;
       apply_dropout_to_rows(call_, *results_.dropout, cache_.random_state(), sublayer_, t,
-                            {rows_.begin, rows_.begin + n}, rows, rows, results_.stride);
+                            {rows_.begin, rows_.begin + row_count}, rows, rows, results_.row_stride);
     }
-    const bool output_sees_cell = weights_.cell_weights.has_gate(lstm_output_gate);
+    const bool output_gate_reads_cell = weights_.cell_weights.has_gate(lstm_output_gate);
     partition_.for_each_unit_chunk([&](range units) {
-      const size_t u = units.begin, count = units.end - u;
+      const size_t first_unit = units.begin, unit_count = units.end - first_unit;
       backpropagate_states(position, units);
-      for (size_t j = previous_rows(position); j < n; ++j) load_last_state_deltas(j, u, count);
-      for (size_t j = 0; j < n; ++j) {
-        backpropagate_output(t, j, u, count);
-        if (!output_sees_cell) backpropagate_cell(t, j, u, count);
+      for (size_t row = previous_rows(position); row < row_count; ++row)
+        load_last_state_deltas(row, first_unit, unit_count);
+      for (size_t row = 0; row < row_count; ++row) {
+        backpropagate_output(t, row, first_unit, unit_count);
+        if (!output_gate_reads_cell) backpropagate_cell(t, row, first_unit, unit_count);
       }
     });
-    if (output_sees_cell)
+    if (output_gate_reads_cell)
       partition_.for_each_unit_chunk([&](range units) {
-        weights_.cell_weights.accumulate_gate(lstm_output_gate, units, memory_.gate_deltas[1][lstm_output_gate], n,
-                                              memory_.cell_delta + units.begin, call_.row_stride);
-        for (size_t j = 0; j < n; ++j) backpropagate_cell(t, j, units.begin, units.end - units.begin);
+        weights_.cell_weights.accumulate_gate(lstm_output_gate, units, memory_.gate_deltas[1][lstm_output_gate],
+                                              row_count, memory_.cell_delta + units.begin, call_.row_stride);
+        for (size_t row = 0; row < row_count; ++row) backpropagate_cell(t, row, units.begin, units.end - units.begin);
       });
     std::swap(memory_.gate_deltas[0], memory_.gate_deltas[1]);
   }
 
   // Propagates the gate gradients of the previously processed step to the hidden and cell states that were its inputs.
   void backpropagate_states(size_t position, range units) const {
-    const size_t n = previous_rows(position), u = units.begin;
-    for (size_t j = 0; j < n; ++j) std::fill_n(memory_.hidden_delta + j * call_.row_stride + u, units.end - u, 0.0f);
-    for (size_t g = 0; g < lstm_gate_count; ++g) {
-      weights_.state_weights.accumulate_gate(g, units, memory_.gate_deltas[0][g], n, memory_.hidden_delta + u,
-                                             call_.row_stride);
-      if (g != lstm_output_gate)
-        weights_.cell_weights.accumulate_gate(g, units, memory_.gate_deltas[0][g], n, memory_.cell_delta + u,
-                                              call_.row_stride);
+    const size_t row_count = previous_rows(position), first_unit = units.begin;
+    for (size_t row = 0; row < row_count; ++row)
+      std::fill_n(memory_.hidden_delta + row * call_.row_stride + first_unit, units.end - first_unit, 0.0f);
+    for (size_t gate = 0; gate < lstm_gate_count; ++gate) {
+      weights_.state_weights.accumulate_gate(gate, units, memory_.gate_deltas[0][gate], row_count,
+                                             memory_.hidden_delta + first_unit, call_.row_stride);
+      if (gate != lstm_output_gate)
+        weights_.cell_weights.accumulate_gate(gate, units, memory_.gate_deltas[0][gate], row_count,
+                                              memory_.cell_delta + first_unit, call_.row_stride);
     }
   }
 
   // Loads the gradients of the final states, with which the backpropagation of a sequence begins.
-  void load_last_state_deltas(size_t j, size_t u, size_t n) const {
+  void load_last_state_deltas(size_t row, size_t first_unit, size_t unit_count) const {
     const auto& [data, hidden, cell] = results_.descriptor;
-    read_row(hidden, u + state_offset(hidden, sublayer_, rows_.begin + j), n,
-             memory_.hidden_delta + j * call_.row_stride + u);
-    read_row(cell, u + state_offset(cell, sublayer_, rows_.begin + j), n,
-             memory_.cell_delta + j * call_.row_stride + u);
+    read_row(hidden, first_unit + state_offset(hidden, sublayer_, rows_.begin + row), unit_count,
+             memory_.hidden_delta + row * call_.row_stride + first_unit);
+    read_row(cell, first_unit + state_offset(cell, sublayer_, rows_.begin + row), unit_count,
+             memory_.cell_delta + row * call_.row_stride + first_unit);
   }
 
-  const float* cached_values(size_t slot, size_t t, size_t j, size_t u) const {
-    return cache_.row_ptr(slot, sublayer_, t, rows_.begin + j) + u;
+  const float* cached_values(size_t slot, size_t t, size_t row, size_t first_unit) const {
+    return cache_.row_ptr(slot, sublayer_, t, rows_.begin + row) + first_unit;
   }
 
   // Propagates the gradient of a gate's value through its activation.
-  void backpropagate_gate(size_t g, size_t t, size_t j, size_t u, size_t n, const float* delta) const {
-    float* const gate_delta =
-        deltas_ + (call_.first_row(t) + rows_.begin + j) * call_.gates_stride() + g * call_.row_stride + u;
-    apply_activation_backward(call_.gate(g).activation,
-                              {.in = cached_values(2 * g, t, j, u),
-                               .out = cached_values(gate_value_slot(g), t, j, u),
+  void backpropagate_gate(size_t gate, size_t t, size_t row, size_t first_unit, size_t unit_count,
+                          const float* delta) const {
+    float* const gate_delta = deltas_ + (call_.first_row(t) + rows_.begin + row) * call_.gates_stride() +
+                              gate * call_.row_stride + first_unit;
+    apply_activation_backward(call_.gate(gate).activation,
+                              {.in = cached_values(2 * gate, t, row, first_unit),
+                               .out = cached_values(gate_value_slot(gate), t, row, first_unit),
                                .out_delta = delta,
                                .in_delta = gate_delta},
-                              n);
-    memory_.gate_deltas[1][g].write_column(u, n, j, gate_delta);
+                              unit_count);
+    memory_.gate_deltas[1][gate].write_column(first_unit, unit_count, row, gate_delta);
   }
 
   // Propagates the gradient of the hidden state to the output gate and the cell state.
-  void backpropagate_output(size_t t, size_t j, size_t u, size_t n) const {
-    const size_t b = rows_.begin + j;
-    float *const sum = memory_.sum + u, *const product = memory_.product + u,
-                 *const c = memory_.cell_delta + j * call_.row_stride + u;
-    const float *const h = memory_.hidden_delta + j * call_.row_stride + u,
-                       *const output = cached_values(gate_value_slot(lstm_output_gate), t, j, u),
-                       *const activated_cell = cached_values(lstm_activated_cell, t, j, u);
+  void backpropagate_output(size_t t, size_t row, size_t first_unit, size_t unit_count) const {
+    const size_t b = rows_.begin + row;
+    float *const output_delta = memory_.first_temp_row + first_unit,
+                 *const state_delta = memory_.second_temp_row + first_unit,
+                 *const cell_delta = memory_.cell_delta + row * call_.row_stride + first_unit;
+    const float *const hidden_delta = memory_.hidden_delta + row * call_.row_stride + first_unit,
+                       *const output = cached_values(gate_value_slot(lstm_output_gate), t, row, first_unit),
+                       *const activated_cell = cached_values(lstm_activated_cell, t, row, first_unit);
     if (results_.upper_layer_deltas)
-      std::copy_n(results_.upper_layer_deltas + (call_.first_row(t) + b) * results_.stride + u, n, sum);
+      std::copy_n(results_.upper_layer_deltas + (call_.first_row(t) + b) * results_.row_stride + first_unit, unit_count,
+                  output_delta);
     else {
       const VELTNDArrayDescriptor& y = results_.descriptor.data_desc;
-      read_row(y, u + sublayer_.direction * y.stride[1] + b * y.stride[2] + t * y.stride[3], n, sum);
+      read_row(y, first_unit + sublayer_.direction * y.stride[1] + b * y.stride[2] + t * y.stride[3], unit_count,
+               output_delta);
     }
-    for (size_t i = 0; i < n; ++i) sum[i] += h[i], product[i] = sum[i] * output[i], sum[i] *= activated_cell[i];
+    for (size_t i = 0; i < unit_count; ++i)
+      output_delta[i] += hidden_delta[i], state_delta[i] = output_delta[i] * output[i],
+          output_delta[i] *= activated_cell[i];
     apply_activation_backward(call_.layer.hidden_activation,
-                              {.in = cached_values(lstm_cell_state, t, j, u),
+                              {.in = cached_values(lstm_cell_state, t, row, first_unit),
                                .out = activated_cell,
-                               .out_delta = product,
-                               .in_delta = product},
-                              n);
-    for (size_t i = 0; i < n; ++i) c[i] += product[i];
-    backpropagate_gate(lstm_output_gate, t, j, u, n, sum);
+                               .out_delta = state_delta,
+                               .in_delta = state_delta},
+                              unit_count);
+    for (size_t i = 0; i < unit_count; ++i) cell_delta[i] += state_delta[i];
+    backpropagate_gate(lstm_output_gate, t, row, first_unit, unit_count, output_delta);
   }
 
   // Propagates the gradient of the cell state to the forget, input and candidate gates and to the previous cell state.
-  void backpropagate_cell(size_t t, size_t j, size_t u, size_t n) const {
-    float *const product = memory_.product + u, *const c = memory_.cell_delta + j * call_.row_stride + u;
-    const auto backpropagate_product = [&](size_t g, const float* factor) {
-      for (size_t i = 0; i < n; ++i) product[i] = c[i] * factor[i];
-      backpropagate_gate(g, t, j, u, n, product);
+  void backpropagate_cell(size_t t, size_t row, size_t first_unit, size_t unit_count) const {
+    float *const gate_value_delta = memory_.second_temp_row + first_unit,
+                 *const cell_delta = memory_.cell_delta + row * call_.row_stride + first_unit;
+    const auto backpropagate_product = [&](size_t gate, const float* factor) {
+      for (size_t i = 0; i < unit_count; ++i) gate_value_delta[i] = cell_delta[i] * factor[i];
+      backpropagate_gate(gate, t, row, first_unit, unit_count, gate_value_delta);
     };
     if (t == (sublayer_.direction == 0 ? 0 : call_.steps - 1)) {
       const VELTNDArrayDescriptor& initial_cell = call_.layer.input_descriptor.cell_state_desc;
-      read_row(initial_cell, u + state_offset(initial_cell, sublayer_, rows_.begin + j), n, memory_.sum + u);
-      backpropagate_product(lstm_forget_gate, memory_.sum + u);
+      read_row(initial_cell, first_unit + state_offset(initial_cell, sublayer_, rows_.begin + row), unit_count,
+               memory_.first_temp_row + first_unit);
+      backpropagate_product(lstm_forget_gate, memory_.first_temp_row + first_unit);
     } else {
       backpropagate_product(lstm_forget_gate,
-                            cached_values(lstm_cell_state, sublayer_.direction == 0 ? t - 1 : t + 1, j, u));
+                            cached_values(lstm_cell_state, sublayer_.direction == 0 ? t - 1 : t + 1, row, first_unit));
     }
-    backpropagate_product(lstm_input_gate, cached_values(gate_value_slot(lstm_candidate_gate), t, j, u));
-    backpropagate_product(lstm_candidate_gate, cached_values(gate_value_slot(lstm_input_gate), t, j, u));
-    const float* const forget = cached_values(gate_value_slot(lstm_forget_gate), t, j, u);
-    for (size_t i = 0; i < n; ++i) c[i] *= forget[i];
+    backpropagate_product(lstm_input_gate, cached_values(gate_value_slot(lstm_candidate_gate), t, row, first_unit));
+    backpropagate_product(lstm_candidate_gate, cached_values(gate_value_slot(lstm_input_gate), t, row, first_unit));
+    const float* const forget = cached_values(gate_value_slot(lstm_forget_gate), t, row, first_unit);
+    for (size_t i = 0; i < unit_count; ++i) cell_delta[i] *= forget[i];
   }
 
   const lstm_call& call_;
@@ -206,7 +216,7 @@ class backward_time_loop {
 
 struct backward_memory {
   size_t row_size;                               // floats in a row, which holds either inputs or units
-  float *matrix, *sources;                       // `sources`: values that were multiplied by weights
+  float *matrix_buffer, *sources;                // `sources`: values that were multiplied by weights
   float *deltas[2], *input_deltas[2];            // for both directions: a row for each sequence of each step
   std::vector<transposed_weights> weights;
   std::vector<backward_loop_memory> loops;
@@ -214,7 +224,7 @@ struct backward_memory {
 
   backward_memory(const lstm_call& call, const time_loop_partition& partition, float_allocator allocator)
       : row_size(std::max<size_t>(call.layer.input_size, call.row_stride)),
-        matrix(allocator.allocate(row_size, call.units)),
+        matrix_buffer(allocator.allocate(row_size, call.units)),
         sources(allocator.allocate(row_size, call.total_row_count())) {
     for (size_t d = 0; d < call.directions; ++d) {
       deltas[d] = allocator.allocate(call.gates_stride(), call.total_row_count());
@@ -223,7 +233,7 @@ struct backward_memory {
     }
     for (size_t i = 0; i < partition.parallel_loop_count; ++i)
       loops.emplace_back(call, partition.rows_per_chunk, allocator);
-    size = allocator.used();
+    size = allocator.used_floats();
   }
 };
 
@@ -236,7 +246,7 @@ class lstm_gradient_computation {
 
   int compute() {
     for (size_t layer = call_.layers; layer-- > 0;) {
-      for (size_t d = 0; d < call_.directions; ++d) memory_.weights[d].pack(call_, {layer, d}, memory_.matrix);
+      for (size_t d = 0; d < call_.directions; ++d) memory_.weights[d].pack(call_, {layer, d}, memory_.matrix_buffer);
       partition_.for_each_time_loop([&](size_t d, range rows, size_t loop_index) {
         const result_gradients results = {delta_.output_descriptor,
                                           layer + 1 < call_.layers ? memory_.input_deltas[d] : nullptr,
@@ -269,7 +279,7 @@ class lstm_gradient_computation {
   source_rows collect_inputs(lstm_sublayer sublayer) const {
     const VELTNDArrayDescriptor& x = call_.layer.input_descriptor.data_desc;
     return collect_rows([&](size_t t, size_t b, float* row) {
-      if (sublayer.layer > 0) std::copy_n(cache_.input(sublayer, t, b), call_.units, row);
+      if (sublayer.layer > 0) std::copy_n(cache_.input_row(sublayer, t, b), call_.units, row);
       else read_row(x, b * x.stride[1] + t * x.stride[2], x.size[0], row);
     });
   }
@@ -295,10 +305,10 @@ class lstm_gradient_computation {
                              const Collect& collect_sources) const {
     std::optional<source_rows> sources;
     for (size_t g = gates.begin; g < gates.end; ++g) {
-      const lstm_matrix out = find_matrix(delta_.*lstm_gates[g], source, sublayer);
+      const lstm_matrix out = find_weight_matrix(delta_.*lstm_gates[g], source, sublayer);
       if (!out) continue;
       if (!sources) sources = collect_sources();
-      if (store_weight_gradient(call_, out, gate_deltas(sublayer, g), *sources, memory_.matrix)) return -1;
+      if (store_weight_gradient(call_, out, gate_deltas(sublayer, g), *sources, memory_.matrix_buffer)) return -1;
     }
     return 0;
   }
@@ -308,7 +318,8 @@ class lstm_gradient_computation {
     constexpr range all_gates = {0, lstm_gate_count}, output_gate = {lstm_output_gate, lstm_gate_count},
                     other_gates = {0, lstm_output_gate};
     for (size_t g = 0; g < lstm_gate_count; ++g)
-      store_bias_gradient(call_, (delta_.*lstm_gates[g]).bias, sublayer, gate_deltas(sublayer, g), memory_.matrix);
+      store_bias_gradient(call_, (delta_.*lstm_gates[g]).bias, sublayer, gate_deltas(sublayer, g),
+                          memory_.matrix_buffer);
     return store_weight_gradients(sublayer, lstm_source::input, all_gates, [&] { return collect_inputs(sublayer); }) ||
                    store_weight_gradients(sublayer, lstm_source::hidden, all_gates,
                                           [&] { return collect_previous_states(sublayer, lstm_hidden, hidden); }) ||
@@ -329,9 +340,9 @@ class lstm_gradient_computation {
     float* const out = memory_.input_deltas[is_first ? 0 : sublayer.direction];
     if (!is_first || sublayer.direction == 0) std::fill_n(out, rows * memory_.row_size, 0.0f);
     for (size_t g = 0; g < lstm_gate_count; ++g) {
-      const lstm_matrix weights = find_matrix(call_.gate(g), lstm_source::input, sublayer);
+      const lstm_matrix weights = find_weight_matrix(call_.gate(g), lstm_source::input, sublayer);
       if (!weights || sources == 0) continue;
-      if (gemm_batch(transposed(view_for_gemm(weights, memory_.matrix)),
+      if (gemm_batch(transposed(view_for_gemm(weights, memory_.matrix_buffer)),
                      fp32_columns(gate_deltas(sublayer, g), call_.units, rows, call_.gates_stride()),
                      fp32_columns(out, sources, rows, memory_.row_size), {}, 1, 1, {}, call_.threads))
         return -1;
@@ -364,9 +375,10 @@ template <class F> void for_each_parameter_gradient(const lstm_layer_parameters&
   f(delta.input_descriptor.hidden_desc);
   f(delta.input_descriptor.cell_state_desc);
   for (const auto gate : lstm_gates) {
-    const lstm_gate_parameters& g = delta.*gate;
+    const lstm_gate_parameters& gate_gradients = delta.*gate;
     for (const VELTNDArrayDescriptor* gradient :
-         {&g.input_weights[0], &g.input_weights[1], &g.recurrent_weights, &g.peephole_weights, &g.bias})
+         {&gate_gradients.input_weights[0], &gate_gradients.input_weights[1], &gate_gradients.recurrent_weights,
+          &gate_gradients.peephole_weights, &gate_gradients.bias})
       f(*gradient);
   }
 }
@@ -462,28 +474,28 @@ int lstm_direct_apply_backward(const lstm_layer_parameters& layer, const lstm_la
         "layer_delta->input_descriptor.data_desc.");
   if (has_overwritten_inputs(layer, layer_delta, training_cache))
     return report_failure("VELT LSTM Direct Apply Backward: results have replaced inputs or first states");
-  lstm_layer_parameters completed = layer, delta = make_gradient_layer(layer, layer_delta);
-  if (lstm_init(completed) != 0)
+  lstm_layer_parameters completed_layer = layer, delta = make_gradient_layer(layer, layer_delta);
+  if (lstm_init(completed_layer) != 0)
     return report_failure("VELT LSTM Direct Apply Backward: layer_params initialization failed");
   if (lstm_init(delta) != 0)
     return report_failure("VELT LSTM Direct Apply Backward: layer_delta initialization failed");
   if (!have_supported_gradient_types(delta)) return report_failure("VELT LSTM: Data type not supported, fail\n");
 
-  lstm_call call(completed, parameters);
-  const size_t required_capacity = lstm_training_cache_capacity(completed);
+  lstm_call call(completed_layer, parameters);
+  const size_t required_capacity = lstm_training_cache_capacity(completed_layer);
   if (training_cache)
     return required_capacity > capacity
                ? report_failure("VELT LSTM Direct Apply Backward: training cache capacity isn't sufficient")
                : execute_backward(call, delta, training_cache);
-  if (completed.dropout > 0)
+  if (completed_layer.dropout > 0)
     return report_failure("VELT LSTM APPLY BACKWARD: Use of dropout without training cache is not supported.");
   log_when_dumping(
       "VELT LSTM APPLY BACKWARD: forward pass intermediate results weren't cached, recomputing forward pass");
-  const call_scratch own_cache(call.call_parameters, required_capacity, 1);
-  if (!own_cache.data)
+  const call_scratch temporary_cache(call.call_parameters, required_capacity, 1);
+  if (!temporary_cache.data)
     return report_failure("VELT LSTM Direct Apply Backward: failed to allocate training cache buffer");
-  if (const int status = recompute_cache(layer, parameters, own_cache.data, required_capacity)) return status;
-  return execute_backward(call, delta, own_cache.data);
+  if (const int status = recompute_cache(layer, parameters, temporary_cache.data, required_capacity)) return status;
+  return execute_backward(call, delta, temporary_cache.data);
 }
 
 }  // namespace velt

@@ -30,20 +30,20 @@ struct classic_layer {
   bool has_h = call.layer.input_descriptor.hidden_desc.data, has_c = call.layer.input_descriptor.cell_state_desc.data;
 
   size_t rows(size_t t) const { return call.rows(t); }
-  void load_input(size_t t, size_t b, size_t k, size_t n, float* out) const {
+  void load_input(size_t t, size_t sequence, size_t k, size_t n, float* out) const {
     const VELTNDArrayDescriptor& x = call.layer.input_descriptor.data_desc;
-    if (sublayer.layer > 0) std::copy_n(cache.input(sublayer, t, b) + k, n, out);
-    else read_row(x, b * x.stride[1] + t * x.stride[2] + k, n, out);
+    if (sublayer.layer > 0) std::copy_n(cache.input_row(sublayer, t, sequence) + k, n, out);
+    else read_row(x, sequence * x.stride[1] + t * x.stride[2] + k, n, out);
   }
-  void load_states(size_t t, size_t b, float* h, float* c) const {
+  void load_states(size_t t, size_t sequence, float* h, float* c) const {
     const auto& [data, hidden, cell_state] = call.layer.input_descriptor;
-    read_row(hidden, state_offset(hidden, sublayer, b), call.units, h);
-    read_row(cell_state, state_offset(cell_state, sublayer, b), call.units, c);
+    read_row(hidden, state_offset(hidden, sublayer, sequence), call.units, h);
+    read_row(cell_state, state_offset(cell_state, sublayer, sequence), call.units, c);
     // In the reverse direction, sequences may begin at different steps. The backward pass looks for the states before a
     // step in the cache, so store the initial states there, too.
     if (sublayer.direction == 0 || t + 1 == call.steps || !cache.has_all_slots()) return;
-    std::copy_n(h, call.units, cache.row_ptr(lstm_hidden, sublayer, t + 1, b));
-    std::copy_n(c, call.units, cache.row_ptr(lstm_cell_state, sublayer, t + 1, b));
+    std::copy_n(h, call.units, cache.row_ptr(lstm_hidden, sublayer, t + 1, sequence));
+    std::copy_n(c, call.units, cache.row_ptr(lstm_cell_state, sublayer, t + 1, sequence));
   }
   void cache_values(const cell_row& row, size_t slot, const float* values) const {
     if (float* const cached = cache.row_ptr(slot, sublayer, row.step, row.sequence))
@@ -64,10 +64,10 @@ struct classic_layer {
                             cache.row_ptr(lstm_hidden, sublayer, t, rows.begin),
                             cache.row_ptr(lstm_dropped_hidden, sublayer, t, rows.begin), call.row_stride);
   }
-  void finish_sequence(size_t b, const float* h, const float* c) const {
+  void finish_sequence(size_t sequence, const float* h, const float* c) const {
     const auto& [data, hidden, cell_state] = call.layer.output_descriptor;
-    store_row(hidden, state_offset(hidden, sublayer, b), call.units, h);
-    store_row(cell_state, state_offset(cell_state, sublayer, b), call.units, c);
+    store_row(hidden, state_offset(hidden, sublayer, sequence), call.units, h);
+    store_row(cell_state, state_offset(cell_state, sublayer, sequence), call.units, c);
   }
 
  private:
@@ -118,8 +118,9 @@ void compute_layers(const lstm_call& call, const time_loop_partition& partition,
     for (size_t d = 0; d < call.directions; ++d)
       pack_sublayer_weights(call, {layer, d}, memory.converted_weights, *memory.layer.weights[d]);
     partition.for_each_time_loop([&](size_t d, range rows, size_t loop_index) {
-      const classic_layer classic = {call, cache, layer + 1 < call.layers ? dropout : nullptr, {layer, d}};
-      time_loop(classic, partition, *memory.layer.weights[d], memory.layer.loops[loop_index], d == 1, rows).compute();
+      const classic_layer layer_direction = {call, cache, layer + 1 < call.layers ? dropout : nullptr, {layer, d}};
+      time_loop(layer_direction, partition, *memory.layer.weights[d], memory.layer.loops[loop_index], d == 1, rows)
+          .compute();
     });
   }
 }
@@ -132,12 +133,14 @@ bool overwrites_unread_inputs(const lstm_call& call, time_loop_partition& partit
   const VELTNDArrayDescriptor &x = call.layer.input_descriptor.data_desc, &y = call.layer.output_descriptor.data_desc;
   if (!x.data || x.data != y.data || call.layers > 1) return false;
   if (call.directions > 1) return true;
-  const size_t x_bytes = element_bytes(x.data_type), x_row = x.stride[1] * x_bytes, x_step = x.stride[2] * x_bytes,
-               y_bytes = element_bytes(y.data_type), y_row = y.stride[2] * y_bytes, y_step = y.stride[3] * y_bytes;
+  const size_t x_element_size = element_bytes(x.data_type), x_row_bytes = x.stride[1] * x_element_size,
+               x_step_bytes = x.stride[2] * x_element_size, y_element_size = element_bytes(y.data_type),
+               y_row_bytes = y.stride[2] * y_element_size, y_step_bytes = y.stride[3] * y_element_size;
   const bool has_one_row = call.batch == 1, has_one_step = call.steps == 1;
-  if ((has_one_row || x_row == y_row) && (has_one_step || x_step == y_step)) return false;
+  if ((has_one_row || x_row_bytes == y_row_bytes) && (has_one_step || x_step_bytes == y_step_bytes)) return false;
   const bool reads_all_inputs_first = has_one_step || call.steps * call.batch <= max_steps_at_once,
-             writes_behind_reads = y_step <= x_step && (has_one_row || y_row * call.batch <= y_step);
+             writes_behind_reads =
+                 y_step_bytes <= x_step_bytes && (has_one_row || y_row_bytes * call.batch <= y_step_bytes);
   partition.rows_per_chunk = call.batch, partition.parallel_loop_count = 1;
   return !reads_all_inputs_first && !writes_behind_reads;
 }
@@ -146,31 +149,31 @@ bool overwrites_unread_inputs(const lstm_call& call, time_loop_partition& partit
 
 int lstm_direct_apply_training_caching(const lstm_layer_parameters& layer, const filter_parameters* parameters,
                                        void* training_cache, size_t capacity) {
-  lstm_layer_parameters completed = layer;
-  if (lstm_init(completed) != 0) return report_failure("VELT LSTM Direct Apply: filter initialization failed");
-  const auto& results = completed.output_descriptor;
+  lstm_layer_parameters completed_layer = layer;
+  if (lstm_init(completed_layer) != 0) return report_failure("VELT LSTM Direct Apply: filter initialization failed");
+  const auto& results = completed_layer.output_descriptor;
   if (!training_cache && !results.data_desc.data && !results.hidden_desc.data && !results.cell_state_desc.data)
     return 0;
-  if (training_cache && lstm_training_cache_capacity(completed) > capacity)
+  if (training_cache && lstm_training_cache_capacity(completed_layer) > capacity)
     return report_failure("VELT LSTM Direct Apply: training cache capacity isn't sufficient");
-  if (!training_cache && completed.dropout > 0)
+  if (!training_cache && completed_layer.dropout > 0)
     return report_failure("VELT LSTM Direct Apply: Dropout is only supported in the presence of a training cache\n");
 
-  lstm_call call(completed, parameters);
+  lstm_call call(completed_layer, parameters);
   time_loop_partition partition = partition_time_loops(call);
   if (overwrites_unread_inputs(call, partition))
     return report_failure("VELT LSTM Direct Apply: the output of this layer cannot take the place of its input");
   const bool has_memory = call.count_rows_by_step();
   float_allocator size_counter;
   forward_memory(call, partition, training_cache, size_counter);
-  const reusable_memory memory(call.call_parameters, has_memory ? size_counter.used() : std::nullopt);
+  const reusable_memory memory(call.call_parameters, has_memory ? size_counter.used_floats() : std::nullopt);
   if (!memory.data) return report_failure("VELT LSTM Direct Apply: failed to allocate scratch buffer");
   float_allocator allocator(memory.data);
   forward_memory forward(call, partition, training_cache, allocator);
 
   const lstm_cache cache(call, training_cache ? training_cache : forward.hidden, !training_cache);
   dropout_filter* dropout = nullptr;
-  if (completed.dropout > 0) {
+  if (completed_layer.dropout > 0) {
     dropout = create_lstm_dropout(call, static_cast<uint32_t>(next_gumbel_seeds()[0]));
     if (!dropout) return -1;
     std::memcpy(cache.random_state(), &dropout->state, sizeof dropout->state);

@@ -26,16 +26,17 @@ namespace {
 
 // Computes a weight gradient c, [sources, units]: the sum of source * delta over a range of rows.
 int compute_gradient_product(const lstm_call& call, const float* deltas, const source_rows& sources, range rows,
-                             const view& c) {
+                             const view& gradient) {
   const size_t n = rows.end - rows.begin;
-  const view source_columns = fp32_columns(sources.data + rows.begin * sources.stride, c.size[0], n, sources.stride),
+  const view source_columns =
+                 fp32_columns(sources.data + rows.begin * sources.stride, gradient.size[0], n, sources.stride),
              delta = fp32_columns(deltas + rows.begin * call.gates_stride(), call.units, n, call.gates_stride());
-  return gemm_batch(source_columns, transposed(delta), c, {}, 1, 0, {}, call.threads);
+  return gemm_batch(source_columns, transposed(delta), gradient, {}, 1, 0, {}, call.threads);
 }
 
 // Computes a weight gradient of an integer type. It is accumulated and rounded step by step.
-int accumulate_by_step(const lstm_call& call, const lstm_matrix& out, const float* deltas, const source_rows& sources,
-                       float* buffer) {
+int accumulate_integer_gradient(const lstm_call& call, const lstm_matrix& out, const float* deltas,
+                                const source_rows& sources, float* buffer) {
   const view product = fp32_columns(buffer, out.sources, out.units, out.sources);
   const size_t bytes = element_bytes(out.tensor.data_type);
   const auto for_each_element = [&](const auto& f) {
@@ -60,7 +61,7 @@ int store_weight_gradient(const lstm_call& call, const lstm_matrix& out, const f
                           const source_rows& sources, float* buffer) {
   if (out.sources == 0) return 0;
   if (!is_gemm_float(gemm_type_index(out.tensor.data_type)))
-    return accumulate_by_step(call, out, deltas, sources, buffer);
+    return accumulate_integer_gradient(call, out, deltas, sources, buffer);
   return compute_gradient_product(call, deltas, sources, {0, call.total_row_count()},
                                   transposed(view_for_gemm(out, nullptr)));
 }

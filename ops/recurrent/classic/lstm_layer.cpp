@@ -98,18 +98,19 @@ void complete_weight_strides(VELTNDArrayDescriptor& weights, const expected_size
 }
 
 bool complete_gate(lstm_gate_parameters& gate, const expected_sizes& expected) {
-  auto& [first, upper] = gate.input_weights;
-  if (!complete_and_check_sizes(first, {expected.inputs, expected.units, expected.directions, 1}) ||
-      !complete_and_check_sizes(upper, {expected.units, expected.units, expected.directions, expected.layers - 1}) ||
+  auto& [first_layer_weights, upper_layer_weights] = gate.input_weights;
+  if (!complete_and_check_sizes(first_layer_weights, {expected.inputs, expected.units, expected.directions, 1}) ||
+      !complete_and_check_sizes(upper_layer_weights,
+                                {expected.units, expected.units, expected.directions, expected.layers - 1}) ||
       !complete_and_check_sizes(gate.recurrent_weights,
                                 {expected.units, expected.units, expected.directions, expected.layers}) ||
       !complete_and_check_sizes(gate.peephole_weights,
                                 {expected.units, expected.units, expected.directions, expected.layers}) ||
       !complete_and_check_sizes(gate.bias, {expected.units, expected.directions, expected.layers}))
     return false;
-  complete_weight_strides(first, expected);
-  if (!upper.data) upper.layout = first.layout;
-  complete_weight_strides(upper, expected);
+  complete_weight_strides(first_layer_weights, expected);
+  if (!upper_layer_weights.data) upper_layer_weights.layout = first_layer_weights.layout;
+  complete_weight_strides(upper_layer_weights, expected);
   complete_weight_strides(gate.recurrent_weights, expected);
   complete_weight_strides(gate.peephole_weights, expected);
   complete_weight_strides(gate.bias, expected);
@@ -182,7 +183,7 @@ int lstm_init(lstm_layer_parameters& layer) {
 
 uint64_t lstm_training_cache_capacity(const lstm_layer_parameters& layer) {
   const bool has_dropout = layer.dropout > 0;
-  const uint64_t state = has_dropout ? 256 : 0, units = std::max<uint64_t>(layer.hidden_size, 1);
+  const uint64_t random_state_bytes = has_dropout ? 256 : 0, units = std::max<uint64_t>(layer.hidden_size, 1);
   std::optional<uint64_t> size = (units - 1) / 16 + 1;         // number of cache lines, with 16 floats each, in a row
   const uint64_t factors[] = {std::max<uint64_t>(layer.batch_size, 1),
                               std::max<uint64_t>(layer.num_layers, 1),
@@ -191,7 +192,7 @@ uint64_t lstm_training_cache_capacity(const lstm_layer_parameters& layer) {
                               has_dropout ? 12u : 11u,
                               16 * sizeof(float)};
   for (const uint64_t factor : factors) size = checked_mul(size, factor);
-  size = checked_add(size, 63 + state);
+  size = checked_add(size, 63 + random_state_bytes);
   return size.value_or(std::numeric_limits<uint64_t>::max());
 }
 
@@ -201,7 +202,7 @@ namespace {
 
 // If a tensor is an array of pointers with one for each sublayer, replaces it by the tensor that element `offset`
 // points to.
-void resolve_pointer_array(VELTNDArrayDescriptor& tensor, size_t& offset) {
+void select_pointer_array_entry(VELTNDArrayDescriptor& tensor, size_t& offset) {
   if (!is_pointer_array(tensor)) return;
   tensor.data = static_cast<void* const*>(tensor.data)[offset];
   tensor.layout = 0;
@@ -214,20 +215,20 @@ lstm_bias find_bias(const VELTNDArrayDescriptor& bias, lstm_sublayer sublayer) {
   if (!bias.data) return {bias};
   const size_t* const stride = bias.stride + (is_pointer_array(bias) ? 2 : 1);
   lstm_bias result{bias, sublayer.direction * stride[0] + sublayer.layer * stride[1]};
-  resolve_pointer_array(result.tensor, result.offset);
+  select_pointer_array_entry(result.tensor, result.offset);
   return result;
 }
 
 // Returns the descriptors of a gate's weights. Input weights have two descriptors: one for the first layer, and one for
 // all layers above it.
-static std::span<const VELTNDArrayDescriptor> weights_of(const lstm_gate_parameters& gate, lstm_source source) {
+static std::span<const VELTNDArrayDescriptor> weight_descriptors(const lstm_gate_parameters& gate, lstm_source source) {
   if (source == lstm_source::input) return gate.input_weights;
   return {source == lstm_source::hidden ? &gate.recurrent_weights : &gate.peephole_weights, 1};
 }
 
-lstm_matrix find_matrix(const lstm_gate_parameters& gate, lstm_source source, lstm_sublayer sublayer) {
+lstm_matrix find_weight_matrix(const lstm_gate_parameters& gate, lstm_source source, lstm_sublayer sublayer) {
   const bool is_upper = source == lstm_source::input && sublayer.layer > 0;
-  const std::span<const VELTNDArrayDescriptor> weights = weights_of(gate, source);
+  const std::span<const VELTNDArrayDescriptor> weights = weight_descriptors(gate, source);
   // If the upper layers have no descriptor with data, their weights are stored after those of the first layer, with the
   // same type and scale.
   const VELTNDArrayDescriptor &first_weights = weights[0], &upper_weights = weights[is_upper];
@@ -237,7 +238,7 @@ lstm_matrix find_matrix(const lstm_gate_parameters& gate, lstm_source source, ls
   result.offset = sublayer.direction * upper_weights.stride[2] + (sublayer.layer - is_upper) * upper_weights.stride[3];
   if (!upper_weights.data) result.offset += first_weights.stride[3];
   result.sources = upper_weights.size[0], result.units = upper_weights.size[1];
-  resolve_pointer_array(result.tensor, result.offset);
+  select_pointer_array_entry(result.tensor, result.offset);
   return result;
 }
 
@@ -261,14 +262,15 @@ void read_row(const VELTNDArrayDescriptor& tensor, size_t offset, size_t n, floa
 
 // --- Calls ---------------------------------------------------------------------------------------------------
 
-lstm_call::lstm_call(const lstm_layer_parameters& completed, const filter_parameters* parameters)
+lstm_call::lstm_call(const lstm_layer_parameters& completed_layer, const filter_parameters* parameters)
     : layer_sizes{.threads = layer_thread_count(parameters ? *parameters : filter_parameters{}),
-                  .steps = completed.seq_len,
-                  .batch = completed.batch_size,
-                  .inputs = std::max(completed.input_size, completed.hidden_size),
-                  .units = completed.hidden_size,
-                  .directions = completed.lstm_flags & VELTLSTMFlagBidirectional ? 2u : 1u},
-      layer(completed), call_parameters(parameters ? *parameters : filter_parameters{}), layers(completed.num_layers) {}
+                  .steps = completed_layer.seq_len,
+                  .batch = completed_layer.batch_size,
+                  .inputs = std::max(completed_layer.input_size, completed_layer.hidden_size),
+                  .units = completed_layer.hidden_size,
+                  .directions = completed_layer.lstm_flags & VELTLSTMFlagBidirectional ? 2u : 1u},
+      layer(completed_layer), call_parameters(parameters ? *parameters : filter_parameters{}),
+      layers(completed_layer.num_layers) {}
 
 bool lstm_call::count_rows_by_step() {
   const auto bytes = checked_mul(steps + 1, sizeof(size_t));
@@ -282,7 +284,8 @@ bool lstm_call::count_rows_by_step() {
 }
 
 bool lstm_call::has_weights(lstm_source source, size_t g) const {
-  return std::ranges::any_of(weights_of(gate(g), source), [](const auto& weights) { return weights.data != nullptr; });
+  return std::ranges::any_of(weight_descriptors(gate(g), source),
+                             [](const auto& weights) { return weights.data != nullptr; });
 }
 
 bool lstm_call::has_any_weights(lstm_source source) const {
@@ -294,7 +297,7 @@ bool lstm_call::has_any_weights(lstm_source source) const {
 std::optional<size_t> lstm_call::converted_weight_floats() const {
   for (size_t g = 0; g < lstm_gate_count; ++g)
     for (const lstm_source source : {lstm_source::input, lstm_source::hidden, lstm_source::cell})
-      for (const VELTNDArrayDescriptor& weights : weights_of(gate(g), source))
+      for (const VELTNDArrayDescriptor& weights : weight_descriptors(gate(g), source))
         if (weights.data && !is_gemm_float(gemm_type_index(weights.data_type)))
           return checked_mul(units, std::max<size_t>(layer.input_size, units));
   return 0;

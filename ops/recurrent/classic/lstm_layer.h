@@ -40,7 +40,7 @@ struct lstm_matrix {
   explicit operator bool() const { return tensor.data; }
 };
 enum class lstm_source { input, hidden, cell };
-lstm_matrix find_matrix(const lstm_gate_parameters& gate, lstm_source source, lstm_sublayer sublayer);
+lstm_matrix find_weight_matrix(const lstm_gate_parameters& gate, lstm_source source, lstm_sublayer sublayer);
 // The biases of a sublayer. They are contiguous from `offset` on.
 struct lstm_bias {
   VELTNDArrayDescriptor tensor;
@@ -73,7 +73,7 @@ struct lstm_call : layer_sizes {
   const filter_parameters call_parameters;
   const size_t layers;
 
-  lstm_call(const lstm_layer_parameters& completed, const filter_parameters* parameters);
+  lstm_call(const lstm_layer_parameters& completed_layer, const filter_parameters* parameters);
   ~lstm_call() { filter_free(&call_parameters, first_rows_); }
   lstm_call(const lstm_call&) = delete;
 
@@ -123,7 +123,7 @@ class lstm_cache {
     return data_ ? data_ + row_offset(slot, sublayer, step, row) : nullptr;
   }
   // Returns the input of a sublayer above the first layer, which is the output of the layer below.
-  const float* input(lstm_sublayer sublayer, size_t step, size_t row) const {
+  const float* input_row(lstm_sublayer sublayer, size_t step, size_t row) const {
     return row_ptr(call_.layer.dropout > 0 ? lstm_dropped_hidden : lstm_hidden,
                    {sublayer.layer - 1, sublayer.direction}, step, row);
   }

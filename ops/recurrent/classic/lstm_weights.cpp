@@ -15,7 +15,7 @@ void allocate_packed_weights(const lstm_call& call, lstm_source source, gate_mat
 void pack_gate_weights(const lstm_call& call, lstm_source source, lstm_sublayer sublayer, float* buffer,
                        gate_matrices& matrices, bool are_transposed) {
   for (size_t g = 0; g < lstm_gate_count; ++g) {
-    const lstm_matrix weights = find_matrix(call.gate(g), source, sublayer);
+    const lstm_matrix weights = find_weight_matrix(call.gate(g), source, sublayer);
     const view rows = weights ? view_for_gemm(weights, buffer) : view{};
     matrices.pack(g, are_transposed ? transposed(rows) : rows, call.threads);
   }

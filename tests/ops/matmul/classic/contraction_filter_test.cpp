@@ -208,7 +208,7 @@ TEST(TensorContraction, Gradients) {
       filter_owner owner(
           tensor_contraction_create(operation, &a.descriptor, &b.descriptor, &c.descriptor, nullptr, nullptr, 0.5f, 0));
       ASSERT_TRUE(owner.filter) << operation;
-      const bool is_quadratic = owner.filter->quadratic, b_is_weight = owner.filter->b_is_weight;
+      const bool is_quadratic = owner.filter->has_equal_operands, b_is_weight = owner.filter->b_is_weight;
       const size_t na = a.data.size(), nb = is_quadratic || b_is_weight ? 0 : b.data.size(), nc = c.data.size();
       const auto values = [&](size_t n) {
         std::vector<float> v(n);
