@@ -242,7 +242,7 @@ void multiply_quantized_weights(const unpacked_layer& args, const weight_scales&
     const size_t begin = std::min(i * stream_length, args.neurons - stream_length);
     const weight_scales stream_scales = all_scales.starting_at_row(begin, args.k);
     quantized_weights[i] = static_cast<const T*>(args.w) + static_cast<ptrdiff_t>(begin) * args.w_stride;
-    scales[i] = stream_scales.scale, zeros[i] = stream_scales.zero, out[i] = args.out + begin;
+    scales[i] = stream_scales.scales, zeros[i] = stream_scales.zero_points, out[i] = args.out + begin;
   }
   const row_lanes first_lane_mask = broadcast_to_rows(lanes(0.0f) < lanes::load(first_lane));
   for (size_t n = 0, block = 0; n < stream_length; ++n) {

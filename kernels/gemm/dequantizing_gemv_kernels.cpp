@@ -49,7 +49,7 @@ void multiply_quantized(const dequantizing_gemv_args& args, const weight_scales&
     const weight_scales stream_scales = all_scales.starting_at_row(stream * rows_per_stream, args.columns);
     row_weights[stream] =
         static_cast<const T*>(args.weights) + static_cast<ptrdiff_t>(stream * rows_per_stream) * args.row_stride;
-    scales[stream] = stream_scales.scale, zeros[stream] = stream_scales.zero;
+    scales[stream] = stream_scales.scales, zeros[stream] = stream_scales.zero_points;
   }
   for (size_t row_in_stream = 0, scale_block = 0; row_in_stream < rows_per_stream; ++row_in_stream) {
     lanes row_sums(0.0f);

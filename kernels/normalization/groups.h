@@ -21,44 +21,44 @@ template <size_t N> class norm_groups {
   // Maximum number of groups in a chunk. Arrays for the statistics of a chunk must have this length, because kernels
   // may write all of it.
   static constexpr size_t max_groups = max_sums;
-  // Adjacent groups: the offsets of the first group, the number of groups, and the range of member runs (or of rows, if
-  // groups are columns).
-  struct group_chunk { offsets offset; size_t group_count; range member_runs; };
+  // Adjacent groups: the offset of the first group in each operand, the number of groups, and the range of the runs of
+  // each group (or of rows, if groups are columns).
+  struct group_chunk { offsets offset; size_t group_count; range runs; };
 
   norm_groups() = default;
   // Bit k of `group_axes` is set if groups extend along dimension k. If `allow_columns` is false, groups are always
   // summed one by one.
   norm_groups(const std::array<view, N>& operands, uint32_t group_axes, bool four_partial_sums = false,
               bool allow_columns = true)
-      : plan_(plan_axes<N>(operands, group_axes, innermost_axis::last)), member_count_(plan_.reduced_nest.run_count()),
+      : plan_(plan_axes<N>(operands, group_axes, innermost_axis::last)), group_size_(plan_.reduced_nest.run_count()),
         is_broadcast_(plan_.split_off_reduced_run()), four_partial_sums_(four_partial_sums) {
-    are_columns_ = allow_columns && plan_.reduced_nest.run_length == 1 && plan_.kept_nest.rank != 0 &&
-                   plan_.kept_nest.stride[0][0] == 1;
-    if (are_columns_) is_broadcast_ = plan_.split_off_kept_run();
+    groups_are_columns_ = allow_columns && plan_.reduced_nest.run_length == 1 && plan_.kept_nest.rank != 0 &&
+                          plan_.kept_nest.stride[0][0] == 1;
+    if (groups_are_columns_) is_broadcast_ = plan_.split_off_kept_run();
   }
 
-  size_t member_count() const { return member_count_; }  // elements per group; 0 if there is nothing to do
-  size_t total_elements() const { return member_count_ * plan_.kept_nest.run_count() * plan_.kept_nest.run_length; }
-  const axis_plan<N>& plan() const { return plan_; }     // the runs of this plan are contiguous members or, if groups
-                                                         // are columns, contiguous groups
+  size_t group_size() const { return group_size_; }      // elements per group; 0 if there is nothing to do
+  size_t element_count() const { return group_size_ * plan_.kept_nest.run_count() * plan_.kept_nest.run_length; }
+  const axis_plan<N>& plan() const { return plan_; }     // A run of this plan has contiguous elements of a group or, if
+                                                         // groups are columns, one element of each group.
 
   // Calls f(group_chunk) for chunks of all groups, on several threads. The elements of a chunk fit into the cache,
   // unless `unlimited_chunks` is true.
   template <class F> void for_each_group_chunk(size_t threads, F&& f, bool unlimited_chunks = false) const {
-    if (member_count_ == 0 || plan_.kept_nest.run_count() == 0) return;
-    const size_t max_chunk_size = unlimited_chunks ? ~size_t{0} : this->choose_chunk_size();
+    if (group_size_ == 0 || plan_.kept_nest.run_count() == 0) return;
+    const size_t max_groups_per_chunk = unlimited_chunks ? ~size_t{0} : this->choose_groups_per_chunk();
     const loop_nest<N>& groups = plan_.kept_nest;
-    work_split split = split_groups(groups.run_count(), groups.run_length, member_count_, threads == 1);
-    if (has_strided_runs())
+    work_split split = split_groups(groups.run_count(), groups.run_length, group_size_, threads == 1);
+    if (has_multiple_runs_per_group())
       split.runs_per_chunk = std::max(split.runs_per_chunk, 0x400 / plan_.reduced_nest.run_length);
     for_each_chunk(split, groups.run_length, threads, [&](range rows, size_t column, size_t count) {
-      if (are_columns_)
+      if (groups_are_columns_)
         for_each_run(groups, rows, [&](const offsets& row_offset, size_t) {
-          split_into_chunks(advance_groups(row_offset, column), count, max_chunk_size, f);
+          split_into_chunks(advance_groups(row_offset, column), count, max_groups_per_chunk, f);
         });
       else
         for_each_inner_loop(groups, rows, [&](const offsets& group_offset, size_t n) {
-          split_into_chunks(group_offset, n, max_chunk_size, f);
+          split_into_chunks(group_offset, n, max_groups_per_chunk, f);
         });
     });
   }
@@ -69,51 +69,52 @@ template <size_t N> class norm_groups {
   template <class Elements>
   [[gnu::always_inline]] void sum_groups(const Elements& elements, const group_chunk& chunk, const float* means,
                                          float* sums, float initial_value = 0) const {
-    if (!are_columns_) {
+    if (!groups_are_columns_) {
       std::fill_n(sums, chunk.group_count, initial_value);
-      const auto accumulate = [&](range members) {
-        const group_chunk subchunk{chunk.offset, chunk.group_count, members};
-        visit_run_batches(subchunk, [&](const offsets& offset, const offsets& stride, size_t n, size_t runs) {
-          elements.sum_rows(sums, offset[0], n, runs, stride[0], means);
+      const auto add_runs = [&](range runs) {
+        const group_chunk subchunk{chunk.offset, chunk.group_count, runs};
+        visit_run_batches(subchunk, [&](const offsets& offset, const offsets& stride, size_t n, size_t run_count) {
+          elements.sum_rows(sums, offset[0], n, run_count, stride[0], means);
         });
       };
-      if (chunk.member_runs.end <= max_fp32_terms) return accumulate(chunk.member_runs);
+      if (chunk.runs.end <= max_fp32_terms) return add_runs(chunk.runs);
       double totals[max_groups];
-      return precise_sums(sums, chunk.group_count, totals).sum_in_parts(chunk.member_runs, 1024, accumulate);
+      return precise_sums(sums, chunk.group_count, totals).sum_in_parts(chunk.runs, 1024, add_runs);
     }
     // Kernels update blocks of 8 sums, so the unused sums of the last block must be cleared, too.
     std::fill_n(sums + chunk.group_count, std::min<size_t>(8, max_groups - chunk.group_count), 0.0f);
-    const size_t begin = chunk.member_runs.begin;
-    accumulate_sums(sums, chunk.group_count, chunk.member_runs.end - begin, [&](range subrange) {
-      sum_columns(elements, chunk, means, sums, {begin + subrange.begin, begin + subrange.end});
+    const size_t begin = chunk.runs.begin;
+    accumulate_sums(sums, chunk.group_count, chunk.runs.end - begin, [&](range rows) {
+      sum_columns(elements, chunk, means, sums, {begin + rows.begin, begin + rows.end});
     });
   }
 
-  // Calls f(offsets, n, group) for each run of n elements. All elements of the run belong to `group`. If groups are
-  // columns, element i belongs to group i instead.
+  // Calls f(offsets, n, group) for each run of n elements, which belong to `group`. If groups are columns, element i
+  // belongs to group i instead, and `group` is 0.
   template <class F> void visit_runs(const group_chunk& chunk, F&& f) const {
-    visit_run_batches(chunk, [&](offsets offset, const offsets& stride, size_t n, size_t runs) {
-      for (size_t group = 0; group < runs; ++group) {
+    visit_run_batches(chunk, [&](offsets offset, const offsets& stride, size_t n, size_t run_count) {
+      for (size_t group = 0; group < run_count; ++group) {
         f(std::as_const(offset), n, group);
         for (size_t i = 0; i < N; ++i) offset[i] += stride[i];
       }
     });
   }
-  // Calls f(offsets, strides, n, run_count) for batches of runs, with one run of each group. `strides` are the
-  // distances between the runs of a batch.
+  // Calls f(offsets, strides, n, run_count) for batches of runs, with one run of each group. `strides` has the stride
+  // of these runs in each operand.
   template <class F> void visit_run_batches(const group_chunk& chunk, F&& f) const {
     offsets strides{};
-    for (size_t i = 0; i < N && !are_columns_; ++i) strides[i] = plan_.kept_nest.stride[i][0];
-    visit_member_runs(chunk, [&](const offsets& offset, size_t n) {
-      f(offset, std::as_const(strides), are_columns_ ? chunk.group_count : n, are_columns_ ? 1 : chunk.group_count);
+    for (size_t i = 0; i < N && !groups_are_columns_; ++i) strides[i] = plan_.kept_nest.stride[i][0];
+    visit_runs_of_first_group(chunk, [&](const offsets& offset, size_t n) {
+      f(offset, std::as_const(strides), groups_are_columns_ ? chunk.group_count : n,
+        groups_are_columns_ ? 1 : chunk.group_count);
     });
   }
   // Whether visiting runs with `visit_runs_by_group` is faster than with `visit_run_batches`. `visit_runs_by_group`
   // calls f(offsets, strides, n, run_count, group) for several runs of the same group. This is faster for short runs if
-  // there is a single group. With several groups, it is only faster if runs are converted together, and the runs of a
-  // group are closer to each other than to those of the next group, such as the planes of a group normalization.
+  // there is a single group. With several groups, it is only faster if elements are converted, and the runs of a group
+  // are closer to each other than to those of the next group, such as the planes of a group normalization.
   bool should_visit_by_group(const group_chunk& chunk, bool needs_conversion) const {
-    return has_strided_runs() && run_length() <= 512 &&
+    return has_multiple_runs_per_group() && run_length() <= 512 &&
            (chunk.group_count == 1 || (needs_conversion && plan_.reduced_nest.stride[0][0] < group_stride(0)));
   }
   template <class F> void visit_runs_by_group(const group_chunk& chunk, F&& f) const {
@@ -121,9 +122,9 @@ template <size_t N> class norm_groups {
     for (size_t i = 0; i < N; ++i) strides[i] = plan_.reduced_nest.stride[i][0];
     for (size_t group = 0; group < chunk.group_count; ++group) {
       const offsets group_offset = advance_groups(chunk.offset, group);
-      for_each_inner_loop(plan_.reduced_nest, chunk.member_runs, [&](offsets offset, size_t runs) {
+      for_each_inner_loop(plan_.reduced_nest, chunk.runs, [&](offsets offset, size_t run_count) {
         for (size_t i = 0; i < N; ++i) offset[i] += group_offset[i];
-        f(std::as_const(offset), std::as_const(strides), run_length(), runs, group);
+        f(std::as_const(offset), std::as_const(strides), run_length(), run_count, group);
       });
     }
   }
@@ -136,85 +137,86 @@ template <size_t N> class norm_groups {
   // Returns the offsets of group number `group` of the chunk.
   offsets group_offsets(const group_chunk& chunk, size_t group) const { return advance_groups(chunk.offset, group); }
 
-  // `has_single_runs` tells whether each group is a single run. `group_stride` is the distance between groups.
-  bool has_single_runs() const { return !are_columns_ && plan_.reduced_nest.rank == 0; }
+  // `are_groups_contiguous` tells whether each group is a single run. `group_stride` returns the stride of the groups.
+  bool are_groups_contiguous() const { return !groups_are_columns_ && plan_.reduced_nest.rank == 0; }
   ptrdiff_t group_stride(size_t operand) const { return plan_.kept_nest.stride[operand][0]; }
 
   size_t run_length() const { return plan_.reduced_nest.run_length; }
 
-  // Whether the operand (or the statistics) has a single value for a run.
+  // Whether an operand (or the statistics) has a single value for all elements of a run.
   bool is_broadcast(size_t operand) const { return is_broadcast_[operand]; }
-  bool has_broadcast_statistics() const { return !are_columns_; }
+  bool has_broadcast_statistics() const { return !groups_are_columns_; }
 
  private:
   // Whether a group has several runs, between which the runs of other groups lie, such as a channel in a batch of
-  // images. Reading short runs far apart is slow, so many groups are processed together, in the order of memory.
-  bool has_strided_runs() const { return !are_columns_ && plan_.reduced_nest.rank != 0; }
+  // images. Reading distant short runs is slow, so many groups are processed together, in the order of memory.
+  bool has_multiple_runs_per_group() const { return !groups_are_columns_ && plan_.reduced_nest.rank != 0; }
 
   // Returns how many groups a chunk may have, so that their elements stay in the cache or make up whole images.
-  size_t choose_chunk_size() const {
-    if (has_strided_runs()) return std::clamp<size_t>(0x10000 / plan_.reduced_nest.run_length, 1, max_groups);
-    if (!are_columns_) return std::clamp<size_t>(4096 / member_count_, 1, 256);
-    return std::clamp<size_t>(0x10000 / member_count_ / 64 * 64, 256, max_groups);
+  size_t choose_groups_per_chunk() const {
+    if (has_multiple_runs_per_group()) return std::clamp<size_t>(0x10000 / plan_.reduced_nest.run_length, 1, max_groups);
+    if (!groups_are_columns_) return std::clamp<size_t>(4096 / group_size_, 1, 256);
+    return std::clamp<size_t>(0x10000 / group_size_ / 64 * 64, 256, max_groups);
   }
 
   // Calls f(offsets, n) for each run of the chunk's first group, in order.
-  template <class F> void visit_member_runs(const group_chunk& chunk, F&& f) const {
-    // Avoids the overhead of the general loop, which would be noticeable for short rows.
+  template <class F> void visit_runs_of_first_group(const group_chunk& chunk, F&& f) const {
+    // avoids the overhead of the general loop, which would be noticeable for short rows
     if (plan_.reduced_nest.rank == 0) return f(chunk.offset, plan_.reduced_nest.run_length);
-    velt::for_each_run(plan_.reduced_nest, chunk.member_runs, [&](offsets offset, size_t n) {
+    velt::for_each_run(plan_.reduced_nest, chunk.runs, [&](offsets offset, size_t n) {
       for (size_t i = 0; i < N; ++i) offset[i] += chunk.offset[i];
       f(std::as_const(offset), n);
     });
   }
-  // Returns the offsets of the group `count` groups later.
+  // Returns the offsets of the group that follows `count` groups later.
   offsets advance_groups(offsets offset, size_t count) const {
     for (size_t i = 0; i < N; ++i)
-      if (are_columns_) offset[i] += is_broadcast_[i] ? 0 : static_cast<ptrdiff_t>(count);
+      if (groups_are_columns_) offset[i] += is_broadcast_[i] ? 0 : static_cast<ptrdiff_t>(count);
       else if (count) offset[i] += static_cast<ptrdiff_t>(count) * plan_.kept_nest.stride[i][0];
     return offset;
   }
-  template <class F> void split_into_chunks(const offsets& offset, size_t n, size_t max_chunk_size, F& f) const {
-    for (size_t first_group = 0; first_group < n; first_group += max_chunk_size)
-      f(group_chunk{advance_groups(offset, first_group), std::min(max_chunk_size, n - first_group),
+  template <class F> void split_into_chunks(const offsets& offset, size_t n, size_t max_groups_per_chunk, F& f) const {
+    for (size_t first_group = 0; first_group < n; first_group += max_groups_per_chunk)
+      f(group_chunk{advance_groups(offset, first_group), std::min(max_groups_per_chunk, n - first_group),
                     all_runs(plan_.reduced_nest)});
   }
 
-  // Adds the rows to `sums` in order. With `four_partial_sums`, row i is added to partial sum i % 4 instead. Exception:
-  // the last of five columns is always summed in order. (Five columns are never split into chunks.)
+  // Adds the rows to `sums` in order. With `four_partial_sums`, adds row i to partial sum i % 4 instead. Exception: the
+  // last of five columns is always summed in order. (Five columns are never split into chunks.)
   template <class Elements>
   void sum_columns(const Elements& elements, const group_chunk& chunk, const float* means, float* sums,
-                   range members) const {
+                   range row_range) const {
     const size_t row_length = plan_.kept_nest.run_length, interleaved_columns = !four_partial_sums_ || row_length < 4
                                                                                     ? 0
                                                                                 : row_length == 5 ? 4
                                                                                                   : chunk.group_count;
     const ptrdiff_t stride = plan_.reduced_nest.rank ? plan_.reduced_nest.stride[0][0] : 0;
-    for_each_inner_loop(plan_.reduced_nest, members, [&](const offsets& row_offset, size_t rows) {
-      ptrdiff_t offset = chunk.offset[0] + row_offset[0];
+    for_each_inner_loop(plan_.reduced_nest, row_range, [&](const offsets& row_offset, size_t rows) {
+      ptrdiff_t row_begin = chunk.offset[0] + row_offset[0];
       if (interleaved_columns != 0 && rows >= 4) {
         alignas(64) float partial_sums[4][max_groups];
         for (ptrdiff_t k = 0; k < 4; ++k) {
           std::fill_n(partial_sums[k], (interleaved_columns + 7) / 8 * 8, 0.0f);
-          elements.sum_columns(partial_sums[k], offset + k * stride, interleaved_columns, rows / 4, 4 * stride, means);
+          elements.sum_columns(partial_sums[k], row_begin + k * stride, interleaved_columns, rows / 4, 4 * stride,
+                               means);
         }
         for (size_t c = 0; c < interleaved_columns; ++c)
           sums[c] += (partial_sums[0][c] + partial_sums[1][c]) + (partial_sums[2][c] + partial_sums[3][c]);
         if (interleaved_columns < chunk.group_count)
-          elements.sum_columns(sums + interleaved_columns, offset + static_cast<ptrdiff_t>(interleaved_columns),
+          elements.sum_columns(sums + interleaved_columns, row_begin + static_cast<ptrdiff_t>(interleaved_columns),
                                chunk.group_count - interleaved_columns, rows / 4 * 4, stride,
                                means ? means + interleaved_columns : nullptr);
-        offset += static_cast<ptrdiff_t>(rows / 4 * 4) * stride;
+        row_begin += static_cast<ptrdiff_t>(rows / 4 * 4) * stride;
         rows %= 4;
       }
-      if (rows) elements.sum_columns(sums, offset, chunk.group_count, rows, stride, means);
+      if (rows) elements.sum_columns(sums, row_begin, chunk.group_count, rows, stride, means);
     });
   }
 
   axis_plan<N> plan_;
-  size_t member_count_ = 0;
+  size_t group_size_ = 0;
   std::array<bool, N> is_broadcast_{};
-  bool are_columns_ = false, four_partial_sums_ = false;
+  bool groups_are_columns_ = false, four_partial_sums_ = false;
 };
 
 }  // namespace velt

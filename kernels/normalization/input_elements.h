@@ -38,7 +38,7 @@ class input_elements {
  private:
   const float_tensor& in_;
   const element_kernels& fp32_kernels_;
-  const element_kernels* const type_kernels_;  // null: elements are converted to fp32 first
+  const element_kernels* const type_kernels_;  // null: elements are converted to fp32 for the fp32 kernels
 };
 
 }  // namespace velt

@@ -13,20 +13,20 @@ void apply_l2_norm(const spatial_norm& settings, const l2_norm_plan& groups, VEL
   const float_tensor in(type_descriptor(type), x);
   const input_elements elements(in);
   const element_kernels& kernels = *find_element_kernels(type);
-  const float count = static_cast<float>(groups.member_count()), numerator = settings.uses_mean ? std::sqrt(count) : 1;
-  const row_factor_settings factor{settings.rounds_each_step, 1 / count, settings.epsilon, settings.root_epsilon,
-                                   numerator};
+  const float count = static_cast<float>(groups.group_size()), numerator = settings.uses_mean ? std::sqrt(count) : 1;
+  const inverse_norm_settings norm_settings{settings.rounds_each_step, 1 / count, settings.epsilon,
+                                            settings.root_epsilon, numerator};
   const float initial_sum = settings.rounds_each_step ? 0 : (settings.epsilon * numerator) * numerator;
-  static constexpr float no_means[l2_norm_plan::max_groups] = {};
+  static constexpr float zero_means[l2_norm_plan::max_groups] = {};
   groups.for_each_group_chunk(settings.threads, [&](const l2_norm_plan::group_chunk& chunk) {
-    float factors[l2_norm_plan::max_groups];
-    groups.sum_groups(elements, chunk, no_means, factors, initial_sum);
-    for_this_processor(normalizations).compute_row_factors(factors, chunk.group_count, factor);
+    float inverse_norms[l2_norm_plan::max_groups];
+    groups.sum_groups(elements, chunk, zero_means, inverse_norms, initial_sum);
+    for_this_processor(normalizations).compute_inverse_norms(inverse_norms, chunk.group_count, norm_settings);
     groups.visit_run_batches(chunk, [&](const auto& offset, const auto& stride, size_t n, size_t run_count) {
       const normalization_operand scale_operand{scale ? element_ptr(scale, type, offset[2]) : nullptr,
                                                 groups.is_broadcast(2)};
       kernels.scale_rows({element_ptr(out, type, offset[1]), element_ptr(x, type, offset[0]), stride[1], stride[0],
-                          run_count, n, scale_operand, factors, settings.factor_first});
+                          run_count, n, scale_operand, inverse_norms, settings.norm_before_scale});
     });
   });
 }
@@ -35,8 +35,10 @@ void apply_l2_norm(const spatial_norm& settings, const l2_norm_plan& groups, VEL
 
 namespace {
 
-constexpr size_t max_columns = 64;             // columns of a tile, which has all channels and stays in the cache
-constexpr size_t max_direct_window = 32;       // for larger windows, sums are updated from channel to channel
+constexpr size_t max_columns = 64;             // number of columns in a tile, which has all channels and stays in the
+                                               // cache
+constexpr size_t max_resummed_window = 32;     // for larger windows, sums are updated from channel to channel instead
+                                               // of computed again
 
 // A range of adjacent positions in all channels. Each channel is a row.
 struct channel_rows {
@@ -52,7 +54,7 @@ struct channel_rows {
   }
 };
 
-// Sum of squares over a window of channels, for large windows. When the window moves, one channel is added and another
+// Sums of squares over a window of channels, for large windows. When the window moves, one channel is added and another
 // one is subtracted.
 class sliding_square_sum {
  public:
@@ -61,7 +63,7 @@ class sliding_square_sum {
     constexpr float zeros[max_columns] = {};
     float squares[max_columns] = {};
     kernels_.sum_columns(squares, rows_.input_row(channel), rows_.columns, 1, 0, zeros);
-    for (size_t c = 0; c < rows_.columns; ++c) sums_[c] += sign * squares[c];
+    for (size_t column = 0; column < rows_.columns; ++column) sums_[column] += sign * squares[column];
   }
   void copy_to(float* sums) const { std::copy_n(sums_, rows_.columns, sums); }
 
@@ -71,23 +73,25 @@ class sliding_square_sum {
   double sums_[max_columns] = {};
 };
 
-void apply_to_columns(const local_response_settings& settings, const channel_rows& rows,
-                      const element_kernels& kernels) {
+void normalize_columns(const local_response_settings& settings, const channel_rows& rows,
+                       const element_kernels& kernels) {
   constexpr float zeros[max_columns] = {};
   const size_t half_window = static_cast<size_t>(settings.size) / 2;
-  const bool uses_running_sum = half_window > max_direct_window / 2;
-  sliding_square_sum running(rows, kernels);
-  for (size_t c = 0, next_channel = 0; c < rows.channels; ++c) {
-    const size_t first = c - std::min(c, half_window), end = std::min(rows.channels, c + half_window + 1);
+  const bool uses_running_sum = half_window > max_resummed_window / 2;
+  sliding_square_sum running_sums(rows, kernels);
+  for (size_t channel = 0, next_channel = 0; channel < rows.channels; ++channel) {
+    const size_t first_channel = channel - std::min(channel, half_window),
+                 end_channel = std::min(rows.channels, channel + half_window + 1);
     float sums[max_columns] = {};
     if (uses_running_sum) {
-      for (; next_channel < end; ++next_channel) running.add_channel(next_channel, 1);
-      if (c > half_window) running.add_channel(c - half_window - 1, -1);
-      running.copy_to(sums);
+      for (; next_channel < end_channel; ++next_channel) running_sums.add_channel(next_channel, 1);
+      if (channel > half_window) running_sums.add_channel(channel - half_window - 1, -1);
+      running_sums.copy_to(sums);
     } else {
-      kernels.sum_columns(sums, rows.input_row(first), rows.columns, end - first, rows.x_stride, zeros);
+      kernels.sum_columns(sums, rows.input_row(first_channel), rows.columns, end_channel - first_channel, rows.x_stride,
+                          zeros);
     }
-    kernels.apply_local_response(rows.output_row(c), rows.input_row(c), sums, rows.columns, settings.alpha,
+    kernels.apply_local_response(rows.output_row(channel), rows.input_row(channel), sums, rows.columns, settings.alpha,
                                  1 / static_cast<float>(settings.size), settings.k, settings.beta);
   }
 }
@@ -105,10 +109,10 @@ void apply_local_response_norm(const local_response_settings& settings, const vi
     for_each_run(plan.kept_nest, rows, [&](const auto& group, size_t) {
       for (size_t first_column = column; first_column < column + n; first_column += max_columns) {
         const auto offset = static_cast<ptrdiff_t>(first_column);
-        apply_to_columns(settings,
-                         {x, out, group[0] + offset, group[1] + offset, x.stride[1], out.stride[1], x.size[1],
-                          std::min(max_columns, column + n - first_column)},
-                         kernels);
+        normalize_columns(settings,
+                          {x, out, group[0] + offset, group[1] + offset, x.stride[1], out.stride[1], x.size[1],
+                           std::min(max_columns, column + n - first_column)},
+                          kernels);
       }
     });
   });

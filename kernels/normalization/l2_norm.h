@@ -17,8 +17,8 @@ struct spatial_norm {
   // results as the separate operations that models often contain.
   bool rounds_each_step = false;
   float root_epsilon = 0;
-  bool factor_first = true;                    // whether x is multiplied by the factor before the scale, which affects
-                                               // the last bit
+  bool norm_before_scale = true;               // whether x is multiplied by the inverse norm before the scale, which
+                                               // affects the last bit
   size_t threads = 0;
 };
 // Creates a plan, which depends only on the shapes. Bit k of `group_axes` is set if the squares are summed along

@@ -49,44 +49,44 @@ class result_writer {
     if (upper_bound_ > 0) activation_ = {};
   }
 
-  // Writes `run_count` runs of n elements. `stride` is the distance between runs for each operand except the
-  // statistics, which have their own `run_stride`.
+  // Writes `run_count` runs of n elements. `stride` has the stride of the runs in each operand except the statistics,
+  // which have their own `run_stride`.
   template <class Offsets, class IsBroadcast>
   void write_runs(Offsets offset, const Offsets& stride, const IsBroadcast& is_broadcast, normalization_operand mean,
-                  normalization_operand inverse, size_t n, size_t run_count) const {
+                  normalization_operand inv_std, size_t n, size_t run_count) const {
     const auto operand = [&](size_t i) {
       return normalization_operand{offset_ptr(data_[i], offset[i], element_size_), is_broadcast(i), stride[i]};
     };
-    const size_t runs_per_call = needs_only_kernel(n) ? run_count
+    const size_t runs_per_call = is_finished_by_kernel(n) ? run_count
                                  : needs_conversion_  ? runs_per_conversion(stride, n)
-                                                      : 1;
+                                                          : 1;
     for (size_t count; run_count != 0; run_count -= count) {
       count = std::min(run_count, runs_per_call);
-      normalize_runs_args runs{offset_ptr(data_[norm_out], offset[norm_out], element_size_), operand(norm_x).data, mean,
-                               inverse, operand(norm_gamma), operand(norm_beta), operand(norm_addend), upper_bound_,
+      normalize_runs_args args{offset_ptr(data_[norm_out], offset[norm_out], element_size_), operand(norm_x).data, mean,
+                               inv_std, operand(norm_gamma), operand(norm_beta), operand(norm_addend), upper_bound_,
                                count, stride[norm_out], stride[norm_x],
                                offset_ptr(data_[norm_x_hat], offset[norm_x_hat], element_size_), stride[norm_x_hat]};
-      needs_conversion_ ? write_converted(offset, stride, is_broadcast, runs, n) : write_unconverted(runs, n);
+      needs_conversion_ ? write_converted(offset, stride, is_broadcast, args, n) : write_unconverted(args, n);
       const auto written = static_cast<ptrdiff_t>(count);
       for (size_t i = 0; i < offset.size(); ++i) offset[i] += written * stride[i];
-      for (normalization_operand* statistic : {&mean, &inverse})
+      for (normalization_operand* statistic : {&mean, &inv_std})
         statistic->data = offset_ptr(statistic->data, written * statistic->run_stride, statistic_size_);
     }
   }
-  // Writes a run whose elements need no conversion. Supports several runs only if `needs_only_kernel` returns true.
-  void write_unconverted(const normalize_runs_args& runs, size_t n) const {
-    if (needs_only_kernel(n)) return kernel_(runs, n);  // Passes on `runs` instead of a copy, which would be noticeable
-                                                        // for small planes.
-    normalize_runs_args block_run = runs;
+  // Writes a run whose elements need no conversion. Supports several runs only if `is_finished_by_kernel` returns true.
+  void write_unconverted(const normalize_runs_args& args, size_t n) const {
+    // Passes on `args` instead of a copy, which would take noticeable time for small planes.
+    if (is_finished_by_kernel(n)) return kernel_(args, n);
+    normalize_runs_args block_args = args;
     const bool should_stream = this->should_stream(n);
-    for (size_t first = 0, count; first < n; first += count) {
-      count = std::min(elements_to_cache_line(block_run.out), n - first);
+    for (size_t first_element = 0, count; first_element < n; first_element += count) {
+      count = std::min(elements_to_cache_line(block_args.out), n - first_element);
       alignas(64) std::byte results[block_bytes];
-      void* const out = std::exchange(block_run.out, should_stream ? results : block_run.out);
-      compute_block(block_run, count);
+      void* const out = std::exchange(block_args.out, should_stream ? results : block_args.out);
+      compute_block(block_args, count);
       if (should_stream) stream_kernel_(static_cast<std::byte*>(out), results, count * element_size_);
-      block_run.out = out;
-      advance_elements(block_run, count);
+      block_args.out = out;
+      advance_elements(block_args, count);
     }
   }
   // Combines short rows into long runs, by packing the operands. `is_broadcast` tells which operands have a single
@@ -94,23 +94,23 @@ class result_writer {
   void write_packed_rows(const loop_nest<norm_operands>& nest, const std::array<bool, norm_operands>& is_broadcast,
                          const normalization_data& data, range rows) const {
     const size_t row_length = nest.run_length;
-    // If only the speed depends on the length of a call, each call gets a multiple of 16 rows, so that all operands
-    // stay aligned.
+    // If the length of a call affects only the speed, each call gets a multiple of 16 rows, so that all operands stay
+    // aligned.
     constexpr size_t max_elements = input_packer::max_elements;
     const size_t elements_per_call =
-        needs_only_kernel(max_elements) ? max_elements / (16 * row_length) * (16 * row_length) : max_elements;
+        is_finished_by_kernel(max_elements) ? max_elements / (16 * row_length) * (16 * row_length) : max_elements;
     input_packer inputs[norm_operands];
     for (size_t i = 0; i < norm_operands; ++i)
       if (data[i])
         inputs[i].set_input(nest, i, is_broadcast[i], data[i],
-                            i == norm_mean || i == norm_inverse ? statistic_size_ : element_size_);
+                            i == norm_mean || i == norm_inv_std ? statistic_size_ : element_size_);
     for (size_t first = rows.begin * row_length, n; first < rows.end * row_length; first += n) {
       n = std::min(rows.end * row_length - first, elements_per_call);
       const auto operand = [&](size_t i) {
         return data[i] ? normalization_operand{inputs[i].packed_elements(first, n), false} : normalization_operand{};
       };
       write_unconverted({offset_ptr(data[norm_out], static_cast<ptrdiff_t>(first), element_size_), operand(norm_x).data,
-                         operand(norm_mean), operand(norm_inverse), operand(norm_gamma), operand(norm_beta),
+                         operand(norm_mean), operand(norm_inv_std), operand(norm_gamma), operand(norm_beta),
                          operand(norm_addend), upper_bound_},
                         n);
     }
@@ -119,8 +119,9 @@ class result_writer {
     return has_short_runs(nest, 128 / element_size_) && nest.stride[norm_out] == nest.stride[norm_x] &&
            !needs_conversion_ && !data_[norm_x_hat];
   }
-  // Whether the kernel writes the final results of runs with n elements, so that no other steps follow.
-  bool needs_only_kernel(size_t n) const {
+  // Whether the kernel writes the final results of runs with n elements: no activation, conversion or other step
+  // follows.
+  bool is_finished_by_kernel(size_t n) const {
     // With x_hat, the kernel reads x twice, so x should fit into the cache.
     const bool fits_block = !data_[norm_x_hat] || n * element_size_ <= block_bytes;
     return !needs_conversion_ && activation_.function == 0 && !should_stream(n) && fits_block;
@@ -136,14 +137,14 @@ class result_writer {
 
   bool should_stream(size_t n) const { return is_streaming_ && n * element_size_ >= min_stream_bytes; }
 
-  // Returns how many elements a block must have to end at the end of a cache line.
+  // Returns the number of elements with which a block ends at the end of a cache line.
   size_t elements_to_cache_line(const void* out) const {
     return (block_bytes - reinterpret_cast<uintptr_t>(out) % 64) / element_size_;
   }
 
   void advance_elements(normalize_runs_args& run, size_t n) const {
     const auto elements = static_cast<ptrdiff_t>(n);
-    for (normalization_operand* operand : {&run.mean, &run.inverse})
+    for (normalization_operand* operand : {&run.mean, &run.inv_std})
       if (!operand->is_broadcast) operand->data = offset_ptr(operand->data, elements, statistic_size_);
     for (normalization_operand* operand : {&run.gamma, &run.beta, &run.addend})
       if (!operand->is_broadcast) operand->data = offset_ptr(operand->data, elements, element_size_);
@@ -151,16 +152,16 @@ class result_writer {
     for (void** operand : {&run.out, &run.x_hat}) *operand = offset_ptr(*operand, elements, element_size_);
   }
 
-  void compute_block(const normalize_runs_args& runs, size_t n) const {
-    if (activation_.function == 0) return kernel_(runs, n);
-    normalize_runs_args block_run = runs;
-    const normalization_operand addend = std::exchange(block_run.addend, {});
-    kernel_(block_run, n);
-    apply_bias_and_activation(type_, block_run.out, block_run.out, activation_, n * block_run.run_count, 0);
-    const void* const inputs[] = {block_run.out, addend.data};
+  void compute_block(const normalize_runs_args& args, size_t n) const {
+    if (activation_.function == 0) return kernel_(args, n);
+    normalize_runs_args block_args = args;
+    const normalization_operand addend = std::exchange(block_args.addend, {});
+    kernel_(block_args, n);
+    apply_bias_and_activation(type_, block_args.out, block_args.out, activation_, n * block_args.run_count, 0);
+    const void* const inputs[] = {block_args.out, addend.data};
     if (addend.data)
       get_binary_arithmetic_kernel(type_, VELTArithmeticAdd)
-          ->run_broadcasting[addend.is_broadcast ? 2 : 0](block_run.out, inputs, n);
+          ->run_broadcasting[addend.is_broadcast ? 2 : 0](block_args.out, inputs, n);
   }
 
   // Returns how many runs can be converted in one call, including the elements between the runs. Results must be
@@ -173,29 +174,32 @@ class result_writer {
   // Writes tensors whose elements aren't fp32. Converts operands and results in blocks.
   template <class Offsets, class IsBroadcast>
   void write_converted(const Offsets& offset, const Offsets& stride, const IsBroadcast& is_broadcast,
-                       normalize_runs_args runs, size_t n) const {
+                       normalize_runs_args args, size_t n) const {
     const auto& [x, out, gamma, beta] = layer_.values;
-    const size_t other_runs = runs.run_count - 1;
-    for (size_t first = 0, count; first < n; first += count) {
-      count = std::min(n - first, float_tensor::buffer_size);
+    const size_t following_runs = args.run_count - 1;
+    for (size_t first_element = 0, count; first_element < n; first_element += count) {
+      count = std::min(n - first_element, float_tensor::buffer_size);
       const auto block_offset = [&](size_t i) {
-        return offset[i] + static_cast<ptrdiff_t>(is_broadcast(i) ? 0 : first);
+        return offset[i] + static_cast<ptrdiff_t>(is_broadcast(i) ? 0 : first_element);
       };
-      const auto read = [&](const float_tensor& values, size_t i, size_t length, float_tensor::fp32_buffer& buffer) {
-        return values.read_as_fp32(block_offset(i), other_runs * static_cast<size_t>(stride[i]) + length, buffer);
+      const auto read_operand = [&](const float_tensor& values, size_t i, size_t length,
+                                    float_tensor::fp32_buffer& buffer) {
+        return values.read_as_fp32(block_offset(i), following_runs * static_cast<size_t>(stride[i]) + length, buffer);
       };
       const auto operand = [&](const float_tensor& values, size_t i, float_tensor::fp32_buffer& buffer) {
         return !values ? normalization_operand{}
-                       : normalization_operand{read(values, i, is_broadcast(i) ? 1 : count, buffer), is_broadcast(i),
-                                               stride[i]};
+                       : normalization_operand{read_operand(values, i, is_broadcast(i) ? 1 : count, buffer),
+                                               is_broadcast(i), stride[i]};
       };
-      float_tensor::fp32_buffer in, results, gammas, betas;
-      normalize_runs_args block = runs;
-      block.out = out.result_buffer(block_offset(norm_out), results), block.x = read(x, norm_x, count, in);
-      block.gamma = operand(gamma, norm_gamma, gammas), block.beta = operand(beta, norm_beta, betas);
-      compute_block(block, count);
-      out.write_fp32(block_offset(norm_out), count * runs.run_count, static_cast<const float*>(block.out));
-      advance_elements(runs, count);
+      float_tensor::fp32_buffer x_buffer, out_buffer, gamma_buffer, beta_buffer;
+      normalize_runs_args block_args = args;
+      block_args.out = out.result_buffer(block_offset(norm_out), out_buffer),
+      block_args.x = read_operand(x, norm_x, count, x_buffer);
+      block_args.gamma = operand(gamma, norm_gamma, gamma_buffer),
+      block_args.beta = operand(beta, norm_beta, beta_buffer);
+      compute_block(block_args, count);
+      out.write_fp32(block_offset(norm_out), count * args.run_count, static_cast<const float*>(block_args.out));
+      advance_elements(args, count);
     }
   }
 
@@ -217,11 +221,11 @@ void normalize_contiguous_rows(const normalization& settings, const normalized_g
   const auto normalize_rows = find_element_kernels(settings.type)->normalize_rows;
   const size_t element_size = element_bytes(settings.type);
   const bool is_streaming = settings.threads != 1 && data[norm_out] != data[norm_x] &&
-                            exceeds_caches(groups.total_elements() * element_size, 0);
+                            exceeds_caches(groups.element_count() * element_size, 0);
   const auto normalize_chunk = [&](const group_chunk& chunk) {
     const auto operand_ptr = [&](size_t i) { return offset_ptr(data[i], chunk.offset[i], element_size); };
     normalize_rows({operand_ptr(norm_out), operand_ptr(norm_x), groups.group_stride(norm_out),
-                    groups.group_stride(norm_x), chunk.group_count, groups.member_count(),
+                    groups.group_stride(norm_x), chunk.group_count, groups.group_size(),
                     {operand_ptr(norm_gamma), groups.is_broadcast(norm_gamma)},
                     {operand_ptr(norm_beta), groups.is_broadcast(norm_beta)}, statistics, is_streaming,
                     find_clamp_bound(settings.activation)});
@@ -235,104 +239,105 @@ void normalize_contiguous_rows(const normalization& settings, const normalized_g
 [[gnu::noinline]] bool refine_means(const normalized_groups& groups, const group_chunk& chunk, const input_elements& x,
                                     const group_statistics& statistics, const float* variances, float* means) {
   const auto is_imprecise = [=](size_t i) { return variances[i] > 0 && means[i] * means[i] > 0x1p16f * variances[i]; };
-  size_t first = 0;
-  while (first < chunk.group_count && !is_imprecise(first)) ++first;
-  if (first == chunk.group_count) return false;
+  size_t first_imprecise = 0;
+  while (first_imprecise < chunk.group_count && !is_imprecise(first_imprecise)) ++first_imprecise;
+  if (first_imprecise == chunk.group_count) return false;
   alignas(64) float pivots[normalized_groups::max_groups] = {}, pivot_squares[normalized_groups::max_groups];
   for (size_t i = 0; i < chunk.group_count; ++i) pivots[i] = means[i] + std::sqrt(variances[i]);
   groups.sum_groups(x, chunk, pivots, pivot_squares);
-  for (size_t i = first; i < chunk.group_count; ++i) {
-    const double distance = double{pivots[i]} - double{means[i]},
+  for (size_t i = first_imprecise; i < chunk.group_count; ++i) {
+    const double pivot_distance = double{pivots[i]} - double{means[i]},
                  correction =
                      (double{variances[i]} / statistics.variance_weight - pivot_squares[i]) * statistics.mean_weight;
-    if (is_imprecise(i) && distance > 0) means[i] += static_cast<float>((distance + correction / distance) / 2);
+    if (is_imprecise(i) && pivot_distance > 0)
+      means[i] += static_cast<float>((pivot_distance + correction / pivot_distance) / 2);
   }
   return true;
 }
 
-// Computes the mean and the inverse deviation of each group in a chunk, from x or from the moving statistics. In
-// training, also updates the moving statistics and stores the inverse deviations.
+// Computes the mean and `inv_std` of each group in a chunk, from x or from the moving statistics. In training, also
+// updates the moving statistics and stores `inv_std`.
 void compute_statistics(const normalized_groups& groups, const group_chunk& chunk, const input_elements& x,
-                        const group_statistics& statistics, const normalization_layer& layer, float* stored_inverses,
-                        float* means, float* inverses) {
-  const auto for_each_group = [&](auto&& f) {
-    for (size_t i = 0; i < chunk.group_count; ++i) f(i);
+                        const group_statistics& statistics, const normalization_layer& layer, float* stored_inv_stds,
+                        float* means, float* inv_stds) {
+  const auto for_each_group = [&](auto&& process_group) {
+    for (size_t i = 0; i < chunk.group_count; ++i) process_group(i);
   };
   const auto operand_offset = [&](size_t i, norm_operand operand) { return groups.group_offsets(chunk, i)[operand]; };
   float *const moving_mean = layer.moving_mean, *const moving_variance = layer.moving_variance;
-  if (stored_inverses || !moving_mean) {
+  if (stored_inv_stds || !moving_mean) {
     groups.sum_groups(x, chunk, nullptr, means);
     for_each_group([&](size_t i) { means[i] = statistics.mean(means[i]); });
   } else {
     for_each_group([&](size_t i) { means[i] = moving_mean[operand_offset(i, norm_mean)]; });
   }
-  if (stored_inverses || !moving_variance) {
+  if (stored_inv_stds || !moving_variance) {
     const auto compute_variances = [&] {
-      groups.sum_groups(x, chunk, means, inverses);
-      for_each_group([&](size_t i) { inverses[i] = statistics.variance(inverses[i]); });
+      groups.sum_groups(x, chunk, means, inv_stds);
+      for_each_group([&](size_t i) { inv_stds[i] = statistics.variance(inv_stds[i]); });
     };
     compute_variances();
-    if ((stored_inverses || !moving_mean) && groups.member_count() > 64 &&
-        refine_means(groups, chunk, x, statistics, inverses, means))
+    if ((stored_inv_stds || !moving_mean) && groups.group_size() > 64 &&
+        refine_means(groups, chunk, x, statistics, inv_stds, means))
       compute_variances();
   } else {
-    for_each_group([&](size_t i) { inverses[i] = moving_variance[operand_offset(i, norm_mean)]; });
+    for_each_group([&](size_t i) { inv_stds[i] = moving_variance[operand_offset(i, norm_mean)]; });
   }
-  if (stored_inverses) {
-    const auto count = static_cast<float>(groups.member_count());
-    const float new_weight = 1 - layer.momentum, unbiased = groups.member_count() == 1 ? 0 : count / (count - 1);
+  if (stored_inv_stds) {
+    const auto count = static_cast<float>(groups.group_size());
+    const float new_weight = 1 - layer.momentum, bias_correction = groups.group_size() == 1 ? 0 : count / (count - 1);
     const auto update_moving = [&](float& moving, float value) { moving = moving * layer.momentum + value; };
     if (moving_mean)
       for_each_group(
           [&](size_t i) { update_moving(moving_mean[operand_offset(i, norm_mean)], means[i] * new_weight); });
     if (moving_variance)
       for_each_group([&](size_t i) {
-        update_moving(moving_variance[operand_offset(i, norm_mean)], inverses[i] * (new_weight * unbiased));
+        update_moving(moving_variance[operand_offset(i, norm_mean)], inv_stds[i] * (new_weight * bias_correction));
       });
   }
-  for_each_group([&](size_t i) { inverses[i] = statistics.inverse_deviation(inverses[i]); });
-  if (stored_inverses)
+  for_each_group([&](size_t i) { inv_stds[i] = statistics.inv_std(inv_stds[i]); });
+  if (stored_inv_stds)
     for_each_group(
-        [&](size_t i) { stored_inverses[operand_offset(i, norm_inverse)] = inverses[i] * statistics.mean_weight; });
+        [&](size_t i) { stored_inv_stds[operand_offset(i, norm_inv_std)] = inv_stds[i] * statistics.mean_weight; });
 }
 
 }  // namespace
 
 void normalize(const normalization& settings, const normalized_groups& groups, const normalization_data& data,
                const normalization_layer& layer) {
-  const float weight = 1 / static_cast<float>(groups.member_count());
-  const group_statistics statistics{weight,
-                                    settings.unbiased ? 1 / static_cast<float>(groups.member_count() - 1) : weight,
-                                    settings.epsilon, settings.adds_epsilon_to_deviation};
-  float* const stored_inverses = data[norm_x_hat] ? static_cast<float*>(data[norm_inverse]) : nullptr;
-  if (groups.has_single_runs() && groups.group_stride(norm_gamma) == 0 && groups.group_stride(norm_beta) == 0 &&
+  const float inverse_group_size = 1 / static_cast<float>(groups.group_size());
+  const group_statistics statistics{
+      inverse_group_size, settings.unbiased ? 1 / static_cast<float>(groups.group_size() - 1) : inverse_group_size,
+      settings.epsilon, settings.adds_epsilon_to_deviation};
+  float* const stored_inv_stds = data[norm_x_hat] ? static_cast<float*>(data[norm_inv_std]) : nullptr;
+  if (groups.are_groups_contiguous() && groups.group_stride(norm_gamma) == 0 && groups.group_stride(norm_beta) == 0 &&
       !data[norm_addend] && (settings.activation.function == 0 || find_clamp_bound(settings.activation) > 0) &&
-      !layer.needs_conversion() && !stored_inverses && !layer.moving_mean && !layer.moving_variance)
+      !layer.needs_conversion() && !stored_inv_stds && !layer.moving_mean && !layer.moving_variance)
     return normalize_contiguous_rows(settings, groups, data, statistics);
 
   const normalization_kernels& kernels = for_this_processor(normalizations);
   const bool is_fp32 = settings.type == VELTDataTypeFloat32;
-  const normalize_runs_kernel store_fp16 =
+  const normalize_runs_kernel normalize_fp16 =
       settings.rounds_before_addend ? kernels.normalize_fp16_rounding_twice : kernels.normalize_fp16;
-  const result_writer writer(settings, data, groups.total_elements(), is_fp32 ? kernels.normalize_fp32 : store_fp16,
+  const result_writer writer(settings, data, groups.element_count(), is_fp32 ? kernels.normalize_fp32 : normalize_fp16,
                              is_fp32, layer);
   const float_tensor& layer_x = layer.values[norm_x];
   const float_tensor in = layer_x ? layer_x : float_tensor(type_descriptor(settings.type), data[norm_x]);
   const input_elements x(in);
   groups.for_each_group_chunk(settings.threads, [&](const group_chunk& chunk) {
-    alignas(64) float means[normalized_groups::max_groups], inverses[normalized_groups::max_groups];
-    compute_statistics(groups, chunk, x, statistics, layer, stored_inverses, means, inverses);
+    alignas(64) float means[normalized_groups::max_groups], inv_stds[normalized_groups::max_groups];
+    compute_statistics(groups, chunk, x, statistics, layer, stored_inv_stds, means, inv_stds);
     const bool broadcasts_statistics = groups.has_broadcast_statistics();
     if (!broadcasts_statistics && writer.should_pack_rows(groups.make_row_nest(chunk))) {
       const loop_nest<norm_operands> nest = groups.make_row_nest(chunk);
-      normalization_data pointers = data;
+      normalization_data chunk_data = data;
       std::array<bool, norm_operands> is_broadcast{};
       for (size_t i = 0; i < norm_operands; ++i)
-        pointers[i] = offset_ptr(data[i], chunk.offset[i], element_bytes(settings.type)),
+        chunk_data[i] = offset_ptr(data[i], chunk.offset[i], element_bytes(settings.type)),
         is_broadcast[i] = groups.is_broadcast(i);
-      pointers[norm_mean] = means, pointers[norm_inverse] = inverses,
-      is_broadcast[norm_mean] = is_broadcast[norm_inverse] = false;
-      writer.write_packed_rows(nest, is_broadcast, pointers, all_runs(nest));
+      chunk_data[norm_mean] = means, chunk_data[norm_inv_std] = inv_stds,
+      is_broadcast[norm_mean] = is_broadcast[norm_inv_std] = false;
+      writer.write_packed_rows(nest, is_broadcast, chunk_data, all_runs(nest));
       return writer.fence_streaming_stores();
     }
     if (groups.should_visit_by_group(chunk, layer.needs_conversion()))
@@ -340,13 +345,13 @@ void normalize(const normalization& settings, const normalized_groups& groups, c
                                  [&](const auto& offset, const auto& stride, size_t n, size_t run_count, size_t group) {
                                    writer.write_runs(
                                        offset, stride, [&](size_t i) { return groups.is_broadcast(i); },
-                                       {means + group}, {inverses + group}, n, run_count);
+                                       {means + group}, {inv_stds + group}, n, run_count);
                                  });
     else
       groups.visit_run_batches(chunk, [&](const auto& offset, const auto& stride, size_t n, size_t run_count) {
         writer.write_runs(
             offset, stride, [&](size_t i) { return groups.is_broadcast(i); }, {means, broadcasts_statistics, 1},
-            {inverses, broadcasts_statistics, 1}, n, run_count);
+            {inv_stds, broadcasts_statistics, 1}, n, run_count);
       });
     writer.fence_streaming_stores();
   });
@@ -366,7 +371,8 @@ normalization_plan plan_with_statistics(const normalization_tensors& tensors, si
   plan.broadcast = split_off_run(plan.nest);
   plan.split = make_single_chunk(plan.nest.run_count(), plan.nest.run_length);
   plan.split.single_thread = threads == 1;
-  // Uses several threads from half as many elements on as usual, because small networks consist of many small layers.
+  // Uses several threads from half the usual number of elements on, because small networks consist of many small
+  // layers.
   plan.split.parallel = threads != 1 && plan.element_count() >= min_parallel_elements / 2;
   return plan;
 }
@@ -383,9 +389,9 @@ void normalize_with_statistics(const normalization& settings, const normalizatio
   const size_t element_size = element_bytes(settings.type);
   // If gamma, beta and the statistics have a single value for each run, packing isn't necessary. It is still faster for
   // runs of up to 8 elements, which hardly fill a register.
-  const bool writes_single_runs = nest.run_length > 8 && writer.needs_only_kernel(nest.run_length) &&
+  const bool writes_single_runs = nest.run_length > 8 && writer.is_finished_by_kernel(nest.run_length) &&
                                   is_broadcast[norm_gamma] && is_broadcast[norm_beta] && is_broadcast[norm_mean] &&
-                                  is_broadcast[norm_inverse];
+                                  is_broadcast[norm_inv_std];
   if (!writes_single_runs && writer.should_pack_rows(nest)) {
     work_split split = refine_split(plan.split, nest.run_length);
     split.run_chunk_length = nest.run_length;
@@ -399,7 +405,7 @@ void normalize_with_statistics(const normalization& settings, const normalizatio
       return normalization_operand{offset_ptr(data[i], offset[i], element_size), is_broadcast[i], stride[i]};
     };
     writer.write_runs(
-        offset, stride, [&](size_t i) { return is_broadcast[i]; }, statistic(norm_mean), statistic(norm_inverse), n,
+        offset, stride, [&](size_t i) { return is_broadcast[i]; }, statistic(norm_mean), statistic(norm_inv_std), n,
         run_count);
     writer.fence_streaming_stores();
   });
@@ -415,7 +421,7 @@ void channel_normalization::apply(size_t channel, void* x, size_t n, ptrdiff_t o
   const auto channel_operand = [&](const void* values) {
     return normalization_operand{offset_ptr(values, static_cast<ptrdiff_t>(channel), element_size), true, 1};
   };
-  kernel({x, x, channel_operand(mean), channel_operand(inverse), channel_operand(gamma), channel_operand(beta),
+  kernel({x, x, channel_operand(mean), channel_operand(inv_std), channel_operand(gamma), channel_operand(beta),
           {offset_ptr(addend, offset, element_size), !addend, plane_stride}, upper_bound, channel_count, plane_stride,
           plane_stride},
          n);

@@ -16,10 +16,10 @@ namespace velt {
 // constant.
 // - Gamma, beta and the addend are optional. Without data, gamma is 1, and beta and the addend are 0.
 // - The output may be x or the addend.
-// - `normalize_with_statistics` reads `norm_mean` and `norm_inverse` (1 / deviation). Training writes `norm_inverse`
-//   and `norm_x_hat`, the normalized input.
+// - `normalize_with_statistics` reads `norm_mean` and `norm_inv_std` (1 / standard deviation). Training writes
+//   `norm_inv_std` and `norm_x_hat`, the normalized input.
 enum norm_operand : size_t {
-  norm_x, norm_out, norm_gamma, norm_beta, norm_addend, norm_mean, norm_inverse, norm_x_hat, norm_operands
+  norm_x, norm_out, norm_gamma, norm_beta, norm_addend, norm_mean, norm_inv_std, norm_x_hat, norm_operands
 };
 using normalization_tensors = std::array<view, norm_operands>;
 using normalization_data = std::array<void*, norm_operands>;
@@ -30,7 +30,7 @@ struct normalization {
   bool unbiased = false;                       // divides the variance by n - 1 instead of n
   bool adds_epsilon_to_deviation = false;      // divides by sqrt(variance) + epsilon, not sqrt(variance + epsilon)
   bool rounds_before_addend = false;           // fp16: rounds the result before the addend is added, too
-  bool four_partial_sums = false;              // if groups are columns, adds element i to partial sum i % 4
+  bool four_partial_sums = false;              // if groups are columns, adds row i to partial sum i % 4
   VELTActivation activation{};                 // function 0: no activation
   size_t threads = 0;                          // maximum number of threads; 0: all cores
 };
@@ -42,7 +42,7 @@ using normalized_groups = norm_groups<norm_operands>;
 void normalize(const normalization& settings, const normalized_groups& groups, const normalization_data& data);
 void normalize(const normalization& settings, const normalization_tensors& tensors, uint32_t group_axes);
 
-// Computes (x - mean) * inverse * gamma + beta with statistics that the caller provides. They must have the type of x.
+// Computes (x - mean) * inv_std * gamma + beta with statistics that the caller provides. They must have the type of x.
 using normalization_plan = nest_plan<norm_operands>;
 normalization_plan plan_with_statistics(const normalization_tensors& tensors, size_t threads);
 void normalize_with_statistics(const normalization& settings, const normalization_plan& plan,
@@ -51,13 +51,13 @@ void normalize_with_statistics(const normalization& settings, const normalizatio
 // Applies a batch normalization to parts of an image. Callers normalize each part while it is in the cache.
 struct channel_normalization {
   VELTDataType type = VELTDataTypeFloat32;             // type of all operands: fp32 or fp16
-  const void *mean = nullptr, *inverse = nullptr;      // one value per channel; `inverse` is 1 / deviation
+  const void *mean = nullptr, *inv_std = nullptr;      // one value per channel; `inv_std` is 1 / standard deviation
   const void *gamma = nullptr, *beta = nullptr;        // one value per channel, or null
   const void* addend = nullptr;                        // has the layout of the image, or is null
   VELTActivation activation{};                         // applied after the addend was added; function 0: no activation
 
   // Normalizes n contiguous elements of a channel in place, and then the same part of the next channels, up to
-  // `channel_count` in total. `plane_stride` is the distance between channels in elements. `offset` is the index of the
+  // `channel_count` in total. `plane_stride` is the stride of the channels in elements. `offset` is the index of the
   // first element in the image. Passing several small planes in one call is faster than separate calls.
   void apply(size_t channel, void* x, size_t n, ptrdiff_t offset, size_t channel_count = 1,
              ptrdiff_t plane_stride = 0) const;

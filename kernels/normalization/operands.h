@@ -15,11 +15,11 @@ template <class E> const typename E::type* as_elements(const void* data) {
 // instead.
 template <class E>
 void sum_rows(float* sums, const void* x, size_t n, size_t rows, ptrdiff_t stride, const float* means) {
-  const auto accumulate = [=](const float* means, auto f) {
-    add_row_sums<E>(sums, as_elements<E>(x), n, rows, stride, means, f);
+  const auto add_terms = [=](const float* means, auto get_term) {
+    add_row_sums<E>(sums, as_elements<E>(x), n, rows, stride, means, get_term);
   };
-  if (means) accumulate(means, [](auto v, auto mean) { return (v - mean) * (v - mean); });
-  else accumulate(sums, [](auto v, auto) { return v; });
+  if (means) add_terms(means, [](auto x, auto mean) { return (x - mean) * (x - mean); });
+  else add_terms(sums, [](auto x, auto) { return x; });
 }
 
 // Reader for an operand with one value for each element of a row, or a single value for all elements.
@@ -54,10 +54,11 @@ template <class E> void normalize_rows(const normalize_rows_args& rows);
 
 template <class E, class V> V scale_and_shift(V x_hat, V gamma, V beta) { return rounded<E>(x_hat) * gamma + beta; }
 
-// Calls f(clamp), where clamp(x) returns x clamped to [0, upper_bound], or x itself if `upper_bound` is 0.
-template <class F> void with_clamp(float upper_bound, F f) {
-  if (upper_bound == 0) f([](auto x) { return x; });
-  else f([upper_bound]<class V>(V x) { return min(max(x, V(0.0f)), V(upper_bound)); });
+// Calls call_with_clamp(clamp), where clamp(x) returns x clamped to [0, upper_bound], or x itself if `upper_bound` is
+// 0.
+template <class F> void with_clamp(float upper_bound, F call_with_clamp) {
+  if (upper_bound == 0) call_with_clamp([](auto x) { return x; });
+  else call_with_clamp([upper_bound]<class V>(V x) { return min(max(x, V(0.0f)), V(upper_bound)); });
 }
 
 }  // namespace velt::VELT_ISA

@@ -5,21 +5,21 @@
 namespace velt::VELT_ISA {
 namespace {
 
-// Returns the inverse deviations of rows, given the sums of squared distances from the mean.
-template <class V> V compute_inverse_deviation(V squares, const group_statistics& statistics) {
+// Returns 1 / standard deviation of each row, given the sums of squared distances from the mean.
+template <class V> V compute_inv_std(V squares, const group_statistics& statistics) {
   const V variance = squares * V(statistics.variance_weight), epsilon(statistics.epsilon);
   return V(1.0f) / (statistics.adds_epsilon_to_deviation ? sqrt(variance) + epsilon : sqrt(variance + epsilon));
 }
 
 // Normalizes rows in a pipeline. While the results of row k are written, the squares of row k + 1 and the sum of row k
 // + 2 are accumulated. This way, memory is read and written all the time, and additions don't wait for each other.
-template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
+template <class E, class Clamp, class Gamma, class Beta> class row_pipeline {
   using element = typename E::type;
   using sixteen_lanes = twice<lanes>;
 
  public:
-  row_pipeline(const normalize_rows_args& args, Bound bound, const Gamma& gamma, const Beta& beta)
-      : args_(args), bound_(bound), gamma_(gamma), beta_(beta),
+  row_pipeline(const normalize_rows_args& args, Clamp clamp, const Gamma& gamma, const Beta& beta)
+      : args_(args), clamp_(clamp), gamma_(gamma), beta_(beta),
         uses_streaming_stores_(args.is_streaming && std::is_same_v<E, f32> &&
                                reinterpret_cast<uintptr_t>(args.out) % cache_line_size == 0 &&
                                args.out_stride % 16 == 0) {}
@@ -28,14 +28,14 @@ template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
     if (std::is_same_v<E, f32> && args_.n <= max_eight_rows_length) return normalize_row_batches();
     for (size_t k = 0; k < std::min<size_t>(args_.rows, 2); ++k)
       means_[k] = args_.statistics.mean(row_sum(args_.n, identity, contiguous<E>{input_row(k)}));
-    if (args_.rows) inverse_ = inverse_deviation(0, sum_squares(0, means_[0]));
+    if (args_.rows) inv_std_ = inv_std_of_row(0, sum_squares(0, means_[0]));
     size_t k = 0;
     for (; k + 2 < args_.rows; ++k) normalize_row(k);
     for (; k < args_.rows; ++k) {
       write_row_tail(k, 0);
       if (k + 1 < args_.rows) {
         means_[0] = means_[1];
-        inverse_ = inverse_deviation(k + 1, sum_squares(k + 1, means_[0]));
+        inv_std_ = inv_std_of_row(k + 1, sum_squares(k + 1, means_[0]));
       }
     }
     if (uses_streaming_stores_) _mm_sfence();
@@ -47,18 +47,19 @@ template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
     constexpr size_t max_rows = 64;
     for (size_t first = 0, count; first < args_.rows; first += count) {
       count = std::min(max_rows, args_.rows - first);
-      float means[max_rows] = {}, inverses[max_rows] = {};
+      float means[max_rows] = {}, inv_stds[max_rows] = {};
       sum_rows<E>(means, input_row(first), args_.n, count, args_.x_stride, nullptr);
       for (float& mean : means) mean = args_.statistics.mean(mean);
-      sum_rows<E>(inverses, input_row(first), args_.n, count, args_.x_stride, means);
-      const auto invert = [&]<class V>(V squares) { return compute_inverse_deviation(squares, args_.statistics); };
-      transform_two_blocks<f32>(inverses, max_rows, invert, contiguous<f32>{inverses});
+      sum_rows<E>(inv_stds, input_row(first), args_.n, count, args_.x_stride, means);
+      const auto invert = [&]<class V>(V squares) { return compute_inv_std(squares, args_.statistics); };
+      transform_two_blocks<f32>(inv_stds, max_rows, invert, contiguous<f32>{inv_stds});
       for (size_t k = 0; k < count; ++k) {
-        const auto finish = [bound = bound_, mean = means[k], inverse = inverses[k]]<class V>(V x, V gamma, V beta) {
-          return bound(scale_and_shift<E>((x - V(mean)) * V(inverse), gamma, beta));
+        const auto normalize_element = [clamp = clamp_, mean = means[k], inv_std = inv_stds[k]]<class V>(V x, V gamma,
+                                                                                                         V beta) {
+          return clamp(scale_and_shift<E>((x - V(mean)) * V(inv_std), gamma, beta));
         };
-        transform_two_blocks<E>(output_row(first + k), args_.n, finish, contiguous<E>{input_row(first + k)}, gamma_,
-                                beta_);
+        transform_two_blocks<E>(output_row(first + k), args_.n, normalize_element, contiguous<E>{input_row(first + k)},
+                                gamma_, beta_);
       }
     }
   }
@@ -70,38 +71,39 @@ template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
     return static_cast<element*>(args_.out) + static_cast<ptrdiff_t>(k) * args_.out_stride;
   }
 
-  static constexpr auto identity = [](auto v) { return v; };
+  static constexpr auto identity = [](auto x) { return x; };
   static auto squared_distance_from(float mean) {
-    return [mean]<class V>(V v) { return (v - V(mean)) * (v - V(mean)); };
+    return [mean]<class V>(V x) { return (x - V(mean)) * (x - V(mean)); };
   }
   float sum_squares(size_t k, float mean) const {
     return row_sum(args_.n, squared_distance_from(mean), contiguous<E>{input_row(k)});
   }
-  // Returns the inverse deviation of row k, which is the next row to be written. `squares` is the sum of squared
-  // distances from the mean.
-  float inverse_deviation(size_t k, float squares) {
+  // Returns `inv_std` of row k, which is the next row to be written. `squares` is the sum of squared distances from the
+  // mean. If the mean is inaccurate, corrects it first.
+  float inv_std_of_row(size_t k, float squares) {
     float variance = args_.statistics.variance(squares);
     if (means_[0] * means_[0] > 0x1p24f * variance) [[unlikely]] variance = refine_mean(k, variance);
-    return args_.statistics.inverse_deviation(variance);
+    return args_.statistics.inv_std(variance);
   }
   // Corrects an inaccurate mean, and returns the new variance. If values are close to each other but far from 0, the
   // rounding errors of an fp32 sum exceed the differences between the values. So the mean distance from the old mean is
   // added to the old mean.
   [[gnu::noinline]] float refine_mean(size_t k, float variance) {
     if (variance == 0) return variance;
-    const auto distance = [mean = means_[0]]<class V>(V v) { return v - V(mean); };
+    const auto distance = [mean = means_[0]]<class V>(V x) { return x - V(mean); };
     means_[0] += args_.statistics.mean(row_sum(args_.n, distance, contiguous<E>{input_row(k)}));
     return args_.statistics.variance(sum_squares(k, means_[0]));
   }
 
   template <class V> V compute_result(V x, V gamma, V beta) const {
-    return bound_(scale_and_shift<E>((x - V(means_[0])) * V(inverse_), gamma, beta));
+    return clamp_(scale_and_shift<E>((x - V(means_[0])) * V(inv_std_), gamma, beta));
   }
   // Writes the results of row k from element i on.
   void write_row_tail(size_t k, size_t i) const {
     const contiguous<E> row{input_row(k)};
     transform_blocks<E>(
-        output_row(k) + i, args_.n - i, [&](lanes v, lanes g, lanes b) { return compute_result(v, g, b); },
+        output_row(k) + i, args_.n - i,
+        [&](lanes x, lanes gamma, lanes beta) { return compute_result(x, gamma, beta); },
         offset_reader<contiguous<E>>{row, i}, offset_reader<Gamma>{gamma_, i}, offset_reader<Beta>{beta_, i});
   }
 
@@ -111,9 +113,9 @@ template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
         compute_result(load_blocks<sixteen_lanes>(row, i), load_blocks<sixteen_lanes>(gamma_, i),
                        load_blocks<sixteen_lanes>(beta_, i));
     if constexpr (streams) {
-      alignas(cache_line_size) float line[16];
-      value.store(line);
-      stream_cache_line(reinterpret_cast<std::byte*>(out + i), reinterpret_cast<const std::byte*>(line));
+      alignas(cache_line_size) float cache_line[16];
+      value.store(cache_line);
+      stream_cache_line(reinterpret_cast<std::byte*>(out + i), reinterpret_cast<const std::byte*>(cache_line));
     } else {
       store_blocks<E>(out + i, value);
     }
@@ -127,40 +129,39 @@ template <class E, class Bound, class Gamma, class Beta> class row_pipeline {
   template <bool streams, class Sum> void normalize_row(size_t k) {
     const contiguous<E> written_row{input_row(k)}, squared_row{input_row(k + 1)}, summed_row{input_row(k + 2)};
     element* const out_row = output_row(k);
-    const auto square = squared_distance_from(means_[1]);
-    Sum squares, total;
+    const auto get_squared_distance = squared_distance_from(means_[1]);
+    Sum squares, sums;
     size_t i = 0;
     for (; args_.n - i >= 16 * Sum::blocks; i += 16 * Sum::blocks) {
       sixteen_lanes x[Sum::blocks], distance[Sum::blocks];
       for (size_t j = 0; j < Sum::blocks; ++j) {
         x[j] = load_blocks<sixteen_lanes>(summed_row, i + 16 * j);
-        distance[j] = square(load_blocks<sixteen_lanes>(squared_row, i + 16 * j));
+        distance[j] = get_squared_distance(load_blocks<sixteen_lanes>(squared_row, i + 16 * j));
         write_sixteen<streams>(out_row, written_row, i + 16 * j);
       }
-      total.add(x);
+      sums.add(x);
       squares.add(distance);
     }
-    const float square_sum = squares.finish(i, args_.n, square, squared_row),
-                sum = total.finish(i, args_.n, identity, summed_row);
+    const float square_sum = squares.finish(i, args_.n, get_squared_distance, squared_row),
+                total = sums.finish(i, args_.n, identity, summed_row);
     if (i < args_.n) write_row_tail(k, i);
     means_[0] = means_[1];
-    means_[1] = args_.statistics.mean(sum);
-    inverse_ = inverse_deviation(k + 1, square_sum);
+    means_[1] = args_.statistics.mean(total);
+    inv_std_ = inv_std_of_row(k + 1, square_sum);
   }
 
   const normalize_rows_args& args_;
-  const Bound bound_;
+  const Clamp clamp_;
   const Gamma& gamma_;
   const Beta& beta_;
   const bool uses_streaming_stores_;
-  // `means_` has the means of the next row to be written and of the row after it. `inverse_` is the inverse deviation
-  // of the next row.
-  float means_[2] = {}, inverse_ = 0;
+  // `means_` has the means of the next row to be written and of the row after it. `inv_std_` is that of the next row.
+  float means_[2] = {}, inv_std_ = 0;
 };
 
 // Normalizes contiguous rows of n elements each. Processes sixteen rows at a time, one per lane.
-template <size_t n, class E, class Bound>
-void normalize_short_rows(const normalize_rows_args& args, Bound bound, float* out, const float* x, size_t rows) {
+template <size_t n, class E, class Clamp>
+void normalize_short_rows(const normalize_rows_args& args, Clamp clamp, float* out, const float* x, size_t rows) {
   const group_statistics& statistics = args.statistics;
   float gammas[max_short_row_length], betas[max_short_row_length];
   operand<E>(args.gamma, 1.0f).load(0, n).store(gammas);
@@ -172,24 +173,24 @@ void normalize_short_rows(const normalize_rows_args& args, Bound bound, float* o
       x[k] = x[k] - mean;
       squares[k] = x[k] * x[k];
     }
-    const sixteen_rows inverse = compute_inverse_deviation(add_elements_per_row(zero, squares), statistics);
+    const sixteen_rows inv_std = compute_inv_std(add_elements_per_row(zero, squares), statistics);
     for (size_t k = 0; k < n; ++k)
-      x[k] = bound(scale_and_shift<E>(x[k] * inverse, sixteen_rows(gammas[k]), sixteen_rows(betas[k])));
+      x[k] = clamp(scale_and_shift<E>(x[k] * inv_std, sixteen_rows(gammas[k]), sixteen_rows(betas[k])));
     store_rows(out + first * n, x, count);
   });
 }
-template <class E, class Bound> void normalize_short_rows(const normalize_rows_args& args, Bound bound) {
+template <class E, class Clamp> void normalize_short_rows(const normalize_rows_args& args, Clamp clamp) {
   const auto* x = as_elements<E>(args.x);
   auto* out = static_cast<typename E::type*>(args.out);
   with_static_length(args.n, [&](auto n) {
-    if constexpr (std::is_same_v<E, f32>) return normalize_short_rows<n, E>(args, bound, out, x, args.rows);
+    if constexpr (std::is_same_v<E, f32>) return normalize_short_rows<n, E>(args, clamp, out, x, args.rows);
     else
       for (size_t remaining = args.rows, count; remaining != 0; remaining -= count, x += count * n, out += count * n) {
-        const auto identity = [](auto v) { return v; };
+        const auto identity = [](auto x) { return x; };
         float floats[256 * n];
         count = std::min(std::size(floats) / n, remaining);
         transform_unrolled_blocks<f32>(floats, count * n, identity, contiguous<E>{x});
-        normalize_short_rows<n, E>(args, bound, floats, floats, count);
+        normalize_short_rows<n, E>(args, clamp, floats, floats, count);
         transform_unrolled_blocks<E>(out, count * n, identity, contiguous<f32>{floats});
       }
   });
@@ -200,11 +201,11 @@ template <class E, class Bound> void normalize_short_rows(const normalize_rows_a
 template <class E> void normalize_rows(const normalize_rows_args& args) {
   const auto n = static_cast<ptrdiff_t>(args.n);
   const bool has_short_rows = args.n <= max_short_row_length && args.x_stride == n && args.out_stride == n;
-  with_clamp(args.upper_bound, [&]<class Bound>(Bound bound) {
+  with_clamp(args.upper_bound, [&]<class Bound>(Bound clamp) {
     const auto normalize_with = [&]<class Gamma, class Beta>(const Gamma& gamma, const Beta& beta) {
-      row_pipeline<E, Bound, Gamma, Beta>(args, bound, gamma, beta).normalize_all();
+      row_pipeline<E, Bound, Gamma, Beta>(args, clamp, gamma, beta).normalize_all();
     };
-    if (has_short_rows) normalize_short_rows<E>(args, bound);
+    if (has_short_rows) normalize_short_rows<E>(args, clamp);
     else if (args.gamma.is_broadcast || args.beta.is_broadcast)
       normalize_with(operand<E>(args.gamma, 1.0f), operand<E>(args.beta, -0.0f));
     else normalize_with(contiguous<E>{as_elements<E>(args.gamma.data)}, contiguous<E>{as_elements<E>(args.beta.data)});

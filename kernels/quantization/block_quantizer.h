@@ -6,14 +6,14 @@
 namespace velt {
 
 // Arguments of `quantize_blocks`. A scale block consists of `block_size` elements along `axis`, which share a scale.
-// The last block may be shorter. `scale` and `zero` have the type of `in`, and one element for each scale block.
-// - Without a table, `zero` is the minimum of the block, and `scale` is (maximum - minimum) / 15.
+// The last block may be shorter. `scale` and `zero_point` have the type of `in`, and one element for each scale block.
+// - Without a table, `zero_point` is the minimum of the block, and `scale` is (maximum - minimum) / 15.
 // - With a table, `scale` is the largest absolute value of the block. The code is the index of the table entry nearest
 //   to in / scale.
 //
 // Rows of `codes` may be longer than rows of `in`, and are then padded with 0.
 struct block_quantizer {
-  view codes, scale, zero, in;
+  view codes, scale, zero_point, in;
   view table;                      // 16 floats in ascending order, or a view without data
   size_t axis = 0;
   uint64_t block_size = 0;         // 0: a block has all elements along the axis

@@ -30,8 +30,8 @@ constexpr size_t count_blocks(size_t size, uint64_t block_size) {
 std::optional<std::array<ptrdiff_t, max_rank>> strides_over_blocks(const view& entries, const view& tensor,
                                                                    const block_sizes& blocks);
 
-// A loop nest over the elements of two tensors, an output and an input. N further tensors, the entries, have one
-// element for each scale block.
+// A loop nest over the elements of two tensors, an output and an input, and over the entries of N other tensors, which
+// have one entry for each scale block.
 template <size_t N> struct blocked_loop_nest {
   struct dimension {
     size_t size = 1;
@@ -52,11 +52,11 @@ template <size_t N> struct blocked_loop_nest {
     if (rank == 0 || !merge_dimensions(dimensions[rank - 1], inner)) dimensions[rank++] = inner;
   }
 
-  // Calls f(element_offsets, entry_offsets, innermost_dimension) for each iteration of the outer loops.
-  template <class F> void for_each_innermost_run(F&& f) const {
-    if (rank == 1) return f(begin.element, begin.entry, dimensions[0]);
-    // The loop indices are needed to find the scale block. Each index is computed like the offset of an operand with
-    // stride 1.
+  // Calls process_run(element_offsets, entry_offsets, innermost_dimension) for each iteration of the outer loops.
+  template <class F> void for_each_innermost_run(F&& process_run) const {
+    if (rank == 1) return process_run(begin.element, begin.entry, dimensions[0]);
+    // The scale block of an iteration follows from its loop indices. Each index is computed like the offset of an
+    // operand with stride 1.
     loop_nest<2 + max_rank> outer;
     for (size_t k = rank - 1; k-- > 0;) {
       std::array<ptrdiff_t, 2 + max_rank> strides{dimensions[k].element[0], dimensions[k].element[1]};
@@ -64,11 +64,13 @@ template <size_t N> struct blocked_loop_nest {
       outer.add(dimensions[k].size, strides);
     }
     for_each_run(outer, all_runs(outer), [&](const auto& offsets, size_t) {
-      std::array<ptrdiff_t, N> entries = begin.entry;
+      std::array<ptrdiff_t, N> entry_offsets = begin.entry;
       for (size_t k = 0; k + 1 < rank; ++k)
         for (size_t i = 0; i < N; ++i)
-          entries[i] += offsets[2 + k] / static_cast<ptrdiff_t>(dimensions[k].block_size) * dimensions[k].entry[i];
-      f(std::array{begin.element[0] + offsets[0], begin.element[1] + offsets[1]}, entries, dimensions[rank - 1]);
+          entry_offsets[i] +=
+              offsets[2 + k] / static_cast<ptrdiff_t>(dimensions[k].block_size) * dimensions[k].entry[i];
+      process_run(std::array{begin.element[0] + offsets[0], begin.element[1] + offsets[1]}, entry_offsets,
+                  dimensions[rank - 1]);
     });
   }
 

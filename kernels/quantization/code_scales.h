@@ -7,24 +7,24 @@
 
 namespace velt {
 
-// A weight is (code - zero) * scale, rounded to `type`. A row of weights has one scale for every `block_length`
+// A weight is (code - zero_point) * scale, rounded to `type`. A row of weights has one scale for every `block_length`
 // elements. `block_length` is the row length, or a multiple of 8 that divides the row length. Scales are values of
-// `type`. There are as many zero points as scales. If `zero` is null, all zero points are 0. For fp16 and bf16, zero
-// points are 8-bit integers.
+// `type`. There are as many zero points as scales. If `zero_points` is null, all zero points are 0. For fp16 and bf16,
+// zero points are 8-bit integers.
 struct weight_scales {
-  const float *scale = nullptr, *zero = nullptr;
+  const float *scales = nullptr, *zero_points = nullptr;
   size_t block_length = 0;
   VELTDataType type = 0;
 
-  // Returns the scales for the rows from `first` on. Each row has `inner` elements.
-  weight_scales starting_at_row(size_t first, size_t inner) const {
-    const size_t first_block = first * (inner / block_length);
-    return {scale + first_block, zero ? zero + first_block : nullptr, block_length, type};
+  // Returns the scales for the rows from `first_row` on. Each row has `row_length` elements.
+  weight_scales starting_at_row(size_t first_row, size_t row_length) const {
+    const size_t first_block = first_row * (row_length / block_length);
+    return {scales + first_block, zero_points ? zero_points + first_block : nullptr, block_length, type};
   }
 };
 
 // Whether kernels can dequantize these weights in registers. Rows must be contiguous, and have at least 8 elements.
 // Returns false if a weight could overflow `type` or become subnormal.
-bool can_multiply_codes(const weight_scales& weights, size_t rows, size_t inner);
+bool can_multiply_codes(const weight_scales& weights, size_t rows, size_t row_length);
 
 }  // namespace velt

@@ -34,13 +34,13 @@ class palette_reader {
   void copy_entries_of_bytes(std::byte* out, const uint8_t* indices, size_t n, const std::byte* table) const {
     if (entry_bytes_ <= 4 && std::has_single_bit(entry_bytes_))
       return kernels_.look_up_entries[std::countr_zero(entry_bytes_)](out, indices, n, table, size_t{1} << bits_);
-    const auto copy = [&](auto size) {
+    const auto copy_all_entries = [&](auto size) {
       for (size_t i = 0; i < n; ++i) std::memcpy(out + i * size, table + indices[i] * size, size);
     };
     // If the size is a constant, the compiler replaces memcpy by a move.
-    if (entry_bytes_ == 8) copy(std::integral_constant<size_t, 8>());
-    else if (entry_bytes_ == 16) copy(std::integral_constant<size_t, 16>());
-    else copy(entry_bytes_);
+    if (entry_bytes_ == 8) copy_all_entries(std::integral_constant<size_t, 8>());
+    else if (entry_bytes_ == 16) copy_all_entries(std::integral_constant<size_t, 16>());
+    else copy_all_entries(entry_bytes_);
   }
 
   const code_kernels& kernels_ = for_this_processor(code_kernel_table);
@@ -57,41 +57,44 @@ std::optional<table_loops> plan_palette_loops(const view& out, const view& indic
   table_loops result;
   if (out.rank == 0) result.add({});
   for (size_t k = 0; k < out.rank; ++k) {
-    const size_t size = indices.size[k], blocks = table.size[k];
+    const size_t size = indices.size[k], block_count = table.size[k];
     const bool is_last = k + 1 == out.rank;
-    const auto entry_step = static_cast<ptrdiff_t>(entry_length);
-    if (blocks == 0 || size % blocks != 0 || out.size[k] != size * (is_last ? entry_length : 1)) return {};
-    if (is_last ? entry_length > 1 && out.stride[k] != 1 : out.size[k] > 1 && out.stride[k] % entry_step != 0)
+    const auto entry_stride = static_cast<ptrdiff_t>(entry_length);
+    if (block_count == 0 || size % block_count != 0 || out.size[k] != size * (is_last ? entry_length : 1)) return {};
+    if (is_last ? entry_length > 1 && out.stride[k] != 1 : out.size[k] > 1 && out.stride[k] % entry_stride != 0)
       return {};
-    result.add({size, size / blocks, {is_last ? out.stride[k] : out.stride[k] / entry_step, indices.stride[k]},
+    result.add({size, size / block_count, {is_last ? out.stride[k] : out.stride[k] / entry_stride, indices.stride[k]},
                 {table.stride[k]}});
   }
-  const table_loops::dimension& last = result.dimensions[result.rank - 1];
-  if (last.size > 1 && last.element != std::array<ptrdiff_t, 2>{1, 1}) result.dimensions[result.rank++] = {};
+  const table_loops::dimension& last_dimension = result.dimensions[result.rank - 1];
+  if (last_dimension.size > 1 && last_dimension.element != std::array<ptrdiff_t, 2>{1, 1})
+    result.dimensions[result.rank++] = {};
   return result;
 }
 
 }  // namespace
 
 std::optional<palettized_tensor> view_as_palettized(const view& out, const view& stream, const view& table) {
-  const size_t entries = table.size[0], n = element_count(out), rank = out.rank;
-  const auto bits = static_cast<unsigned>(std::countr_zero(entries));
+  const size_t entry_count = table.size[0], output_count = element_count(out), rank = out.rank;
+  const auto bits = static_cast<unsigned>(std::countr_zero(entry_count));
   const auto stored_bytes = packed_bytes(stream.data_type, element_count(stream));
-  if (!std::has_single_bit(entries) || bits < 1 || bits > 8 || rank + 2 > std::size(table.size) || !is_packed(out) ||
-      !is_packed(stream) || !is_packed(table) || !stored_bytes || n / 8 * bits + (n % 8 * bits + 7) / 8 > *stored_bytes)
+  if (!std::has_single_bit(entry_count) || bits < 1 || bits > 8 || rank + 2 > std::size(table.size) ||
+      !is_packed(out) || !is_packed(stream) || !is_packed(table) || !stored_bytes ||
+      output_count / 8 * bits + (output_count % 8 * bits + 7) / 8 > *stored_bytes)
     return {};
   palettized_tensor result{out, table};
   result.indices.data = stream.data, result.indices.data_type = 0x40000 | bits;
   result.table.rank = rank + 2;
   std::fill_n(result.table.size, rank + 2, 1), std::fill_n(result.table.stride, rank + 2, 1);
-  result.table.size[rank] = entries;
+  result.table.size[rank] = entry_count;
   return result;
 }
 
 int depalettize(const view& out, const view& indices, const view& table) {
   if (element_count(out) == 0) return 0;
-  const size_t bytes = element_bytes(out.data_type), rank = indices.rank;
-  if (!out.data || !indices.data || !table.data || bytes == 0 || bytes > 4 || table.data_type != out.data_type)
+  const size_t element_size = element_bytes(out.data_type), rank = indices.rank;
+  if (!out.data || !indices.data || !table.data || element_size == 0 || element_size > 4 ||
+      table.data_type != out.data_type)
     return -1;
   if (table.rank == 1) {
     const view flat_out = matrix_view(out.data, out.data_type, 1, element_count(out), 1, 1);
@@ -107,13 +110,13 @@ int depalettize(const view& out, const view& indices, const view& table) {
   if (entry_length == 0 || (entry_length > 1 && rank == 0) || !has_packed_entries) return -1;
   const auto loops = plan_palette_loops(out, indices, table, entry_length);
   if (!loops) return -1;
-  const palette_reader lut(bits, entry_length * bytes);
+  const palette_reader palette(bits, entry_length * element_size);
   loops->for_each_innermost_run([&](const auto& offsets, const auto& entry_offsets, const table_loops::dimension& run) {
     for (size_t i = 0, n; i < run.size; i += n) {
       n = std::min(run.block_size, run.size - i);
       const ptrdiff_t table_offset = entry_offsets[0] + static_cast<ptrdiff_t>(i / run.block_size) * run.entry[0];
-      lut.copy_entries(element_ptr(out, (static_cast<size_t>(offsets[0]) + i) * entry_length), indices.data,
-                       static_cast<size_t>(offsets[1]) + i, n, element_ptr(table, table_offset));
+      palette.copy_entries(element_ptr(out, (static_cast<size_t>(offsets[0]) + i) * entry_length), indices.data,
+                           static_cast<size_t>(offsets[1]) + i, n, element_ptr(table, table_offset));
     }
   });
   return 0;
@@ -128,26 +131,28 @@ static uint64_t pack_eight_codes(uint64_t codes, unsigned bits) {
 }
 
 void transpose_codes(const code_matrix& matrix, const void* codes, size_t result_row_stride, void* result) {
-  constexpr size_t result_rows_at_once = 128;        // rows of the result per pass; a multiple of 8, so that each pass
-                                                     // ends with a whole byte
+  constexpr size_t rows_per_pass = 128;              // rows of the result that are computed per pass; a multiple of 8,
+                                                     // so that each pass ends with a whole byte
   const code_kernels& kernels = for_this_processor(code_kernel_table);
-  std::vector<uint8_t> unpacked(matrix.rows * result_rows_at_once), transposed;
+  std::vector<uint8_t> unpacked(matrix.rows * rows_per_pass), transposed;
   auto* out = static_cast<uint8_t*>(result);
-  for (size_t j = 0; j < matrix.columns; j += result_rows_at_once) {
-    const size_t count = std::min(result_rows_at_once, matrix.columns - j), code_count = count * result_row_stride;
-    for (size_t i = 0; i < matrix.rows; ++i) {
-      const size_t first = i * matrix.row_stride + j;
+  for (size_t first_column = 0; first_column < matrix.columns; first_column += rows_per_pass) {
+    const size_t row_count = std::min(rows_per_pass, matrix.columns - first_column),
+                 code_count = row_count * result_row_stride;
+    for (size_t row = 0; row < matrix.rows; ++row) {
+      const size_t first_code = row * matrix.row_stride + first_column;
       if (matrix.bits < 8)
-        kernels.unpack_to_bytes(matrix.bits, codes, first, count, &unpacked[i * result_rows_at_once]);
-      else std::memcpy(&unpacked[i * result_rows_at_once], static_cast<const uint8_t*>(codes) + first, count);
+        kernels.unpack_to_bytes(matrix.bits, codes, first_code, row_count, &unpacked[row * rows_per_pass]);
+      else std::memcpy(&unpacked[row * rows_per_pass], static_cast<const uint8_t*>(codes) + first_code, row_count);
     }
     transposed.assign((code_count + 7) / 8 * 8, 0);
-    transpose_2d(1, count, matrix.rows, unpacked.data(), result_rows_at_once, transposed.data(), result_row_stride);
-    for (size_t i = 0; i < code_count; i += 8, out += matrix.bits) {
-      uint64_t group;
-      std::memcpy(&group, &transposed[i], sizeof group);
-      group = pack_eight_codes(group, matrix.bits);
-      std::memcpy(out, &group, code_count - i >= 8 ? matrix.bits : ((code_count - i) * matrix.bits + 7) / 8);
+    transpose_2d(1, row_count, matrix.rows, unpacked.data(), rows_per_pass, transposed.data(), result_row_stride);
+    for (size_t code_index = 0; code_index < code_count; code_index += 8, out += matrix.bits) {
+      uint64_t eight_codes;
+      std::memcpy(&eight_codes, &transposed[code_index], sizeof eight_codes);
+      eight_codes = pack_eight_codes(eight_codes, matrix.bits);
+      std::memcpy(out, &eight_codes,
+                  code_count - code_index >= 8 ? matrix.bits : ((code_count - code_index) * matrix.bits + 7) / 8);
     }
   }
 }
@@ -161,26 +166,27 @@ size_t count_set_bits(const uint8_t* mask, size_t n) {
 }
 
 int expand_sparse(const view& out, const view& values, const void* mask, size_t mask_bytes) {
-  const size_t bits = element_bits(out.data_type), n = element_count(out);
-  if (n == 0) return 0;
-  const auto out_bytes = packed_bytes(out.data_type, n);
+  const size_t bits = element_bits(out.data_type), output_count = element_count(out);
+  if (output_count == 0) return 0;
+  const auto out_bytes = packed_bytes(out.data_type, output_count);
   if (!out.data || !mask || values.data_type != out.data_type || (bits != 4 && bits % 8 != 0) || !out_bytes ||
-      mask_bytes < (n + 7) / 8 || !is_packed(out) || !is_packed(values))
+      mask_bytes < (output_count + 7) / 8 || !is_packed(out) || !is_packed(values))
     return -1;
   const auto* const mask_data = static_cast<const uint8_t*>(mask);
-  const size_t value_count = count_set_bits(mask_data, n);
+  const size_t value_count = count_set_bits(mask_data, output_count);
   if (value_count > element_count(values) || (value_count && !values.data)) return -1;
 
   std::memset(out.data, 0, *out_bytes);
-  const size_t bytes = bits / 8;
+  const size_t element_size = bits / 8;
   auto* const out_data = static_cast<std::byte*>(out.data);
   const auto* const value_data = static_cast<const std::byte*>(values.data);
   size_t next_value = 0;
-  for (size_t i = 0; i < n; i += 8)
+  for (size_t i = 0; i < output_count; i += 8)
     for (unsigned mask_byte = mask_data[i / 8]; mask_byte != 0; mask_byte &= mask_byte - 1) {
       const size_t index = i + static_cast<size_t>(std::countr_zero(mask_byte));
-      if (index >= n) break;
-      if (bytes) std::memcpy(out_data + index * bytes, value_data + next_value * bytes, bytes);
+      if (index >= output_count) break;
+      if (element_size)
+        std::memcpy(out_data + index * element_size, value_data + next_value * element_size, element_size);
       else write_nibble(out_data, index, read_code(value_data, 4, next_value));
       ++next_value;
     }

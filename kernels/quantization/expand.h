@@ -16,8 +16,8 @@ namespace velt {
 // calling thread only.
 int depalettize(const view& out, const view& indices, const view& table);
 
-// Converts a packed stream of indices and its palette to the general form, in which `indices` has the sizes of `out`.
-// Returns nullopt if sizes don't match.
+// Describes a packed stream of indices and its palette by two tensors that `depalettize` accepts, where `indices` has
+// the sizes of `out`. Returns nullopt if sizes don't match.
 struct palettized_tensor {
   view indices, table;
 };

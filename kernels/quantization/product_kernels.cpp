@@ -7,12 +7,12 @@ namespace {
 using lanes_16 = twice<lanes>;
 using inputs = contiguous<f16>;
 
-// Reader for the weights of a neuron, which dequantizes them each time they are loaded.
+// Reader for the weights of a neuron. Dequantizes the weights each time they are loaded.
 struct quantized_weights {
   contiguous<integers_as_floats<int8_t>> codes;
-  float zero, scale;
+  float zero_point, scale;
 
-  template <class V> V dequantize(V code) const { return (code - V(zero)) * V(scale); }
+  template <class V> V dequantize(V code) const { return (code - V(zero_point)) * V(scale); }
   lanes load(size_t i) const { return dequantize(codes.load(i)); }
   lanes load(size_t i, size_t n) const { return dequantize(codes.load(i, n)); }
   lanes_16 load_pair(size_t i) const { return dequantize(load_blocks<lanes_16>(codes, i)); }
@@ -21,52 +21,53 @@ using dequantized_weights = contiguous<f32>;
 
 // Multiplies the weights of several neurons by several input rows. The sums stay in registers.
 template <size_t rows, size_t neurons, class Weights>
-void multiply_tile(const quantized_product& product, const Weights (&w)[neurons], size_t neuron, size_t row) {
+void multiply_tile(const quantized_product& product, const Weights (&weights)[neurons], size_t first_neuron,
+                   size_t first_row) {
   inputs x[rows];
-  for (size_t r = 0; r < rows; ++r) x[r].data = product.x + (row + r) * product.inner;
+  for (size_t row = 0; row < rows; ++row) x[row].data = product.x + (first_row + row) * product.inner;
 
   lanes_16 sums[neurons][rows];
   for (auto& neuron_sums : sums)
     for (lanes_16& sum : neuron_sums) sum = lanes_16(0.0f);
   size_t i = 0;
   for (; product.inner - i >= 16; i += 16) {
-    lanes_16 values[rows];
-    for (size_t r = 0; r < rows; ++r) values[r] = load_blocks<lanes_16>(x[r], i);
-    for (size_t n = 0; n < neurons; ++n) {
-      const lanes_16 weight = load_blocks<lanes_16>(w[n], i);
-      for (size_t r = 0; r < rows; ++r) sums[n][r] = sums[n][r] + weight * values[r];
+    lanes_16 row_inputs[rows];
+    for (size_t row = 0; row < rows; ++row) row_inputs[row] = load_blocks<lanes_16>(x[row], i);
+    for (size_t neuron = 0; neuron < neurons; ++neuron) {
+      const lanes_16 weight = load_blocks<lanes_16>(weights[neuron], i);
+      for (size_t row = 0; row < rows; ++row) sums[neuron][row] = sums[neuron][row] + weight * row_inputs[row];
     }
   }
-  for (size_t n = 0; n < neurons; ++n)
-    for (size_t r = 0; r < rows; ++r) {
+  for (size_t neuron = 0; neuron < neurons; ++neuron)
+    for (size_t row = 0; row < rows; ++row) {
       const auto multiply_lanes = [](lanes weight, lanes value) { return weight * value; };
-      float sum = add_remaining_elements(sums[n][r], i, product.inner, multiply_lanes, w[n], x[r]);
-      if (product.bias) sum += to_float(product.bias[neuron + n]);
-      product.y[(row + r) * product.neurons + neuron + n] = to_half(sum);
+      float sum = add_remaining_elements(sums[neuron][row], i, product.inner, multiply_lanes, weights[neuron], x[row]);
+      if (product.bias) sum += to_float(product.bias[first_neuron + neuron]);
+      product.y[(first_row + row) * product.neurons + first_neuron + neuron] = to_half(sum);
     }
 }
 
 template <size_t neurons, class Weights>
-void multiply_rows(const quantized_product& product, const Weights (&w)[neurons], size_t neuron) {
-  size_t row = 0;
-  for (; product.rows - row >= 4; row += 4) multiply_tile<4>(product, w, neuron, row);
-  for (; row < product.rows; ++row) multiply_tile<1>(product, w, neuron, row);
+void multiply_rows(const quantized_product& product, const Weights (&weights)[neurons], size_t first_neuron) {
+  size_t first_row = 0;
+  for (; product.rows - first_row >= 4; first_row += 4) multiply_tile<4>(product, weights, first_neuron, first_row);
+  for (; first_row < product.rows; ++first_row) multiply_tile<1>(product, weights, first_neuron, first_row);
 }
 
-template <size_t neurons> void multiply_neurons(const quantized_product& product, size_t neuron, float* scratch) {
+template <size_t neurons> void multiply_neurons(const quantized_product& product, size_t first_neuron, float* scratch) {
   quantized_weights quantized[neurons];
-  for (size_t n = 0; n < neurons; ++n)
-    quantized[n] = {{product.codes + (neuron + n) * product.inner},
-                    float(product.zero[neuron + n]),
-                    to_float(product.scale[neuron + n])};
-  if (!scratch) return multiply_rows(product, quantized, neuron);
+  for (size_t neuron = 0; neuron < neurons; ++neuron)
+    quantized[neuron] = {{product.codes + (first_neuron + neuron) * product.inner},
+                         float(product.zero_points[first_neuron + neuron]),
+                         to_float(product.scales[first_neuron + neuron])};
+  if (!scratch) return multiply_rows(product, quantized, first_neuron);
   dequantized_weights dequantized[neurons];
-  for (size_t n = 0; n < neurons; ++n) {
-    float* const weights = scratch + n * product.inner;
-    transform_blocks<f32>(weights, product.inner, [](lanes weight) { return weight; }, quantized[n]);
-    dequantized[n].data = weights;
+  for (size_t neuron = 0; neuron < neurons; ++neuron) {
+    float* const fp32_weights = scratch + neuron * product.inner;
+    transform_blocks<f32>(fp32_weights, product.inner, [](lanes weight) { return weight; }, quantized[neuron]);
+    dequantized[neuron].data = fp32_weights;
   }
-  multiply_rows(product, dequantized, neuron);
+  multiply_rows(product, dequantized, first_neuron);
 }
 
 void multiply_neuron_range(const quantized_product& product, size_t first_neuron, size_t end_neuron, float* scratch) {

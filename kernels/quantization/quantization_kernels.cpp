@@ -27,49 +27,50 @@ __m128i load_codes(const uint8_t* codes, size_t n) {
 // that contain a code to a 16-bit word. A multiplication then shifts the code to the highest bits of the word, and a
 // right shift moves it to the lowest bits.
 template <unsigned bits> struct unpack_tables {
-  alignas(64) uint16_t word[32] = {};            // word indices that give each 128-bit lane the bytes of its 16 codes
-  alignas(16) uint8_t byte[2][16] = {};          // byte indices for the first and the second eight codes of a 128-bit
+  alignas(64) uint16_t word_indices[32] = {};    // word indices that give each 128-bit lane the bytes of its 16 codes
+  alignas(16) uint8_t byte_indices[2][16] = {};  // byte indices for the first and the second eight codes of a 128-bit
                                                  // lane
-  alignas(16) uint16_t factor[8] = {};           // factors that shift each code to the highest bits
+  alignas(16) uint16_t shift_factors[8] = {};    // factors that shift each code to the highest bits
   constexpr unpack_tables() {
     for (unsigned i = 0; i < 32; ++i) {
-      word[i] = static_cast<uint16_t>(i / 8 * bits + i % 8);
-      byte[i / 16][i % 16] = static_cast<uint8_t>(i / 16 * bits + i % 16 / 2 * bits / 8 + i % 2);
+      word_indices[i] = static_cast<uint16_t>(i / 8 * bits + i % 8);
+      byte_indices[i / 16][i % 16] = static_cast<uint8_t>(i / 16 * bits + i % 16 / 2 * bits / 8 + i % 2);
     }
-    for (unsigned i = 0; i < 8; ++i) factor[i] = static_cast<uint16_t>(1u << (16 - bits - i * bits % 8));
+    for (unsigned i = 0; i < 8; ++i) shift_factors[i] = static_cast<uint16_t>(1u << (16 - bits - i * bits % 8));
   }
 };
 
 template <unsigned bits> void unpack_aligned(const uint8_t* codes, size_t n, uint8_t* bytes) {
   static constexpr unpack_tables<bits> tables;
   const auto load = [](const void* data) { return _mm_load_si128(static_cast<const __m128i*>(data)); };
-  const __m128i first_eight = load(tables.byte[0]), second_eight = load(tables.byte[1]), factor = load(tables.factor);
+  const __m128i first_eight = load(tables.byte_indices[0]), second_eight = load(tables.byte_indices[1]),
+                shift_factors = load(tables.shift_factors);
   size_t i = 0;
 #ifdef __AVX512BW__
-  const __m512i word_indices = _mm512_load_si512(tables.word);
+  const __m512i word_indices = _mm512_load_si512(tables.word_indices);
   for (; n - i >= 64; i += 64) {
-    const uint8_t* const group = codes + i / 8 * bits;
+    const uint8_t* const packed_codes = codes + i / 8 * bits;
     constexpr __mmask64 mask = (uint64_t{1} << 8 * bits) - 1;          // selects the bytes of 64 codes
     // if enough bytes follow, a load without a mask is faster
     const bool can_overread = (n - i) / 8 * bits >= 64;
-    const __m512i packed = _mm512_permutexvar_epi16(word_indices, can_overread ? _mm512_loadu_si512(group)
-                                                                               : _mm512_maskz_loadu_epi8(mask, group));
-    const auto spread = [&](__m128i byte_indices) {
+    const __m512i packed = _mm512_permutexvar_epi16(
+        word_indices, can_overread ? _mm512_loadu_si512(packed_codes) : _mm512_maskz_loadu_epi8(mask, packed_codes));
+    const auto extract_codes = [&](__m128i byte_indices) {
       const __m512i code_words = _mm512_shuffle_epi8(packed, _mm512_broadcast_i32x4(byte_indices));
-      return _mm512_srli_epi16(_mm512_mullo_epi16(code_words, _mm512_broadcast_i32x4(factor)), 16 - bits);
+      return _mm512_srli_epi16(_mm512_mullo_epi16(code_words, _mm512_broadcast_i32x4(shift_factors)), 16 - bits);
     };
-    _mm512_storeu_si512(bytes + i, _mm512_packus_epi16(spread(first_eight), spread(second_eight)));
+    _mm512_storeu_si512(bytes + i, _mm512_packus_epi16(extract_codes(first_eight), extract_codes(second_eight)));
   }
 #endif
   // Unpacks sixteen codes at a time. Loads full registers as long as enough bytes follow.
-  const auto spread = [&](__m128i packed, __m128i byte_indices) {
-    return _mm_srli_epi16(_mm_mullo_epi16(_mm_shuffle_epi8(packed, byte_indices), factor), 16 - bits);
+  const auto extract_codes = [&](__m128i packed, __m128i byte_indices) {
+    return _mm_srli_epi16(_mm_mullo_epi16(_mm_shuffle_epi8(packed, byte_indices), shift_factors), 16 - bits);
   };
   for (size_t bytes_left; i < n; i += 16) {
-    const uint8_t* const group = codes + i / 8 * bits;
+    const uint8_t* const packed_codes = codes + i / 8 * bits;
     bytes_left = ((n - i) * bits + 7) / 8;
-    const __m128i packed = bytes_left >= 16 ? load_codes(group) : load_codes(group, bytes_left),
-                  unpacked = _mm_packus_epi16(spread(packed, first_eight), spread(packed, second_eight));
+    const __m128i packed = bytes_left >= 16 ? load_codes(packed_codes) : load_codes(packed_codes, bytes_left),
+                  unpacked = _mm_packus_epi16(extract_codes(packed, first_eight), extract_codes(packed, second_eight));
     if (n - i >= 16) _mm_storeu_si128(reinterpret_cast<__m128i*>(bytes + i), unpacked);
     else std::memcpy(bytes + i, &unpacked, n - i);
   }
@@ -108,8 +109,9 @@ template <> class register_table<uint8_t> {
 
 #ifdef __AVX512BW__
 
-// Returns the entries at the given indices, from a table in n registers. A permutation can select from two registers.
-// For more registers, both halves of the table are permuted, and one bit of each index selects between the results.
+// Returns the entries at the given indices, from a table in n registers. A permutation instruction can select from two
+// registers. For more registers, both halves of the table are permuted, and one bit of each index selects between the
+// results.
 template <class T, size_t n> __m512i permute_registers(__m512i indices, const __m512i* table) {
   constexpr bool is_16_bit = sizeof(T) == 2;
   if constexpr (n == 1) {
@@ -118,12 +120,15 @@ template <class T, size_t n> __m512i permute_registers(__m512i indices, const __
     return is_16_bit ? _mm512_permutex2var_epi16(table[0], indices, table[1])
                      : _mm512_permutex2var_epi32(table[0], indices, table[1]);
   } else {
-    constexpr int bit = n / 2 * 64 / sizeof(T);
-    const __m512i low = permute_registers<T, n / 2>(indices, table),
-                  high = permute_registers<T, n / 2>(indices, table + n / 2);
+    constexpr int half_selector = n / 2 * 64 / sizeof(T);
+    const __m512i lower_half = permute_registers<T, n / 2>(indices, table),
+                  upper_half = permute_registers<T, n / 2>(indices, table + n / 2);
     if constexpr (is_16_bit)
-      return _mm512_mask_mov_epi16(low, _mm512_test_epi16_mask(indices, _mm512_set1_epi16(bit)), high);
-    else return _mm512_mask_mov_epi32(low, _mm512_test_epi32_mask(indices, _mm512_set1_epi32(bit)), high);
+      return _mm512_mask_mov_epi16(lower_half, _mm512_test_epi16_mask(indices, _mm512_set1_epi16(half_selector)),
+                                   upper_half);
+    else
+      return _mm512_mask_mov_epi32(lower_half, _mm512_test_epi32_mask(indices, _mm512_set1_epi32(half_selector)),
+                                   upper_half);
   }
 }
 
@@ -162,7 +167,7 @@ template <size_t count> class register_table<uint32_t, count> {
 
 #else
 
-// Low and high bytes of the entries are in separate registers, because only byte shuffles are available.
+// The low and high bytes of the entries are in separate registers, because only bytes can be shuffled.
 template <> class register_table<uint16_t> {
  public:
   explicit register_table(const uint16_t* table) {
@@ -250,10 +255,10 @@ void look_up_entries(void* result, const uint8_t* codes, size_t n, const void* e
 // --- Scales and zero points ------------------------------------------------------------------------------------------
 
 struct subtract_and_scale {
-  template <class V> V operator()(V x, V scale, V zero) const { return (x - zero) * scale; }
+  template <class V> V operator()(V x, V scale, V zero_point) const { return (x - zero_point) * scale; }
 };
 struct scale_and_add {
-  template <class V> V operator()(V x, V scale, V zero) const { return x * scale + zero; }
+  template <class V> V operator()(V x, V scale, V zero_point) const { return x * scale + zero_point; }
 };
 
 template <class T> struct element_reader { using type = policy<T>; };
@@ -261,7 +266,7 @@ template <> struct element_reader<int8_t> { using type = integers_as_floats<int8
 template <> struct element_reader<uint8_t> { using type = integers_as_floats<uint8_t>; };
 
 // Reader that replaces codes by the values in a table.
-struct code_values {
+struct table_reader {
   const uint8_t* codes;
   const register_table<uint32_t>& table;
   lanes load(size_t i) const { return load(i, 8); }
@@ -284,48 +289,52 @@ struct code_values {
 template <class Element> contiguous<Element> skip_elements(const contiguous<Element>& in, size_t i) {
   return {in.data + i};
 }
-code_values skip_elements(const code_values& in, size_t i) { return {in.codes + i, in.table}; }
+table_reader skip_elements(const table_reader& in, size_t i) { return {in.codes + i, in.table}; }
 const broadcast<f32>& skip_elements(const broadcast<f32>& in, size_t) { return in; }
 
 template <class In> [[gnu::always_inline]] inline void prefetch_codes(const In& in, size_t i) {
   if constexpr (requires { requires sizeof(*in.data) == 1; }) prefetch_codes(in.data + i);
 }
 
-// Computes out[i] = f(in[i]...) for i < n, with as many registers at a time as n allows. Works for any n, because scale
-// blocks may have a single element.
+// Computes out[i] = apply_scale(in[i]...) for i < n, with as many registers at a time as n allows. Works for any n,
+// because scale blocks may have a single element.
 template <class Out, class F, class... In>
-[[gnu::always_inline]] inline void transform_unrolled(typename Out::type* out, size_t n, F f, const In&... in) {
+[[gnu::always_inline]] inline void transform_unrolled(typename Out::type* out, size_t n, F apply_scale,
+                                                      const In&... in) {
   size_t i = 0;
   for (; n - i >= lane_count<unrolled_lanes>; i += lane_count<unrolled_lanes>) {
     (prefetch_codes(in, i), ...);
-    store_blocks<Out>(out + i, f(load_blocks<unrolled_lanes>(in, i)...));
+    store_blocks<Out>(out + i, apply_scale(load_blocks<unrolled_lanes>(in, i)...));
   }
   for (; n - i >= lane_count<twice<lanes>>; i += lane_count<twice<lanes>>)
-    store_blocks<Out>(out + i, f(load_blocks<twice<lanes>>(in, i)...));
-  if (i < n) transform_blocks<Out>(out + i, n - i, f, skip_elements(in, i)...);
+    store_blocks<Out>(out + i, apply_scale(load_blocks<twice<lanes>>(in, i)...));
+  if (i < n) transform_blocks<Out>(out + i, n - i, apply_scale, skip_elements(in, i)...);
 }
 
-// Computes out[i] = f(in[i], scale, zero), where scale and zero point are those of the scale block of element i.
-// Flattened (all calls are inlined), since calls would pass vectors through memory.
+// Computes out[i] = apply_scale(in[i], scale, zero_point), with the scale and the zero point of the scale block of
+// element i. Flattened (all calls are inlined), since calls would pass vectors through memory.
 template <class Out, class F, class In>
 [[gnu::flatten]]
-void transform_scale_blocks(typename Out::type* out, size_t n, const block_scales& params, F f, const In& in) {
+void transform_scale_blocks(typename Out::type* out, size_t n, const block_scales& params, F apply_scale,
+                            const In& in) {
   if (params.block_length == 1)
-    return transform_unrolled<Out>(out, n, f, in, contiguous<f32>{params.scale}, contiguous<f32>{params.zero});
-  size_t i = 0, k = 0;
+    return transform_unrolled<Out>(out, n, apply_scale, in, contiguous<f32>{params.scales},
+                                   contiguous<f32>{params.zero_points});
+  size_t i = 0, block = 0;
   // Processes the most frequent block lengths without an inner loop.
   const auto transform_full_blocks = [&]<class V>(std::type_identity<V>) {
-    for (; params.block_length == lane_count<V> && n - i >= lane_count<V>; i += lane_count<V>, ++k) {
+    for (; params.block_length == lane_count<V> && n - i >= lane_count<V>; i += lane_count<V>, ++block) {
       prefetch_codes(in, i);
-      const broadcast<f32> scale(params.scale + k), zero(params.zero + k);
-      store_blocks<Out>(out + i, f(load_blocks<V>(in, i), load_blocks<V>(scale, i), load_blocks<V>(zero, i)));
+      const broadcast<f32> scale(params.scales + block), zero_point(params.zero_points + block);
+      store_blocks<Out>(out + i,
+                        apply_scale(load_blocks<V>(in, i), load_blocks<V>(scale, i), load_blocks<V>(zero_point, i)));
     }
   };
   transform_full_blocks(std::type_identity<twice<lanes>>{});
   transform_full_blocks(std::type_identity<twice<twice<lanes>>>{});
-  for (; i < n; i += params.block_length, ++k)
-    transform_unrolled<Out>(out + i, std::min(params.block_length, n - i), f, skip_elements(in, i),
-                            broadcast<f32>(params.scale + k), broadcast<f32>(params.zero + k));
+  for (; i < n; i += params.block_length, ++block)
+    transform_unrolled<Out>(out + i, std::min(params.block_length, n - i), apply_scale, skip_elements(in, i),
+                            broadcast<f32>(params.scales + block), broadcast<f32>(params.zero_points + block));
 }
 
 template <class T, class In> void dequantize_elements(void* out, const void* in, size_t n, const block_scales& params) {
@@ -337,17 +346,18 @@ template <class T, class In> void dequantize_elements(void* out, const void* in,
 // Dequantizes 4-bit codes that were unpacked to one byte each. For each scale block, computes the results of all 16
 // possible codes, and then looks up the results.
 template <class T, class F>
-void dequantize_unpacked(T* out, const uint8_t* codes, size_t n, const block_scales& params, const float* values, F f) {
+void dequantize_unpacked(T* out, const uint8_t* codes, size_t n, const block_scales& params, const float* values,
+                         F apply_scale) {
   if (params.block_length == 1) {
     const register_table<uint32_t> table(reinterpret_cast<const uint32_t*>(values));
-    return transform_unrolled<policy<T>>(out, n, f, code_values{codes, table}, contiguous<f32>{params.scale},
-                                         contiguous<f32>{params.zero});
+    return transform_unrolled<policy<T>>(out, n, apply_scale, table_reader{codes, table},
+                                         contiguous<f32>{params.scales}, contiguous<f32>{params.zero_points});
   }
   using raw = std::conditional_t<sizeof(T) == 2, uint16_t, uint32_t>;
-  for (size_t i = 0, k = 0; i < n; i += params.block_length, ++k) {
+  for (size_t i = 0, block = 0; i < n; i += params.block_length, ++block) {
     T results[16];
-    transform_unrolled<policy<T>>(results, 16, f, contiguous<f32>{values}, broadcast<f32>(params.scale + k),
-                                  broadcast<f32>(params.zero + k));
+    transform_unrolled<policy<T>>(results, 16, apply_scale, contiguous<f32>{values},
+                                  broadcast<f32>(params.scales + block), broadcast<f32>(params.zero_points + block));
     look_up_in_registers(reinterpret_cast<raw*>(out + i), codes + i, std::min(params.block_length, n - i),
                          register_table<raw>(reinterpret_cast<const raw*>(results)));
   }
@@ -368,8 +378,8 @@ template <class T, size_t = sizeof(T)> class result_table {
     const __m512i word_indices = _mm512_set_epi32(1, 1, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 0, 0),
                   shifts = _mm512_set_epi32(28, 24, 20, 16, 12, 8, 4, 0, 28, 24, 20, 16, 12, 8, 4, 0);
     const __m128i packed = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(codes));
-    const __m512i spread = _mm512_permutexvar_epi32(word_indices, _mm512_castsi128_si512(packed));
-    _mm512_storeu_si512(out, _mm512_permutexvar_epi32(_mm512_srlv_epi32(spread, shifts), table_));
+    const __m512i code_words = _mm512_permutexvar_epi32(word_indices, _mm512_castsi128_si512(packed));
+    _mm512_storeu_si512(out, _mm512_permutexvar_epi32(_mm512_srlv_epi32(code_words, shifts), table_));
   }
   __m512i table_;
 };
@@ -384,8 +394,8 @@ template <class T> class result_table<T, 2> {
     constexpr long long ones = 0x0001'0001'0001'0001;
     const __m512i word_indices = _mm512_set_epi64(7 * ones, 6 * ones, 5 * ones, 4 * ones, 3 * ones, 2 * ones, ones, 0),
                   shifts = _mm512_set1_epi64(0x000c'0008'0004'0000);
-    const __m512i spread = _mm512_permutexvar_epi16(word_indices, _mm512_castsi128_si512(load_codes(codes)));
-    _mm512_storeu_si512(out, _mm512_permutexvar_epi16(_mm512_srlv_epi16(spread, shifts), table_));
+    const __m512i code_words = _mm512_permutexvar_epi16(word_indices, _mm512_castsi128_si512(load_codes(codes)));
+    _mm512_storeu_si512(out, _mm512_permutexvar_epi16(_mm512_srlv_epi16(code_words, shifts), table_));
   }
 
  private:
@@ -394,12 +404,13 @@ template <class T> class result_table<T, 2> {
 
 // Dequantizes groups of 32 packed codes. Not inlined, because the loop needs all registers.
 template <class T, class F, class Count>
-[[gnu::noinline]] void dequantize_groups(T* out, const uint8_t* codes, size_t groups, Count groups_per_block,
-                                         const float* scale, const float* zero, const float* values, F f) {
-  const lane_pair all_values = lane_pair::load(values);
-  for (size_t i = 0; i < groups; ++scale, ++zero) {
-    const result_table<T> results(f(all_values, lane_pair(*scale), lane_pair(*zero)));
-    const size_t end = groups_per_block == 1 ? i + 1 : std::min<size_t>(groups, i + groups_per_block);
+[[gnu::noinline]] void dequantize_groups(T* out, const uint8_t* codes, size_t group_count, Count groups_per_block,
+                                         const float* scales, const float* zero_points, const float* values,
+                                         F apply_scale) {
+  const lane_pair code_values = lane_pair::load(values);
+  for (size_t i = 0; i < group_count; ++scales, ++zero_points) {
+    const result_table<T> results(apply_scale(code_values, lane_pair(*scales), lane_pair(*zero_points)));
+    const size_t end = groups_per_block == 1 ? i + 1 : std::min<size_t>(group_count, i + groups_per_block);
     for (; i < end; ++i) {
       prefetch_codes(codes + 16 * i);
       results.store(out + 32 * i, codes + 16 * i);
@@ -411,35 +422,36 @@ template <class T, class F, class Count>
 
 template <class T, class F>
 void dequantize_packed(T* out, const uint8_t* codes, size_t first, size_t n, const block_scales& params,
-                       const float* values, F f) {
-  size_t finished = 0;
+                       const float* values, F apply_scale) {
+  size_t dequantized_count = 0;
 #ifdef __AVX512BW__
   if (params.block_length % 32 == 0 && first % 2 == 0) {
     const auto dequantize_all_groups = [&](auto groups_per_block) {
-      dequantize_groups(out, codes + first / 2, n / 32, groups_per_block, params.scale, params.zero, values, f);
+      dequantize_groups(out, codes + first / 2, n / 32, groups_per_block, params.scales, params.zero_points, values,
+                        apply_scale);
     };
     // For the most frequent block length, a compile-time constant removes the inner loop.
     if (params.block_length == 32) dequantize_all_groups(std::integral_constant<size_t, 1>{});
     else dequantize_all_groups(params.block_length / 32);
-    finished = n / 32 * 32;
+    dequantized_count = n / 32 * 32;
   }
 #endif
   constexpr size_t chunk_size = 2048;
   alignas(64) uint8_t unpacked[chunk_size];
-  if (finished == 0 && n <= chunk_size) {
+  if (dequantized_count == 0 && n <= chunk_size) {
     unpack_to_bytes(4, codes, first, n, unpacked);
-    return dequantize_unpacked(out, unpacked, n, params, values, f);
+    return dequantize_unpacked(out, unpacked, n, params, values, apply_scale);
   }
   // Each pass unpacks several whole scale blocks, or a part of a block that is longer than `chunk_size`.
-  for (size_t count; finished < n; finished += count) {
-    const size_t block = finished / params.block_length,
-                 remaining_in_block = params.block_length - finished % params.block_length;
-    count = std::min({n - finished, chunk_size,
+  for (size_t count; dequantized_count < n; dequantized_count += count) {
+    const size_t block = dequantized_count / params.block_length,
+                 remaining_in_block = params.block_length - dequantized_count % params.block_length;
+    count = std::min({n - dequantized_count, chunk_size,
                       params.block_length <= chunk_size ? chunk_size / params.block_length * params.block_length
                                                         : remaining_in_block});
-    unpack_to_bytes(4, codes, first + finished, count, unpacked);
-    dequantize_unpacked(out + finished, unpacked, count,
-                        {params.block_length, params.scale + block, params.zero + block}, values, f);
+    unpack_to_bytes(4, codes, first + dequantized_count, count, unpacked);
+    dequantize_unpacked(out + dequantized_count, unpacked, count,
+                        {params.block_length, params.scales + block, params.zero_points + block}, values, apply_scale);
   }
 }
 
@@ -447,7 +459,8 @@ template <class T>
 void dequantize_nibbles(void* out, const void* packed, size_t first, size_t n, const block_scales& params,
                         const nibble_values& table) {
   const auto* const codes = static_cast<const uint8_t*>(packed);
-  if (table.adds_zero) dequantize_packed(static_cast<T*>(out), codes, first, n, params, table.values, scale_and_add{});
+  if (table.adds_zero_point)
+    dequantize_packed(static_cast<T*>(out), codes, first, n, params, table.values, scale_and_add{});
   else dequantize_packed(static_cast<T*>(out), codes, first, n, params, table.values, subtract_and_scale{});
 }
 
@@ -502,13 +515,14 @@ lanes pairwise_min(lanes a, lanes b) {
 struct bounds {
   twice<lanes> low{std::numeric_limits<float>::infinity()}, high = -low;
   void include(twice<lanes> x) { low = min(x, low), high = max(x, high); }
-  // Stores the minimum and the maximum of all lanes. Negates `high`, so that both can be reduced together as minima.
+  // Stores the minimum and the maximum of all lanes. `high` is negated, so that both can be reduced together as minima.
   void store(float* minimum, float* maximum) const {
     const twice<lanes> negated_high = -high;
-    const int_lanes quarters = bits_of(pairwise_min(pairwise_min(low.lower(), negated_high.lower()),
-                                                    pairwise_min(low.upper(), negated_high.upper())));
-    const __m128 halves = _mm_min_ps(_mm_castsi128_ps(quarters.upper()), _mm_castsi128_ps(quarters.lower()));
-    const __m128 low_and_high = _mm_min_ps(_mm_movehl_ps(halves, halves), halves);
+    const int_lanes quarter_minima = bits_of(pairwise_min(pairwise_min(low.lower(), negated_high.lower()),
+                                                          pairwise_min(low.upper(), negated_high.upper())));
+    const __m128 half_minima =
+        _mm_min_ps(_mm_castsi128_ps(quarter_minima.upper()), _mm_castsi128_ps(quarter_minima.lower()));
+    const __m128 low_and_high = _mm_min_ps(_mm_movehl_ps(half_minima, half_minima), half_minima);
     _mm_store_ss(minimum, low_and_high);
     _mm_store_ss(maximum, _mm_xor_ps(_mm_movehdup_ps(low_and_high), _mm_set1_ps(-0.0f)));
   }
@@ -517,16 +531,16 @@ struct bounds {
 template <class T> void find_block_bounds(const void* in, size_t n, size_t block_count, float* minima, float* maxima) {
   const auto* x = static_cast<const T*>(in);
   const size_t tail_size = n % 16;
-  for (size_t b = 0; b < block_count; ++b, x += n) {
-    bounds range;
+  for (size_t block = 0; block < block_count; ++block, x += n) {
+    bounds value_bounds;
     for (size_t i = 0; i < n - tail_size; i += 16)
-      range.include(load_blocks<twice<lanes>>(contiguous<policy<T>>{x}, i));
+      value_bounds.include(load_blocks<twice<lanes>>(contiguous<policy<T>>{x}, i));
     if (tail_size) {
       T padded[16];
       std::fill_n(std::copy_n(x + n - tail_size, tail_size, padded), 16 - tail_size, x[n - tail_size]);
-      range.include(load_blocks<twice<lanes>>(contiguous<policy<T>>{padded}, 0));
+      value_bounds.include(load_blocks<twice<lanes>>(contiguous<policy<T>>{padded}, 0));
     }
-    range.store(minima + b, maxima + b);
+    value_bounds.store(minima + block, maxima + block);
   }
 }
 
@@ -535,21 +549,21 @@ void find_column_bounds(const void* in, size_t n, size_t rows, ptrdiff_t row_str
   const auto* const x = static_cast<const T*>(in);
   size_t i = 0;
   for (; n - i >= 16; i += 16) {
-    bounds range;
+    bounds value_bounds;
     const T* row = x + i;
     for (size_t r = 0; r < rows; ++r, row += row_stride)
-      range.include(load_blocks<twice<lanes>>(contiguous<policy<T>>{row}, 0));
-    range.low.store(minima + i), range.high.store(maxima + i);
+      value_bounds.include(load_blocks<twice<lanes>>(contiguous<policy<T>>{row}, 0));
+    value_bounds.low.store(minima + i), value_bounds.high.store(maxima + i);
   }
   if (i == n) return;
-  bounds range;
+  bounds value_bounds;
   for (size_t r = 0; r < rows; ++r) {
     T padded[16] = {};
     std::copy_n(x + static_cast<ptrdiff_t>(r) * row_stride + i, n - i, padded);
-    range.include(load_blocks<twice<lanes>>(contiguous<policy<T>>{padded}, 0));
+    value_bounds.include(load_blocks<twice<lanes>>(contiguous<policy<T>>{padded}, 0));
   }
   float tail_bounds[2][16];
-  range.low.store(tail_bounds[0]), range.high.store(tail_bounds[1]);
+  value_bounds.low.store(tail_bounds[0]), value_bounds.high.store(tail_bounds[1]);
   std::copy_n(tail_bounds[0], n - i, minima + i), std::copy_n(tail_bounds[1], n - i, maxima + i);
 }
 
@@ -602,16 +616,16 @@ void pack_nibbles(uint8_t* __restrict packed, const uint8_t* codes, size_t pairs
 }
 
 template <class T, class... In> constexpr void add_kernels_of_type(code_kernels& table, type_list<In...>) {
-  const size_t i = dequantized_types::index_of(data_type_of<T>);
-  ((table.dequantize[i][quantized_types::index_of(data_type_of<In>)] = dequantize_elements<T, In>), ...);
-  table.dequantize_nibbles[i] = dequantize_nibbles<T>;
-  table.quantize[0][i] = quantize<int8_t, T>;
-  table.quantize[1][i] = quantize<uint8_t, T>;
-  table.find_block_bounds[i] = find_block_bounds<T>;
-  table.find_column_bounds[i] = find_column_bounds<T>;
-  table.quantize_nibbles[0][i] = quantize_nibbles<false, T>;
-  table.quantize_nibbles[1][i] = quantize_nibbles<true, T>;
-  table.quantize_by_thresholds[i] = quantize_by_thresholds<T>;
+  const size_t type_index = dequantized_types::index_of(data_type_of<T>);
+  ((table.dequantize[type_index][quantized_types::index_of(data_type_of<In>)] = dequantize_elements<T, In>), ...);
+  table.dequantize_nibbles[type_index] = dequantize_nibbles<T>;
+  table.quantize[0][type_index] = quantize<int8_t, T>;
+  table.quantize[1][type_index] = quantize<uint8_t, T>;
+  table.find_block_bounds[type_index] = find_block_bounds<T>;
+  table.find_column_bounds[type_index] = find_column_bounds<T>;
+  table.quantize_nibbles[0][type_index] = quantize_nibbles<false, T>;
+  table.quantize_nibbles[1][type_index] = quantize_nibbles<true, T>;
+  table.quantize_by_thresholds[type_index] = quantize_by_thresholds<T>;
 }
 template <class... T> constexpr code_kernels make_table(type_list<T...>) {
   code_kernels table{unpack_to_bytes, {look_up_entries<uint8_t>, look_up_entries<uint16_t>, look_up_entries<uint32_t>},

@@ -11,18 +11,18 @@
 
 namespace velt {
 
-// Scales and zero points of successive scale blocks. A scale block has `block_length` elements, and the last one may be
-// shorter.
+// Scales and zero points of successive scale blocks. Each scale block has `block_length` elements, except that the last
+// one may be shorter.
 struct block_scales {
   size_t block_length = 1;
-  const float *scale = nullptr, *zero = nullptr;
+  const float *scales = nullptr, *zero_points = nullptr;
 };
 
-// The values that the 16 possible 4-bit codes represent. The dequantized result is (value - zero) * scale, or value *
-// scale + zero if `adds_zero` is true.
+// The values that the 16 possible 4-bit codes represent. The dequantized result is (value - zero_point) * scale, or
+// value * scale + zero_point if `adds_zero_point` is true.
 struct nibble_values {
   float values[16];
-  bool adds_zero = false;
+  bool adds_zero_point = false;
 };
 
 // Parameters for converting integer sums to int8 or uint8: (sum * factor + offset) >> shift, computed in int32 with
@@ -40,14 +40,14 @@ struct code_kernels {
   // Computes out[i] = table[codes[i]]. The three kernels are for entries of 1, 2 and 4 bytes. The table must have an
   // entry for every possible code.
   void (*look_up_entries[3])(void* out, const uint8_t* codes, size_t n, const void* table, size_t entry_count);
-  // Computes out[i] = (in[i] - zero) * scale. Indexed by the types of `out` and `in`.
+  // Computes out[i] = (in[i] - zero_point) * scale. Indexed by the types of `out` and `in`.
   void (*dequantize[dequantized_types::size][quantized_types::size])(void* out, const void* in, size_t n,
                                                                      const block_scales&);
   // Dequantizes n packed 4-bit codes, from code `first` on, with the formula that `nibble_values` describes.
   void (*dequantize_nibbles[dequantized_types::size])(void* out, const void* codes, size_t first, size_t n,
                                                       const block_scales&, const nibble_values&);
-  // Computes out[i] = in[i] * scale + zero, rounded to nearest even and saturated. NaN becomes 0. The output is int8
-  // (index 0) or uint8 (index 1).
+  // Computes out[i] = in[i] * scale + zero_point, rounded to nearest even and saturated. NaN becomes 0. The output is
+  // int8 (index 0) or uint8 (index 1).
   void (*quantize[2][dequantized_types::size])(void* out, const void* in, size_t n, const block_scales&);
   // Converts integer sums, which are stored as floats, to int8 or uint8 (see `requantization_params`). If `addends`
   // isn't null, they are added first.
@@ -58,8 +58,8 @@ struct code_kernels {
                                                      float* maxima);
   void (*find_column_bounds[dequantized_types::size])(const void* x, size_t n, size_t rows, ptrdiff_t row_stride,
                                                       float* minima, float* maxima);
-  // Computes codes[i] = (x[i] - zero) * scale, clamped to the range from 0 to 15 and rounded to nearest. NaN becomes 0.
-  // Ties are rounded to even (index 0) or away from zero (index 1).
+  // Computes codes[i] = (x[i] - zero_point) * scale, clamped to the range from 0 to 15 and rounded to nearest. NaN
+  // becomes 0. Ties are rounded to even (index 0) or away from zero (index 1).
   void (*quantize_nibbles[2][dequantized_types::size])(uint8_t* codes, const void* x, size_t n, const block_scales&);
   // Sets codes[i] to the number of thresholds that are less than x[i] * scale. There are 15 thresholds.
   void (*quantize_by_thresholds[dequantized_types::size])(uint8_t* codes, const void* x, size_t n,

@@ -9,14 +9,14 @@
 
 namespace velt {
 
-// Arguments for computing y[m][n] = sum over k of x[m][k] * (codes[n][k] - zero[n]) * scale[n]. If `bias` isn't null,
-// bias[n] is added. Matrices are contiguous. Dequantized weights, products and sums are fp32. Only the result is
+// Arguments for computing y[m][n] = sum over k of x[m][k] * (codes[n][k] - zero_points[n]) * scales[n]. If `bias` isn't
+// null, bias[n] is added. Matrices are contiguous. Dequantized weights, products and sums are fp32. Only the result is
 // rounded to fp16.
 struct quantized_product {
   size_t rows, neurons, inner;
   const half* x;
-  const int8_t *codes, *zero;
-  const half *scale, *bias;
+  const int8_t *codes, *zero_points;
+  const half *scales, *bias;
   half* y;
 };
 

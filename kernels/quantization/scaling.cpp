@@ -11,10 +11,10 @@
 namespace velt {
 namespace {
 
-constexpr size_t chunk_size = 1024;                  // elements in a chunk; small, because the stack holds several
-                                                     // chunks
-constexpr size_t min_long_block = 16;                // elements; in shorter scale blocks, each element gets its own
-                                                     // copy of the scale
+constexpr size_t chunk_size = 1024;                  // number of elements in a chunk; small, because the stack holds
+                                                     // several chunks
+constexpr size_t min_long_block = 16;                // minimum number of elements in a long scale block; in shorter
+                                                     // ones, each element gets its own copy of the scale
 
 bool is_signed(VELTDataType type) { return (type & 0xffff000) == 0x20000; }
 bool is_nibble(VELTDataType type) { return type == VELTDataTypeInt4 || type == VELTDataTypeUInt4; }
@@ -27,27 +27,29 @@ class scale_reader {
   scale_reader(const view& tensor, ptrdiff_t stride, bool inverts = false)
       : tensor_(tensor), stride_(stride), inverts_(inverts), to_float_(tensor.data_type, VELTDataTypeFloat32) {}
 
-  // Returns the values of `block_count` scale blocks, from entry `first` on. The first value is repeated `first_repeat`
-  // times, and all others `repeat` times. The sequence starts again after `period` elements, until there are `length`
-  // elements. Recent results are cached, since the next run often needs the same values.
-  const float* read_scales(ptrdiff_t first, size_t block_count, size_t first_repeat, size_t repeat, size_t period,
-                           size_t length) {
+  // Returns the values of `block_count` scale blocks, from entry `first_entry` on. The first value is repeated
+  // `first_repeat_count` times, and all others `repeat_count` times. The sequence starts again after `period` elements,
+  // until there are `length` elements. Recent results are cached, since the next run often needs the same values.
+  const float* read_scales(ptrdiff_t first_entry, size_t block_count, size_t first_repeat_count, size_t repeat_count,
+                           size_t period, size_t length) {
     if (!tensor_.data) return zeros;
-    if (tensor_.data_type == VELTDataTypeFloat32 && repeat == 1 && stride_ == 1 && !inverts_ && period >= length)
-      return reinterpret_cast<const float*>(element_ptr(tensor_, first));
-    cached_chunk& cached = cache_[static_cast<size_t>(first) / chunk_size % std::size(cache_)];
-    if (cached.first == first && cached.count == block_count && cached.first_repeat == first_repeat)
+    if (tensor_.data_type == VELTDataTypeFloat32 && repeat_count == 1 && stride_ == 1 && !inverts_ && period >= length)
+      return reinterpret_cast<const float*>(element_ptr(tensor_, first_entry));
+    cached_chunk& cached = cache_[static_cast<size_t>(first_entry) / chunk_size % std::size(cache_)];
+    if (cached.first_entry == first_entry && cached.block_count == block_count &&
+        cached.first_repeat_count == first_repeat_count)
       return cached.values;
-    cached.first = first, cached.count = block_count, cached.first_repeat = first_repeat;
-    float scratch[chunk_size], *const block_values = repeat == 1 ? cached.values : scratch;
-    if (stride_ == 1 && to_float_) to_float_.convert(block_count, element_ptr(tensor_, first), block_values);
-    else for (size_t i = 0; i < block_count; ++i, first += stride_) block_values[i] = load_float(first);
+    cached.first_entry = first_entry, cached.block_count = block_count, cached.first_repeat_count = first_repeat_count;
+    float scratch[chunk_size], *const block_values = repeat_count == 1 ? cached.values : scratch;
+    if (stride_ == 1 && to_float_) to_float_.convert(block_count, element_ptr(tensor_, first_entry), block_values);
+    else for (size_t i = 0; i < block_count; ++i, first_entry += stride_) block_values[i] = load_float(first_entry);
     for (size_t i = 0; inverts_ && i < block_count; ++i) block_values[i] = 1 / block_values[i];
     float* out = cached.values;
     const float* const end = out + chunk_size;
-    // Stores four copies at a time. Excess copies are overwritten by the next value.
-    for (size_t i = 0; i < block_count && repeat != 1; out += first_repeat, first_repeat = repeat, ++i)
-      for (size_t k = 0; k < first_repeat && out + k < end; k += 4) std::fill_n(out + k, 4, block_values[i]);
+    // Stores four copies at a time. The next value overwrites excess copies.
+    for (size_t i = 0; i < block_count && repeat_count != 1;
+         out += first_repeat_count, first_repeat_count = repeat_count, ++i)
+      for (size_t k = 0; k < first_repeat_count && out + k < end; k += 4) std::fill_n(out + k, 4, block_values[i]);
     for (size_t i = period; i < length; ++i) cached.values[i] = cached.values[i - period];
     return cached.values;
   }
@@ -71,13 +73,13 @@ class scale_reader {
   const element_conversion to_float_;
   struct cached_chunk {
     alignas(64) float values[chunk_size + 4];
-    ptrdiff_t first = 0;
-    size_t count = 0, first_repeat = 0;
+    ptrdiff_t first_entry = 0;
+    size_t block_count = 0, first_repeat_count = 0;
   } cache_[4];
 };
 
 nibble_values make_nibble_values(const dequantizer& args) {
-  nibble_values result{{}, args.adds_zero};
+  nibble_values result{{}, args.adds_zero_point};
   for (int code = 0; code < 16; ++code)
     result.values[code] = static_cast<float>(is_signed(args.codes.data_type) ? (code ^ 8) - 8 : code);
   if (args.table.data)
@@ -90,16 +92,16 @@ struct chunk_loops : blocked_loop_nest<2> {
   static constexpr std::array<ptrdiff_t, 2> unit_strides{1, 1};
   dimension outermost;                               // the first dimension, before it was merged with others
   std::array<ptrdiff_t, 2> chunk_strides = unit_strides;  // strides of output and input elements in a chunk
-  size_t period = 0;                                 // number of elements after which the scales repeat; 0 if they
+  size_t scale_period = 0;                           // number of elements after which the scales repeat; 0 if they
                                                      // don't
-  size_t max_chunk = chunk_size;                     // maximum number of elements in a chunk
+  size_t max_chunk_elements = chunk_size;            // maximum number of elements in a chunk
   bool has_long_blocks = false;                      // if true, each scale block has a single scale, which isn't
                                                      // repeated for each element
 
   void begin_at_row(size_t row) {
-    const auto offset = [&](size_t i, ptrdiff_t stride) { return static_cast<ptrdiff_t>(i) * stride; };
-    begin.element[1] = offset(row, outermost.element[1]);
-    for (size_t i = 0; i < 2; ++i) begin.entry[i] = offset(row / outermost.block_size, outermost.entry[i]);
+    const auto offset_of = [&](size_t i, ptrdiff_t stride) { return static_cast<ptrdiff_t>(i) * stride; };
+    begin.element[1] = offset_of(row, outermost.element[1]);
+    for (size_t i = 0; i < 2; ++i) begin.entry[i] = offset_of(row / outermost.block_size, outermost.entry[i]);
   }
 
   // Merges short contiguous rows that use the same scales, such as the channels of pixels, into one long run.
@@ -112,89 +114,98 @@ struct chunk_loops : blocked_loop_nest<2> {
         outer.element != std::array{length, length})
       return;
     constexpr size_t row_multiple = 64;              // 64 rows of any length fill whole cache lines
-    period = row.size, max_chunk = chunk_size / period;
-    if (max_chunk > row_multiple) max_chunk -= max_chunk % row_multiple;
-    max_chunk *= period;
+    scale_period = row.size, max_chunk_elements = chunk_size / scale_period;
+    if (max_chunk_elements > row_multiple) max_chunk_elements -= max_chunk_elements % row_multiple;
+    max_chunk_elements *= scale_period;
     outer = {row.size * outer.size, row.block_size, row.element, row.entry};
     --rank;
   }
 };
 
 std::optional<chunk_loops> plan_chunk_loops(const scaled_operands& args, size_t rows) {
-  const auto& [out, in, scale, zero, blocks, inverts_scale, is_per_element] = args;
-  const auto scales = strides_over_blocks(scale, out, blocks),
-             zeros = zero.data ? strides_over_blocks(zero, out, blocks) : scales;
-  if (!scales || !zeros) return {};
+  const auto& [out, in, scale, zero_point, blocks, inverts_scale, is_per_element] = args;
+  const auto scale_strides = strides_over_blocks(scale, out, blocks),
+             zero_point_strides = zero_point.data ? strides_over_blocks(zero_point, out, blocks) : scale_strides;
+  if (!scale_strides || !zero_point_strides) return {};
   chunk_loops result;
-  const bool has_single_scale = element_count(scale) == 1 && (!zero.data || element_count(zero) == 1);
+  const bool has_single_scale = element_count(scale) == 1 && (!zero_point.data || element_count(zero_point) == 1);
   if (out.rank == 0) result.add({});
   for (size_t k = 0; k < out.rank; ++k) {
     const size_t block_size = has_single_scale || blocks[k] == 0 ? out.size[k] : blocks[k],
                  size = k == 0 ? rows : out.size[k];
-    chunk_loops::dimension loop{size, block_size, {out.stride[k], in.stride[k]}, {(*scales)[k], (*zeros)[k]}};
-    if (k == 0) result.outermost = loop;
-    loop.block_size = std::min(block_size, size);
-    result.add(loop);
+    chunk_loops::dimension dimension{
+        size, block_size, {out.stride[k], in.stride[k]}, {(*scale_strides)[k], (*zero_point_strides)[k]}};
+    if (k == 0) result.outermost = dimension;
+    dimension.block_size = std::min(block_size, size);
+    result.add(dimension);
   }
-  const chunk_loops::dimension& last = result.dimensions[result.rank - 1];
-  if (last.size != 1 && last.element != chunk_loops::unit_strides) {
+  const chunk_loops::dimension& last_dimension = result.dimensions[result.rank - 1];
+  if (last_dimension.size != 1 && last_dimension.element != chunk_loops::unit_strides) {
     // Strided 4-bit codes can't be gathered, so each chunk has a single element.
     if (is_nibble(in.data_type)) result.dimensions[result.rank++] = {};
-    else result.chunk_strides = last.element;
+    else result.chunk_strides = last_dimension.element;
   }
   result.merge_short_rows();
   const size_t block_size = result.dimensions[result.rank - 1].block_size;
-  result.has_long_blocks = !is_per_element && result.period == 0 && result.chunk_strides == chunk_loops::unit_strides &&
-                           block_size >= min_long_block;
-  if (result.has_long_blocks) result.max_chunk *= block_size;
+  result.has_long_blocks = !is_per_element && result.scale_period == 0 &&
+                           result.chunk_strides == chunk_loops::unit_strides && block_size >= min_long_block;
+  if (result.has_long_blocks) result.max_chunk_elements *= block_size;
   return result;
 }
 
-// Calls callback(out_offset, in_offset, n, scales) for each chunk of n elements.
+// Calls process_chunk(out_offset, in_offset, n, scales) for each chunk of n elements.
 template <class F>
-void for_each_chunk(const chunk_loops& loops, scale_reader& scales, scale_reader& zeros, F&& callback) {
+void for_each_chunk(const chunk_loops& loops, scale_reader& scales, scale_reader& zero_points, F&& process_chunk) {
   loops.for_each_innermost_run([&](const auto& offsets, const auto& entry_offsets, const chunk_loops::dimension& run) {
-    for (size_t i = 0, n; i < run.size; i += n) {
-      n = std::min(loops.max_chunk, run.size - i);
-      const size_t position = loops.period ? 0 : i, period = loops.period ? loops.period : n,
-                   offset_in_block = position % run.block_size,
-                   block_count = count_blocks(offset_in_block + period, run.block_size),
-                   repeat = loops.has_long_blocks ? 1 : run.block_size,
-                   first_repeat = loops.has_long_blocks ? 1 : std::min(run.block_size - offset_in_block, chunk_size);
-      const auto index = static_cast<ptrdiff_t>(i);
-      const auto read = [&](scale_reader& reader, size_t k) {
-        const ptrdiff_t first = entry_offsets[k] + static_cast<ptrdiff_t>(position / run.block_size) * run.entry[k];
-        return reader.read_scales(first, block_count, first_repeat, repeat, period, n);
+    for (size_t chunk_begin = 0, chunk_length; chunk_begin < run.size; chunk_begin += chunk_length) {
+      chunk_length = std::min(loops.max_chunk_elements, run.size - chunk_begin);
+      const size_t position_in_period = loops.scale_period ? 0 : chunk_begin,
+                   scale_period = loops.scale_period ? loops.scale_period : chunk_length,
+                   offset_in_block = position_in_period % run.block_size,
+                   block_count = count_blocks(offset_in_block + scale_period, run.block_size),
+                   repeat_count = loops.has_long_blocks ? 1 : run.block_size,
+                   first_repeat_count =
+                       loops.has_long_blocks ? 1 : std::min(run.block_size - offset_in_block, chunk_size);
+      const auto element_index = static_cast<ptrdiff_t>(chunk_begin);
+      const auto read_block_scales = [&](scale_reader& reader, size_t k) {
+        const ptrdiff_t first_entry =
+            entry_offsets[k] + static_cast<ptrdiff_t>(position_in_period / run.block_size) * run.entry[k];
+        return reader.read_scales(first_entry, block_count, first_repeat_count, repeat_count, scale_period,
+                                  chunk_length);
       };
-      callback(offsets[0] + index * loops.chunk_strides[0], offsets[1] + index * loops.chunk_strides[1], n,
-               block_scales{loops.has_long_blocks ? run.block_size : 1, read(scales, 0), read(zeros, 1)});
+      process_chunk(offsets[0] + element_index * loops.chunk_strides[0],
+                    offsets[1] + element_index * loops.chunk_strides[1], chunk_length,
+                    block_scales{loops.has_long_blocks ? run.block_size : 1, read_block_scales(scales, 0),
+                                 read_block_scales(zero_points, 1)});
     }
   });
 }
 
-// Calls callback(out, in, first, n, scales) for each chunk of n elements, for `rows` rows of each destination. Strided
-// elements are gathered before the call, and their results are scattered afterwards. For 4-bit elements, `in` is the
-// start of the tensor, and `first` is the index of the chunk's first element. For other types, `first` is 0.
+// Calls process_chunk(out, in, first, n, scales) for each chunk of n elements, for `rows` rows of each destination.
+// Strided elements are gathered before the call, and their results are scattered afterwards. For 4-bit elements, `in`
+// is the start of the tensor, and `first_row` is the index of the chunk's first element. For other types, `first_row`
+// is 0.
 template <class F>
 int for_each_chunk_of_rows(const scaled_operands& args, size_t rows, std::span<const row_destination> destinations,
-                           F&& callback) {
+                           F&& process_chunk) {
   auto loops = plan_chunk_loops(args, rows);
   if (!loops) return -1;
-  const chunk_loops::dimension& last = loops->dimensions[loops->rank - 1];
-  scale_reader scales(args.scale, last.entry[0], args.inverts_scale), zeros(args.zero, last.entry[1]);
+  const chunk_loops::dimension& last_dimension = loops->dimensions[loops->rank - 1];
+  scale_reader scales(args.scale, last_dimension.entry[0], args.inverts_scale),
+      zero_points(args.zero_point, last_dimension.entry[1]);
   const size_t out_bytes = element_bytes(args.out.data_type), in_bytes = element_bytes(args.in.data_type);
   for (const row_destination& destination : destinations) {
-    loops->begin_at_row(destination.first);
-    for_each_chunk(*loops, scales, zeros, [&](ptrdiff_t out, ptrdiff_t in, size_t n, const block_scales& params) {
+    loops->begin_at_row(destination.first_row);
+    for_each_chunk(*loops, scales, zero_points, [&](ptrdiff_t out, ptrdiff_t in, size_t n, const block_scales& params) {
       void* const out_data = element_ptr(destination.out, args.out.data_type, out);
       const void* const in_data = element_ptr(args.in, in);
-      if (in_bytes == 0) return callback(out_data, in_data, static_cast<size_t>(in), n, params);
-      if (loops->chunk_strides == chunk_loops::unit_strides) return callback(out_data, in_data, 0, n, params);
+      if (in_bytes == 0) return process_chunk(out_data, in_data, static_cast<size_t>(in), n, params);
+      if (loops->chunk_strides == chunk_loops::unit_strides) return process_chunk(out_data, in_data, 0, n, params);
       uint32_t gathered[chunk_size], results[chunk_size];
-      const auto stride = [&](size_t operand) { return static_cast<size_t>(loops->chunk_strides[operand]); };
-      transpose_2d(in_bytes, 1, n, in_data, stride(1), gathered, n);
-      callback(results, gathered, 0, n, params);
-      transpose_2d(out_bytes, n, 1, results, n, out_data, stride(0));
+      const auto get_stride = [&](size_t operand) { return static_cast<size_t>(loops->chunk_strides[operand]); };
+      transpose_2d(in_bytes, 1, n, in_data, get_stride(1), gathered, n);
+      process_chunk(results, gathered, 0, n, params);
+      transpose_2d(out_bytes, n, 1, results, n, out_data, get_stride(0));
     });
   }
   return 0;
@@ -203,8 +214,8 @@ int for_each_chunk_of_rows(const scaled_operands& args, size_t rows, std::span<c
 bool has_supported_types(const dequantizer& args) {
   const bool has_nibbles = is_nibble(args.codes.data_type);
   return is_floating(args.out.data_type) && is_supported_type(args.codes.data_type) &&
-         is_floating(args.scale.data_type) && (!args.zero.data || is_supported_type(args.zero.data_type)) &&
-         (has_nibbles || !args.adds_zero) &&
+         is_floating(args.scale.data_type) && (!args.zero_point.data || is_supported_type(args.zero_point.data_type)) &&
+         (has_nibbles || !args.adds_zero_point) &&
          (!args.table.data || (has_nibbles && is_floating(args.table.data_type) && element_count(args.table) == 16));
 }
 
@@ -223,19 +234,19 @@ bool has_code_for_each_element(const view& codes, const view& out) {
 std::optional<std::array<ptrdiff_t, max_rank>> strides_over_blocks(const view& entries, const view& tensor,
                                                                    const block_sizes& blocks) {
   std::array<ptrdiff_t, max_rank> strides{};
-  const auto count = checked_element_count(entries);
-  if (!count || *count == 0 || tensor.rank > max_rank) return {};
-  if (*count == 1) return strides;
-  size_t expected = 1;
+  const auto entry_count = checked_element_count(entries);
+  if (!entry_count || *entry_count == 0 || tensor.rank > max_rank) return {};
+  if (*entry_count == 1) return strides;
+  size_t expected_count = 1;
   bool has_tensor_layout = entries.rank == tensor.rank;
   for (size_t k = tensor.rank; k-- > 0;) {
     const size_t block_count = count_blocks(tensor.size[k], blocks[k]);
-    strides[k] = static_cast<ptrdiff_t>(expected);
-    if (block_count != 0 && expected > *count / block_count) return {};
-    expected *= block_count;
+    strides[k] = static_cast<ptrdiff_t>(expected_count);
+    if (block_count != 0 && expected_count > *entry_count / block_count) return {};
+    expected_count *= block_count;
     has_tensor_layout = has_tensor_layout && entries.size[k] == block_count;
   }
-  if (expected != *count || !(has_tensor_layout || is_packed(entries))) return {};
+  if (expected_count != *entry_count || !(has_tensor_layout || is_packed(entries))) return {};
   if (has_tensor_layout) std::copy_n(entries.stride, tensor.rank, strides.begin());
   return strides;
 }
@@ -260,27 +271,28 @@ int dequantize_rows(const dequantizer& args, size_t rows, std::span<const row_de
     if (code_type < quantized_types::size) kernels.dequantize[out_type][code_type](out, codes, n, params);
     else kernels.dequantize_nibbles[out_type](out, codes, first, n, params, table);
   };
-  return for_each_chunk_of_rows({args.out, args.codes, args.scale, args.zero, args.blocks}, rows, destinations, decode);
+  return for_each_chunk_of_rows({args.out, args.codes, args.scale, args.zero_point, args.blocks}, rows, destinations,
+                                decode);
 }
 
-// Splits all rows into tasks for several threads, and calls callback(rows, destinations) for each task. A task begins
-// with a new scale block. Returns -1 if any call returns a value other than 0, and otherwise 0.
+// Splits all rows into tasks for several threads, and calls process_rows(row_count, destinations) for each task. Each
+// task begins with a new scale block. Returns -1 if any call returns a value other than 0, and otherwise 0.
 template <class F>
-static int parallel_row_ranges(const view& out, const block_sizes& blocks, size_t threads, F&& callback) {
+static int parallel_row_ranges(const view& out, const block_sizes& blocks, size_t threads, F&& process_rows) {
   constexpr size_t min_elements_per_task = size_t{1} << 16;
-  const auto scale_range = [&](range rows) {
-    const ptrdiff_t first = out.rank == 0 ? 0 : static_cast<ptrdiff_t>(rows.begin) * out.stride[0];
-    const row_destination destination{rows.begin, element_ptr(out, first)};
-    return callback(rows.end - rows.begin, std::span(&destination, 1));
+  const auto process_range = [&](range rows) {
+    const ptrdiff_t first_offset = out.rank == 0 ? 0 : static_cast<ptrdiff_t>(rows.begin) * out.stride[0];
+    const row_destination destination{rows.begin, element_ptr(out, first_offset)};
+    return process_rows(rows.end - rows.begin, std::span(&destination, 1));
   };
   const size_t rows = out.rank == 0 ? 1 : out.size[0], block_size = std::clamp<size_t>(blocks[0], 1, rows),
                block_count = count_blocks(rows, block_size),
                tasks = threads == 1 ? 1 : std::min(element_count(out) / min_elements_per_task, block_count);
-  if (tasks < 2) return scale_range({0, rows});
+  if (tasks < 2) return process_range({0, rows});
   std::atomic<int> result = 0;
   parallel_apply(tasks, threads, [&](size_t i, size_t) {
     const range task_blocks = even_chunk(block_count, i, tasks);
-    if (scale_range({task_blocks.begin * block_size, std::min(rows, task_blocks.end * block_size)}) != 0) result = -1;
+    if (process_range({task_blocks.begin * block_size, std::min(rows, task_blocks.end * block_size)}) != 0) result = -1;
   });
   return result;
 }
@@ -297,11 +309,11 @@ int quantize(const quantizer& args, size_t threads) {
   const size_t in_type = dequantized_types::index_of(args.in.data_type);
   if (!args.codes.data || !args.in.data || !args.scale.data || in_type == dequantized_types::size ||
       !is_byte(args.codes.data_type) || !is_floating(args.scale.data_type) ||
-      (args.zero.data && !is_supported_type(args.zero.data_type)) || !have_same_sizes(args.codes, args.in))
+      (args.zero_point.data && !is_supported_type(args.zero_point.data_type)) || !have_same_sizes(args.codes, args.in))
     return -1;
   const auto kernel =
       for_this_processor(code_kernel_table).quantize[args.codes.data_type == VELTDataTypeUInt8][in_type];
-  return for_each_scaled_chunk({args.codes, args.in, args.scale, args.zero, args.blocks, true}, kernel, threads);
+  return for_each_scaled_chunk({args.codes, args.in, args.scale, args.zero_point, args.blocks, true}, kernel, threads);
 }
 
 int for_each_scaled_chunk(const scaled_operands& args, const chunk_function& function, size_t threads) {

@@ -11,15 +11,15 @@ namespace velt {
 
 struct block_scales;
 
-// Arguments for computing out = (codes - zero) * scale. The result is computed in fp32, and rounded once. `codes` are
-// 8-bit or 4-bit integers, or floats. All operands may have different types. Rows of 4-bit codes may be longer than
+// Arguments for computing out = (codes - zero_point) * scale. The result is computed in fp32, and rounded once. `codes`
+// are 8-bit or 4-bit integers, or floats. All operands may have different types. Rows of 4-bit codes may be longer than
 // rows of `out`, because of padding.
 struct dequantizer {
   view out, codes, scale;
-  view zero;                       // without data, zero points are 0
+  view zero_point;                 // without data, zero points are 0
   view table;                      // 16 floats: the values of the 4-bit codes; without data, codes are integers
   block_sizes blocks{};            // sizes of the scale blocks
-  bool adds_zero = false;          // computes out = codes * scale + zero instead; only for 4-bit codes
+  bool adds_zero_point = false;    // computes out = codes * scale + zero_point instead; only for 4-bit codes
 };
 
 // Returns a view of a byte tensor in which each byte is a pair of 4-bit codes. Returns other tensors unchanged.
@@ -29,10 +29,10 @@ view view_as_nibbles(view bytes);
 // is the maximum number of threads, or 0 for all cores.
 int dequantize(const dequantizer& args, size_t threads = 1);
 
-// A buffer `out` for the rows from `first` on. A row consists of all elements with the same index in the first
-// dimension.
+// A buffer `out` for the rows of a tensor from `first_row` on. A row consists of all elements with the same index in
+// the first dimension.
 struct row_destination {
-  size_t first;
+  size_t first_row;
   void* out;
 };
 // Dequantizes `rows` rows for each destination, on the calling thread. Destinations have the strides of `args.out`, and
@@ -40,11 +40,11 @@ struct row_destination {
 // first row of a scale block.
 int dequantize_rows(const dequantizer& args, size_t rows, std::span<const row_destination> destinations);
 
-// Arguments for computing codes = in * (1 / scale) + zero as int8 or uint8, rounded to nearest even and saturated. NaN
-// becomes 0. `quantize` has the same return value and the same parameter `threads` as `dequantize`.
+// Arguments for computing codes = in * (1 / scale) + zero_point as int8 or uint8, rounded to nearest even and
+// saturated. NaN becomes 0. `quantize` has the same return value and the same parameter `threads` as `dequantize`.
 struct quantizer {
   view codes, in, scale;
-  view zero;                       // without data, zero points are 0
+  view zero_point;                 // without data, zero points are 0
   block_sizes blocks{};
 };
 int quantize(const quantizer& args, size_t threads = 1);
@@ -57,7 +57,7 @@ int quantize(const quantizer& args, size_t threads = 1);
 //
 // Returns -1 without calling the function if sizes don't match.
 struct scaled_operands {
-  const view &out, &in, &scale, &zero;
+  const view &out, &in, &scale, &zero_point;
   const block_sizes& blocks;
   bool inverts_scale = false;      // passes 1 / scale to the function
   bool is_per_element = false;     // passes a scale and a zero point for each element, and chunks of up to 1024

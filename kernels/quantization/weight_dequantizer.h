@@ -16,23 +16,23 @@ template <class V> V subtract_exact_product(V x, V a, V b) {
   return x - a * b;
 }
 
-// Returns (code - zero) * scale, rounded to fp16 or bf16 if `rounds_to_16_bits` is true. Converting to fp16 and back
-// would take as long as the rest of a matrix product. Instead, the weight is rounded by a variant of Veltkamp's
+// Returns (code - zero_point) * scale, rounded to fp16 or bf16 if `rounds_to_16_bits` is true. Converting to fp16 and
+// back would take as long as the rest of a matrix product. Instead, the weight is rounded by a variant of Veltkamp's
 // splitting: if a product p has few bits, fp32(8193 * p) - 8192 * p is p rounded to the 11 bits of fp16, with ties to
 // even. The factors 8193 and 8192 are multiplied into the scales. For the 8 bits of bf16, the factors are 65537 and
 // 65536.
 template <class V, bool has_zero, bool rounds_to_16_bits> class weight_dequantizer {
  public:
-  weight_dequantizer(V scale, V zero, float factor)
-      : code_scale_(rounds_to_16_bits ? scale * V(factor + 1) : scale), subtracted_scale_(scale * V(factor)),
-        zero_(zero) {}
+  weight_dequantizer(V scale, V zero_point, float rounding_factor)
+      : code_scale_(rounds_to_16_bits ? scale * V(rounding_factor + 1) : scale),
+        subtracted_scale_(scale * V(rounding_factor)), zero_point_(zero_point) {}
   V operator()(V code) const {
-    if (has_zero) code = code - zero_;
+    if (has_zero) code = code - zero_point_;
     return rounds_to_16_bits ? subtract_exact_product(code * code_scale_, code, subtracted_scale_) : code * code_scale_;
   }
 
  private:
-  V code_scale_, subtracted_scale_, zero_;
+  V code_scale_, subtracted_scale_, zero_point_;
 };
 
 #ifdef __AVX512F__
@@ -48,11 +48,15 @@ template <class T> lane_pair codes_to_floats(__m128i codes) {
 
 constexpr float rounding_factor(VELTDataType type) { return type == VELTDataTypeFloat16 ? 0x1p13f : 0x1p16f; }
 
-// Calls f<has_zero, rounds_to_16_bits>() with the template arguments that the weights need.
-template <class F> void dispatch_weight_kind(const weight_scales& weights, F&& f) {
+// Calls call_with_kind<has_zero, rounds_to_16_bits>() with the template arguments that the weights need.
+template <class F> void dispatch_weight_kind(const weight_scales& weights, F&& call_with_kind) {
   const bool is_16_bit_type = weights.type != VELTDataTypeFloat32;
-  if (weights.zero) is_16_bit_type ? f.template operator()<true, true>() : f.template operator()<true, false>();
-  else is_16_bit_type ? f.template operator()<false, true>() : f.template operator()<false, false>();
+  if (weights.zero_points)
+    is_16_bit_type ? call_with_kind.template operator()<true, true>()
+                   : call_with_kind.template operator()<true, false>();
+  else
+    is_16_bit_type ? call_with_kind.template operator()<false, true>()
+                   : call_with_kind.template operator()<false, false>();
 }
 
 }  // namespace velt::VELT_ISA

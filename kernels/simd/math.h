@@ -177,8 +177,7 @@ template <class V> inline V log2(V x) {
   static constexpr float inverses[8] = {1,           0.8913464f, 0.8015896f, 0.728728f,
                                         0.66727036f, 0.6150394f, 0.573344f,  0.531859f};
   static constexpr float logarithms[8] = {0,            0.1659419f,   0.3190643f,   0.45654768f,
-                                          // 1 is subtracted from these logarithms, because the exponent is increased by
-                                          // 1
+                                          // logarithms minus 1, because the exponent is increased by 1
                                           -0.41634333f, -0.29875076f, -0.19747289f, -0.08911568f};
   const V is_subnormal = x < V(std::numeric_limits<float>::min());
   const V normal = select(is_subnormal, x * V(0x1p24f), x);

@@ -8,7 +8,7 @@ namespace {
 
 using lanes_16 = twice<lanes>;
 
-// `broadcast_inputs` returns the elements of x that the 16 values of a block are multiplied by.
+// Layouts of a block. `broadcast_inputs` returns the elements of x by which the 16 values of a block are multiplied.
 struct block_4x4 {
   static constexpr size_t rows = 4;
   static lanes_16 broadcast_inputs(const float* x, size_t column) {
@@ -24,10 +24,10 @@ struct block_4x4 {
   }
   // Adds the four columns of a block as (0 + 2) + (1 + 3).
   static void store_sums(lanes_16 sums, float* y) {
-    const lanes folded = sums.lower() + sums.upper();
-    float folded_twice[8];
-    (folded + upper_halves(folded, folded)).store(folded_twice);
-    std::memcpy(y, folded_twice, rows * sizeof(float));
+    const lanes half_sums = sums.lower() + sums.upper();
+    float quarter_sums[8];
+    (half_sums + upper_halves(half_sums, half_sums)).store(quarter_sums);
+    std::memcpy(y, quarter_sums, rows * sizeof(float));
   }
 };
 struct block_16x1 {
@@ -43,14 +43,14 @@ void multiply_blocks(const block_rows& matrix, size_t block_row_count, const flo
     return lanes_16(f16::load(values), f16::load(values + 8)) * Block::broadcast_inputs(x, matrix.column_indices[k]);
   };
   for (size_t i = 0; i < block_row_count; ++i, y += Block::rows) {
-    lanes_16 even(0.0f), odd(0.0f);
+    lanes_16 even_sums(0.0f), odd_sums(0.0f);
     size_t k = matrix.row_offsets[i];
     const size_t end = matrix.row_offsets[i + 1];
     for (; k + 2 <= end; k += 2) {
-      even = even + multiply_block(k);
-      odd = odd + multiply_block(k + 1);
+      even_sums = even_sums + multiply_block(k);
+      odd_sums = odd_sums + multiply_block(k + 1);
     }
-    lanes_16 sums = even + odd;
+    lanes_16 sums = even_sums + odd_sums;
     if (k < end) sums = sums + multiply_block(k);
     Block::store_sums(sums, y);
   }

@@ -16,29 +16,29 @@ buffer_reader::buffer_reader(std::span<const std::byte> bytes, size_t header_siz
 std::optional<size_t> bit_reader::skip_until_sum(uint64_t sum, unsigned width, size_t max_count) {
   size_t count = 0;
   if (width > 0 && width <= 8) {
-    // Sums many values with few operations. Adjacent values in a 64-bit word are added in pairs until each partial sum
+    // Sums many values with few operations. Adjacent values in a 64-bit word are added in pairs, until each partial sum
     // has at least 16 bits. These partial sums are accumulated over several words.
     const size_t values_per_load = 57 / width;
     const uint64_t value_bits = ~uint64_t{0} >> (64 - values_per_load * width),
                    max_load_sum = values_per_load * ((1u << width) - 1);
     uint64_t even_masks[4];                          // even_masks[k] selects every other partial sum of 2^k values
-    unsigned sum_width = width, fold_count = 0;
+    unsigned sum_width = width, pair_addition_count = 0;
     for (; sum_width < 16; sum_width *= 2) {
-      uint64_t& mask = even_masks[fold_count++] = 0;
+      uint64_t& mask = even_masks[pair_addition_count++] = 0;
       for (unsigned bit = 0; bit < 64; bit += 2 * sum_width) mask |= ((uint64_t{1} << sum_width) - 1) << bit;
     }
-    constexpr uint64_t max_loads = 128;              // more words could overflow the 16-bit partial sums
+    constexpr uint64_t max_loads = 128;              // The 16-bit partial sums of more words could overflow.
     while (const uint64_t load_count =
                std::min({(sum - (sum > 0)) / max_load_sum, (max_count - count) / values_per_load, max_loads})) {
-      uint64_t sums = 0;
+      uint64_t packed_sums = 0;
       for (uint64_t i = 0; i < load_count; ++i, position_ += values_per_load * width) {
-        uint64_t loaded = peek_bits() & value_bits;
-        for (unsigned k = 0; k < fold_count; ++k)
-          loaded = (loaded & even_masks[k]) + (loaded >> (width << k) & even_masks[k]);
-        sums += loaded;
+        uint64_t loaded_values = peek_bits() & value_bits;
+        for (unsigned k = 0; k < pair_addition_count; ++k)
+          loaded_values = (loaded_values & even_masks[k]) + (loaded_values >> (width << k) & even_masks[k]);
+        packed_sums += loaded_values;
       }
       count += load_count * values_per_load;
-      for (unsigned bit = 0; bit < 64; bit += sum_width) sum -= sums >> bit & ((uint64_t{1} << sum_width) - 1);
+      for (unsigned bit = 0; bit < 64; bit += sum_width) sum -= packed_sums >> bit & ((uint64_t{1} << sum_width) - 1);
     }
   }
   while (sum > 0) {
@@ -65,15 +65,15 @@ void* buffer_writer::write(void* memory, const filter_parameters* parameters, si
   if (!memory) memory = filter_alloc_aligned(parameters, alignment, size_);
   if (!memory) return report_failure<nullptr>(no_memory_message);
 
-  std::byte* const block = static_cast<std::byte*>(memory);
-  std::memcpy(block, header_.data(), header_.size());
-  uint64_t end = header_.size();
+  std::byte* const buffer = static_cast<std::byte*>(memory);
+  std::memcpy(buffer, header_.data(), header_.size());
+  uint64_t written_end = header_.size();
   for (const auto& [offset, bytes] : sections_) {
-    std::memset(block + end, 0, offset - end);
-    if (!bytes.empty()) std::memcpy(block + offset, bytes.data(), bytes.size());
-    end = offset + bytes.size();
+    std::memset(buffer + written_end, 0, offset - written_end);
+    if (!bytes.empty()) std::memcpy(buffer + offset, bytes.data(), bytes.size());
+    written_end = offset + bytes.size();
   }
-  std::memset(block + end, 0, size_ - end);
+  std::memset(buffer + written_end, 0, size_ - written_end);
   return memory;
 }
 

@@ -143,10 +143,10 @@ class bit_reader {
     const uint64_t mask = (uint64_t{1} << width) - 1;
     uint32_t sum = 0;
     for (size_t i = 0; i < sums.size();) {
-      uint64_t loaded = peek_bits();
+      uint64_t loaded_values = peek_bits();
       const size_t end = std::min(i + values_per_load, sums.size());
       position_ += (end - i) * width;
-      for (; i < end; ++i, loaded >>= width) sums[i] = sum += static_cast<uint32_t>(loaded & mask);
+      for (; i < end; ++i, loaded_values >>= width) sums[i] = sum += static_cast<uint32_t>(loaded_values & mask);
     }
   }
 

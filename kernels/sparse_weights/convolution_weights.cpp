@@ -29,7 +29,7 @@ bool is_fp32_layer(const sparse_convolution_traits& layer) {
   return (layer.weight_type == VELTDataTypeFloat32 || layer.weight_type == VELTDataTypeFloat16) &&
          layer.input_type == VELTDataTypeFloat32 && layer.output_type == VELTDataTypeFloat32 && has_fp32_bias(layer);
 }
-// Whether row and column of a weight fit into four bits each.
+// Whether the row and the column of each weight fit into four bits.
 bool has_small_window(const sparse_convolution_traits& layer) {
   return layer.rows.window_size <= 15 && layer.columns.window_size <= 15;
 }
@@ -76,12 +76,12 @@ struct weight_list_writer {
   }
   // Ends the list of the current output channel. Returns false if the list is too long for its 16-bit size.
   bool finish_list() {
-    const size_t count = codes.size() - ended_;
-    ended_ = codes.size();
+    const size_t count = codes.size() - finished_count_;
+    finished_count_ = codes.size();
     list_sizes.push_back(static_cast<uint16_t>(count));
     return count <= max_list_size;
   }
-  // Writes the buffer. Coordinates follow directly after the weights. Deltas are the last section.
+  // Writes the buffer. Coordinates directly follow the weights. Deltas are the last section.
   bool write_buffer(const convolution_encoding& encoding, const sparse_convolution_traits& layer, bool are_deltas,
                     const convolution_encode_request& request) const {
     const VELTDataType type = encoding.value_type(layer);
@@ -96,30 +96,33 @@ struct weight_list_writer {
   }
 
  private:
-  size_t ended_ = 0;
+  size_t finished_count_ = 0;
 };
 
-// Reads the weight lists of all output channels. Calls decode(code, is_first_of_list, weight), which sets the position
-// of the weight. Returns false if `decode` returns false, or if the buffer is invalid.
+// Reads the weight lists of all output channels. Calls decode_position(code, is_first_of_list, weight) for each weight,
+// which sets the input channel, the row and the column. Returns false if `decode_position` returns false, or if the
+// buffer is invalid.
 template <class Decode>
 bool read_lists(const buffer_reader& buffer, const sparse_convolution_traits& layer, VELTDataType type,
-                uint64_t codes_offset, weight_lists& lists, Decode decode) {
+                uint64_t codes_offset, weight_lists& lists, Decode decode_position) {
   const std::byte* const list_sizes =
-      buffer.section_ptr(buffer.read_uint64(list_sizes_offset), (layer.outputs + 1) * sizeof(uint16_t));
+      buffer.section_ptr(buffer.read_uint64(list_sizes_offset), (layer.output_channels + 1) * sizeof(uint16_t));
   if (!list_sizes) return false;
-  size_t total = 0;
-  for (size_t o = 0; o < layer.outputs; ++o)
-    lists.output_ends.push_back(total += load_unaligned<uint16_t>(list_sizes, o + 1));
-  const std::byte *const codes = buffer.section_ptr(codes_offset, total * sizeof(uint16_t)),
-                  *const values = buffer.section_ptr(buffer.read_uint64(values_offset), total * element_bytes(type));
+  size_t weight_count = 0;
+  for (size_t output_channel = 0; output_channel < layer.output_channels; ++output_channel)
+    lists.output_ends.push_back(weight_count += load_unaligned<uint16_t>(list_sizes, output_channel + 1));
+  const std::byte *const codes = buffer.section_ptr(codes_offset, weight_count * sizeof(uint16_t)),
+                  *const values =
+                      buffer.section_ptr(buffer.read_uint64(values_offset), weight_count * element_bytes(type));
   if (!codes || !values) return false;
-  lists.weights.reserve(total);
-  for (size_t i = 0, o = 0; i < total; ++i) {
+  lists.weights.reserve(weight_count);
+  for (size_t i = 0, output_channel = 0; i < weight_count; ++i) {
     bool is_first_of_list = i == 0;
-    for (; i == lists.output_ends[o]; ++o) is_first_of_list = true;
+    for (; i == lists.output_ends[output_channel]; ++output_channel) is_first_of_list = true;
     sparse_weight weight{};
-    if (!decode(load_unaligned<uint16_t>(codes, i), is_first_of_list, weight) || weight.input_channel >= layer.inputs ||
-        weight.row >= layer.rows.window_size || weight.column >= layer.columns.window_size)
+    if (!decode_position(load_unaligned<uint16_t>(codes, i), is_first_of_list, weight) ||
+        weight.input_channel >= layer.input_channels || weight.row >= layer.rows.window_size ||
+        weight.column >= layer.columns.window_size)
       return false;
     weight.value = load_weight(values, i, element_bytes(type));
     lists.weights.push_back(weight);
@@ -130,26 +133,26 @@ bool read_lists(const buffer_reader& buffer, const sparse_convolution_traits& la
 }  // namespace
 
 // --- Distances between input elements ---------------------------------------------------------------
-// Codes are the distances between the input elements of successive weights. Distances are counted in elements of the
-// padded input, so the encoded weights are only valid for one image size.
+// A code is the distance between the input elements by which two successive weights are multiplied. Distances are
+// counted in elements of the padded input, so the encoded weights are only valid for one image size.
 
 bool encode_deltas(const convolution_encoding& encoding, const sparse_convolution_traits& layer,
                    const weight_lists& weights, const convolution_encode_request& request) {
   const auto row_dilation = static_cast<uint64_t>(layer.rows.dilation),
              column_dilation = static_cast<uint64_t>(layer.columns.dilation);
-  weight_list_writer entries;
-  size_t i = 0;
+  weight_list_writer list_writer;
+  size_t weight_index = 0;
   for (const size_t end : weights.output_ends) {
-    for (uint64_t previous = 0, position; i < end; ++i, previous = position) {
-      const sparse_weight& w = weights.weights[i];
-      position =
-          (w.input_channel * layer.padded_height + w.row * row_dilation) * layer.padded_width + w.column * column_dilation;
+    for (uint64_t previous = 0, position; weight_index < end; ++weight_index, previous = position) {
+      const sparse_weight& weight = weights.weights[weight_index];
+      position = (weight.input_channel * layer.padded_height + weight.row * row_dilation) * layer.padded_width +
+                 weight.column * column_dilation;
       if (position < previous || position - previous > std::numeric_limits<uint16_t>::max()) return false;
-      entries.add_weight(position - previous, w.value);
+      list_writer.add_weight(position - previous, weight.value);
     }
-    if (!entries.finish_list()) return false;
+    if (!list_writer.finish_list()) return false;
   }
-  return entries.write_buffer(encoding, layer, true, request);
+  return list_writer.write_buffer(encoding, layer, true, request);
 }
 
 bool decode_deltas(const convolution_encoding& encoding, const sparse_convolution_traits& layer,
@@ -158,23 +161,24 @@ bool decode_deltas(const convolution_encoding& encoding, const sparse_convolutio
   const auto row_dilation = static_cast<uint64_t>(layer.rows.dilation),
              column_dilation = static_cast<uint64_t>(layer.columns.dilation);
   if (plane_size == 0 || plane_size > std::numeric_limits<uint32_t>::max()) return false;
-  uint64_t input = 0, position = 0;                  // `position` is an offset in the plane of channel `input`
+  uint64_t input_channel = 0, position = 0;          // `position` is an offset in the plane of `input_channel`
   return read_lists(buffer, layer, encoding.value_type(layer), buffer.read_uint64(deltas_offset), lists,
                     [&](uint16_t delta, bool is_first_of_list, sparse_weight& weight) {
-                      if (is_first_of_list) input = position = 0;
+                      if (is_first_of_list) input_channel = position = 0;
                       position += delta;
-                      if (position >= plane_size) input += position / plane_size, position %= plane_size;
+                      if (position >= plane_size) input_channel += position / plane_size, position %= plane_size;
                       const auto row = static_cast<uint32_t>(position) / static_cast<uint32_t>(width),
                                  column = static_cast<uint32_t>(position) % static_cast<uint32_t>(width);
-                      weight = {static_cast<uint32_t>(input), static_cast<uint32_t>(row / row_dilation),
+                      weight = {static_cast<uint32_t>(input_channel), static_cast<uint32_t>(row / row_dilation),
                                 static_cast<uint32_t>(column / column_dilation), 0};
-                      return input < layer.inputs && row % row_dilation == 0 && column % column_dilation == 0;
+                      return input_channel < layer.input_channels && row % row_dilation == 0 &&
+                             column % column_dilation == 0;
                     });
 }
 
 // --- Input channel, row and column ------------------------------------------------------------------
 // A code consists of the distance from the previous input channel (8 bits), the row (4 bits) and the column (4 bits).
-// If the distance is too large, zero weights are inserted in between.
+// If the distance is too large for 8 bits, zero weights are inserted in between.
 
 bool encode_coordinates(const convolution_encoding& encoding, const sparse_convolution_traits& layer,
                         const weight_lists& weights, const convolution_encode_request& request) {
@@ -182,19 +186,20 @@ bool encode_coordinates(const convolution_encoding& encoding, const sparse_convo
   if (!check_workspace(request, weights.weights.size() * entry_bytes + 2 * weights.output_ends.size() + 2))
     return false;
   constexpr uint32_t max_input_delta = 255;
-  weight_list_writer entries;
-  size_t i = 0;
+  weight_list_writer list_writer;
+  size_t weight_index = 0;
   for (const size_t end : weights.output_ends) {
-    for (uint32_t previous_input = 0; i < end; ++i) {
-      const sparse_weight& w = weights.weights[i];
-      for (; w.input_channel - previous_input > max_input_delta; previous_input += max_input_delta)
-        entries.add_weight(max_input_delta << 8, 0);
-      entries.add_weight((w.input_channel - previous_input) << 8 | w.row << 4 | w.column, w.value);
-      previous_input = w.input_channel;
+    for (uint32_t previous_input = 0; weight_index < end; ++weight_index) {
+      const sparse_weight& weight = weights.weights[weight_index];
+      for (; weight.input_channel - previous_input > max_input_delta; previous_input += max_input_delta)
+        list_writer.add_weight(max_input_delta << 8, 0);
+      list_writer.add_weight((weight.input_channel - previous_input) << 8 | weight.row << 4 | weight.column,
+                             weight.value);
+      previous_input = weight.input_channel;
     }
-    if (!entries.finish_list()) return false;
+    if (!list_writer.finish_list()) return false;
   }
-  return entries.write_buffer(encoding, layer, false, request);
+  return list_writer.write_buffer(encoding, layer, false, request);
 }
 
 bool decode_coordinates(const convolution_encoding& encoding, const sparse_convolution_traits& layer,
@@ -202,11 +207,11 @@ bool decode_coordinates(const convolution_encoding& encoding, const sparse_convo
   const VELTDataType type = encoding.value_type(layer);
   const uint64_t values = buffer.read_uint64(values_offset),
                  codes = values + uint64_t{buffer.read_uint32(count_offset)} * element_bytes(type);
-  uint32_t input = 0;
+  uint32_t input_channel = 0;
   return codes >= values && read_lists(buffer, layer, type, codes, lists,
                                        [&](uint32_t code, bool is_first_of_list, sparse_weight& weight) {
-                                         input = (is_first_of_list ? 0 : input) + (code >> 8);
-                                         weight = {input, code >> 4 & 15, code & 15, 0};
+                                         input_channel = (is_first_of_list ? 0 : input_channel) + (code >> 8);
+                                         weight = {input_channel, code >> 4 & 15, code & 15, 0};
                                          return true;
                                        });
 }

@@ -17,7 +17,7 @@ namespace velt {
 struct sparse_convolution_traits {
   VELTDataType weight_type = 0, input_type = 0, output_type = 0;
   VELTDataType bias_type = 0;                        // 0 if there is no bias
-  size_t inputs = 0, outputs = 0;
+  size_t input_channels = 0, output_channels = 0;
   window_axis rows, columns;
   size_t padded_height = 0, padded_width = 0;        // size of the input with padding, in elements
   uint64_t dense_bytes = 0;                          // size of the dense weights; the encoded weights must be smaller
@@ -25,7 +25,7 @@ struct sparse_convolution_traits {
 
 struct weight_lists {
   std::vector<sparse_weight> weights;
-  std::vector<size_t> output_ends;                   // output_ends[i]: end of the weights of output channel i
+  std::vector<size_t> output_ends;                   // output_ends[i]: index after the last weight of output channel i
 
   sparse_weight_list view() const { return {weights.data(), output_ends.data()}; }
 };
@@ -87,7 +87,7 @@ bool encode_convolution(const sparse_convolution_traits& layer, const weight_lis
 // --- The two families of encodings ------------------------------------------------------------------
 
 // Encodings with a list of weights for each output channel. `deltas` store the distance between the input elements of
-// successive weights. `coordinates` store input channel, row and column of each weight.
+// successive weights, and `coordinates` the input channel, row and column of each weight.
 bool encode_deltas(const convolution_encoding&, const sparse_convolution_traits&, const weight_lists&,
                    const convolution_encode_request&);
 bool encode_coordinates(const convolution_encoding&, const sparse_convolution_traits&, const weight_lists&,
@@ -96,8 +96,8 @@ bool decode_deltas(const convolution_encoding&, const sparse_convolution_traits&
 bool decode_coordinates(const convolution_encoding&, const sparse_convolution_traits&, const buffer_reader&,
                         weight_lists&);
 
-// Encodings in which groups of output channels share rows of weights. Masks select the weight of each channel from a
-// row (see shared_rows.cpp).
+// Encodings in which the output channels of a group share rows of weights. Masks select the weight of each channel from
+// a row (see shared_rows.cpp).
 bool encode_shared_rows(const convolution_encoding&, const sparse_convolution_traits&, const weight_lists&,
                         const convolution_encode_request&);
 bool decode_shared_rows(const convolution_encoding&, const sparse_convolution_traits&, const buffer_reader&,

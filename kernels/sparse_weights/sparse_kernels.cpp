@@ -10,15 +10,15 @@ namespace {
 
 // --- Lists of taps ----------------------------------------------------------------------------------
 
-// Adds products to one vector of sums. Sums are rounded to type E after `TapsPerRounding` products, which are added to
-// each other first.
-template <class E, size_t TapsPerRounding, class Block>
+// Adds the products of all taps to one vector of sums. `TapsPerRounding` products are added to each other first. Sums
+// are rounded to type E after adding them.
+template <class E, size_t TapsPerRounding, class Vector>
 void sum_taps_of_block(const tap* taps, size_t tap_count, const float* x, float* sums) {
-  Block sum = Block::load(sums);
-  for (const tap* t = taps; t < taps + tap_count; t += TapsPerRounding) {
-    Block products = Block(t->weight) * Block::load(x + t->offset);
+  Vector sum = Vector::load(sums);
+  for (const tap* first_tap = taps; first_tap < taps + tap_count; first_tap += TapsPerRounding) {
+    Vector products = Vector(first_tap->weight) * Vector::load(x + first_tap->offset);
     for (size_t i = 1; i < TapsPerRounding; ++i)
-      products = products + Block(t[i].weight) * Block::load(x + t[i].offset);
+      products = products + Vector(first_tap[i].weight) * Vector::load(x + first_tap[i].offset);
     sum = rounded<E>(sum + products);
   }
   sum.store(sums);
@@ -130,54 +130,56 @@ template <class E, class V> V load_weights(const std::byte* weights, size_t lane
 // Computes `VectorCount` vectors of sums, from `lane` on, for `Rows` input rows. Sums are rounded to type E after each
 // step.
 template <class Codes, class E, size_t Rows, class V, size_t VectorCount>
-void sum_lane_range(const interleaved_weights& steps, size_t lane, const float* x, size_t x_row_stride, float* sums,
-                    size_t sums_row_stride) {
+void sum_lane_range(const interleaved_weights& interleaved, size_t lane, const float* x, size_t x_row_stride,
+                    float* sums, size_t sums_row_stride) {
   V sums_of_row[Rows][VectorCount];
   for (auto& row : sums_of_row)
     for (V& sum : row) sum = V(0.0f);
-  const std::byte *codes = steps.codes, *weights = steps.weights;
+  const std::byte *codes = interleaved.codes, *weights = interleaved.weights;
   // Codes and weights are prefetched, because the hardware prefetcher doesn't keep up with two streams.
-  const size_t prefetch_steps = 8192 / steps.weight_stride;
-  for (const uint32_t* start = steps.window_starts; start < steps.window_starts + steps.step_count; ++start) {
-    __builtin_prefetch(codes + prefetch_steps * steps.code_stride + lane);
-    for (size_t b = 0; b < VectorCount; ++b) {
-      __builtin_prefetch(weights + prefetch_steps * steps.weight_stride +
-                         (lane + 16 * b) * sizeof(typename Codes::weight::type));
-      const input_selection selection = Codes::template load<V>(codes, lane + 16 * b);
-      const V w = load_weights<typename Codes::weight, V>(weights, lane + 16 * b);
+  const size_t prefetch_steps = 8192 / interleaved.weight_stride;
+  for (const uint32_t* start = interleaved.window_starts; start < interleaved.window_starts + interleaved.step_count;
+       ++start) {
+    __builtin_prefetch(codes + prefetch_steps * interleaved.code_stride + lane);
+    for (size_t vector = 0; vector < VectorCount; ++vector) {
+      __builtin_prefetch(weights + prefetch_steps * interleaved.weight_stride +
+                         (lane + 16 * vector) * sizeof(typename Codes::weight::type));
+      const input_selection selection = Codes::template load<V>(codes, lane + 16 * vector);
+      const V w = load_weights<typename Codes::weight, V>(weights, lane + 16 * vector);
       for (size_t r = 0; r < Rows; ++r)
-        sums_of_row[r][b] = rounded<E>(sums_of_row[r][b] +
-                                       w * selection.template select<Codes::window, V>(x + r * x_row_stride + *start));
+        sums_of_row[r][vector] = rounded<E>(
+            sums_of_row[r][vector] + w * selection.template select<Codes::window, V>(x + r * x_row_stride + *start));
     }
-    codes += steps.code_stride;
-    weights += steps.weight_stride;
+    codes += interleaved.code_stride;
+    weights += interleaved.weight_stride;
   }
   for (size_t r = 0; r < Rows; ++r)
-    for (size_t b = 0; b < VectorCount; ++b) sums_of_row[r][b].store(sums + r * sums_row_stride + lane + 16 * b);
+    for (size_t vector = 0; vector < VectorCount; ++vector)
+      sums_of_row[r][vector].store(sums + r * sums_row_stride + lane + 16 * vector);
 }
 
 // Computes the sums of all lanes for `Rows` input rows. Processes as many lanes at a time as fit into the registers.
 template <class Codes, class E, size_t Rows>
-void sum_rows(const interleaved_weights& steps, const float* x, size_t x_row_stride, float* sums,
+void sum_rows(const interleaved_weights& interleaved, const float* x, size_t x_row_stride, float* sums,
               size_t sums_row_stride) {
   using smallest_vector = std::conditional_t<Codes::min_lanes < 16, lanes, lanes_16>;
   if constexpr (Codes::min_lanes < 32)
-    if (steps.lane_count < 32)
-      return sum_lane_range<Codes, E, Rows, smallest_vector, 1>(steps, 0, x, x_row_stride, sums, sums_row_stride);
+    if (interleaved.lane_count < 32)
+      return sum_lane_range<Codes, E, Rows, smallest_vector, 1>(interleaved, 0, x, x_row_stride, sums, sums_row_stride);
   size_t lane = 0;
   if constexpr (Rows <= 2)
-    for (; lane + 64 <= steps.lane_count; lane += 64)
-      sum_lane_range<Codes, E, Rows, lanes_16, 4>(steps, lane, x, x_row_stride, sums, sums_row_stride);
-  for (; lane < steps.lane_count; lane += 32)
-    sum_lane_range<Codes, E, Rows, lanes_16, 2>(steps, lane, x, x_row_stride, sums, sums_row_stride);
+    for (; lane + 64 <= interleaved.lane_count; lane += 64)
+      sum_lane_range<Codes, E, Rows, lanes_16, 4>(interleaved, lane, x, x_row_stride, sums, sums_row_stride);
+  for (; lane < interleaved.lane_count; lane += 32)
+    sum_lane_range<Codes, E, Rows, lanes_16, 2>(interleaved, lane, x, x_row_stride, sums, sums_row_stride);
 }
 
 template <class Codes, class E>
-void multiply_few_rows(const interleaved_weights& steps, const float* x, size_t x_row_stride, size_t rows, float* sums,
-                       size_t sums_row_stride) {
+void multiply_few_rows(const interleaved_weights& interleaved, const float* x, size_t x_row_stride, size_t rows,
+                       float* sums, size_t sums_row_stride) {
   const auto sum_row_groups = [&]<size_t Rows>(std::integral_constant<size_t, Rows>) {
     for (; rows >= Rows; rows -= Rows, x += Rows * x_row_stride, sums += Rows * sums_row_stride)
-      sum_rows<Codes, E, Rows>(steps, x, x_row_stride, sums, sums_row_stride);
+      sum_rows<Codes, E, Rows>(interleaved, x, x_row_stride, sums, sums_row_stride);
   };
 #ifdef __AVX512F__
   sum_row_groups(std::integral_constant<size_t, 8>{});
@@ -190,16 +192,16 @@ void multiply_few_rows(const interleaved_weights& steps, const float* x, size_t 
 
 // --- Interleaved weights, for many rows -------------------------------------------------------------
 
-// Calls f(i, weight, input) for each lane of each step that uses an input. i is step * lane_count + lane, and `input`
-// is an index in the window of the step.
+// Calls process_product(i, weight, input) for each lane of each step that uses an input. i is step * lane_count + lane,
+// and `input` is an index in the window of the step.
 template <int Shift, class Weight, class F>
-void for_each_product(byte_selectors<Shift, Weight>, const interleaved_weights& steps, F f) {
+void for_each_product(byte_selectors<Shift, Weight>, const interleaved_weights& interleaved, F process_product) {
   // The codes of all steps are contiguous, so 64 codes are tested at a time. Most of them may be unused.
-  const auto* const weights = reinterpret_cast<const typename Weight::type*>(steps.weights);
-  const size_t entries = steps.step_count * steps.lane_count;
+  const auto* const weights = reinterpret_cast<const typename Weight::type*>(interleaved.weights);
+  const size_t entries = interleaved.step_count * interleaved.lane_count;
   for (size_t first = 0; first < entries; first += 64) {
     std::byte padded_codes[64];
-    const std::byte* codes = steps.codes + first;
+    const std::byte* codes = interleaved.codes + first;
     if (entries - first < 64) {
       for (size_t i = 0; i < 64; ++i) padded_codes[i] = i < entries - first ? codes[i] : std::byte{32};
       codes = padded_codes;
@@ -212,64 +214,68 @@ void for_each_product(byte_selectors<Shift, Weight>, const interleaved_weights& 
     }
     for (uint64_t used_mask = ~unused_mask; used_mask != 0; used_mask &= used_mask - 1) {
       const auto i = static_cast<size_t>(__builtin_ctzll(used_mask));
-      f(first + i, to_float(weights[first + i]), static_cast<size_t>(codes[i]) >> Shift);
+      process_product(first + i, to_float(weights[first + i]), static_cast<size_t>(codes[i]) >> Shift);
     }
   }
 }
-template <int Shift, class F> void for_each_product(nibble_selectors<Shift>, const interleaved_weights& steps, F f) {
-  const std::byte *codes = steps.codes, *weights = steps.weights;
+template <int Shift, class F>
+void for_each_product(nibble_selectors<Shift>, const interleaved_weights& interleaved, F process_product) {
+  const std::byte *codes = interleaved.codes, *weights = interleaved.weights;
   const auto for_each_lane = [&]<size_t Lanes>(std::integral_constant<size_t, Lanes>) {
-    for (size_t i = 0; i < steps.step_count; ++i, codes += steps.code_stride, weights += steps.weight_stride)
+    for (size_t i = 0; i < interleaved.step_count;
+         ++i, codes += interleaved.code_stride, weights += interleaved.weight_stride)
       for (size_t lane = 0; lane < Lanes; ++lane)
-        f(i * Lanes + lane, to_float(reinterpret_cast<const half*>(weights)[lane]),
-          (static_cast<size_t>(codes[nibble_byte(lane)]) >> nibble_shift(lane) & 15) >> Shift);
+        process_product(i * Lanes + lane, to_float(reinterpret_cast<const half*>(weights)[lane]),
+                        (static_cast<size_t>(codes[nibble_byte(lane)]) >> nibble_shift(lane) & 15) >> Shift);
   };
-  if (steps.lane_count == 32) for_each_lane(std::integral_constant<size_t, 32>{});
+  if (interleaved.lane_count == 32) for_each_lane(std::integral_constant<size_t, 32>{});
   else for_each_lane(std::integral_constant<size_t, 16>{});
 }
 
-// Inlines everything: without F16C, rounding to fp16 takes many instructions, and GCC would call a function for every
-// eight sums.
-template <class Block> [[gnu::flatten]] void accumulate_fp16(float* sum, float weight, const float* x) {
-  rounded<f16>(Block::load(sum) + Block(weight) * Block::load(x)).store(sum);
+// Flattened: without F16C, rounding to fp16 takes many instructions, and GCC would call a function for every eight
+// sums.
+template <class Vector> [[gnu::flatten]] void accumulate_fp16(float* sum, float weight, const float* x) {
+  rounded<f16>(Vector::load(sum) + Vector(weight) * Vector::load(x)).store(sum);
 }
 
-template <class Codes, class E, class Block>
-void accumulate_rows(const interleaved_weights& steps, const float* x, size_t rows, float* sums) {
-  const int lane_count_log2 = __builtin_ctzll(steps.lane_count);
-  const size_t lane_mask = steps.lane_count - 1;
-  const uint32_t* const starts = steps.window_starts;
-  for_each_product(Codes{}, steps, [=](size_t i, float weight, size_t input) {
-    const float* const inputs = x + (starts[i >> lane_count_log2] + input) * rows;
+template <class Codes, class E, class Vector>
+void accumulate_rows(const interleaved_weights& interleaved, const float* x, size_t rows, float* sums) {
+  const int lane_count_log2 = __builtin_ctzll(interleaved.lane_count);
+  const size_t lane_mask = interleaved.lane_count - 1;
+  const uint32_t* const window_starts = interleaved.window_starts;
+  for_each_product(Codes{}, interleaved, [=](size_t i, float weight, size_t input) {
+    const float* const inputs = x + (window_starts[i >> lane_count_log2] + input) * rows;
     float* const sum = sums + (i & lane_mask) * rows;
-    if constexpr (std::is_same_v<E, f16>) accumulate_fp16<Block>(sum, weight, inputs);
-    else (Block::load(sum) + Block(weight) * Block::load(inputs)).store(sum);
+    if constexpr (std::is_same_v<E, f16>) accumulate_fp16<Vector>(sum, weight, inputs);
+    else (Vector::load(sum) + Vector(weight) * Vector::load(inputs)).store(sum);
   });
 }
 
 template <class Codes, class E>
-void multiply_many_rows(const interleaved_weights& steps, const float* x, size_t rows, float* sums) {
+void multiply_many_rows(const interleaved_weights& interleaved, const float* x, size_t rows, float* sums) {
   using lanes_32 = twice<twice<lanes>>;
-  if (rows == 64) return accumulate_rows<Codes, E, twice<lanes_32>>(steps, x, 64, sums);
-  if (rows == 32) return accumulate_rows<Codes, E, lanes_32>(steps, x, 32, sums);
-  if (rows == 16) return accumulate_rows<Codes, E, twice<lanes>>(steps, x, 16, sums);
-  accumulate_rows<Codes, E, lanes>(steps, x, 8, sums);
+  if (rows == 64) return accumulate_rows<Codes, E, twice<lanes_32>>(interleaved, x, 64, sums);
+  if (rows == 32) return accumulate_rows<Codes, E, lanes_32>(interleaved, x, 32, sums);
+  if (rows == 16) return accumulate_rows<Codes, E, twice<lanes>>(interleaved, x, 16, sums);
+  accumulate_rows<Codes, E, lanes>(interleaved, x, 8, sums);
 }
 
 // --- Blocks of 4 x 4 weights ------------------------------------------------------------------------
 
 template <class E>
-void sum_4x4_blocks(const interleaved_weights& steps, const float* x, size_t x_row_stride, size_t rows, float* sums,
-                    size_t sums_row_stride) {
+void sum_4x4_blocks(const interleaved_weights& interleaved, const float* x, size_t x_row_stride, size_t rows,
+                    float* sums, size_t sums_row_stride) {
   for (size_t r = 0; r < rows; ++r, x += x_row_stride, sums += sums_row_stride) {
     lanes column_sums[4] = {0.0f, 0.0f, 0.0f, 0.0f};
-    const auto* weights = reinterpret_cast<const half*>(steps.weights);
-    for (const uint32_t* start = steps.window_starts; start < steps.window_starts + 2 * steps.step_count; start += 2)
+    const auto* weights = reinterpret_cast<const half*>(interleaved.weights);
+    for (const uint32_t* start = interleaved.window_starts;
+         start < interleaved.window_starts + 2 * interleaved.step_count; start += 2)
       for (size_t c = 0; c < 4; ++c, weights += 8)
         column_sums[c] = rounded<E>(column_sums[c] + f16::load(weights) * combine_halves(_mm_set1_ps(x[start[0] + c]),
                                                                                          _mm_set1_ps(x[start[1] + c])));
-    const lanes even = rounded<E>(column_sums[0] + column_sums[2]), odd = rounded<E>(column_sums[1] + column_sums[3]);
-    rounded<E>(even + odd).store(sums);
+    const lanes even_sums = rounded<E>(column_sums[0] + column_sums[2]),
+                odd_sums = rounded<E>(column_sums[1] + column_sums[3]);
+    rounded<E>(even_sums + odd_sums).store(sums);
   }
 }
 

@@ -30,7 +30,7 @@ struct interleaved_weights {
   size_t lane_count = 0, step_count = 0;
   const uint32_t* window_starts = nullptr;           // first input of the window in each step
   const std::byte *codes = nullptr, *weights = nullptr;
-  size_t code_stride = 0, weight_stride = 0;         // distances between steps, in bytes
+  size_t code_stride = 0, weight_stride = 0;         // strides of the steps, in bytes
 };
 // `nibble_byte` and `nibble_shift` locate the 4-bit code of lane r. The codes of 32 lanes take 16 bytes: lanes 0 to 15
 // the first 8 bytes, and lanes 16 to 31 the other ones. Each byte has the codes of lanes r and r + 8, with lane r in
@@ -57,20 +57,20 @@ struct sparse_kernels {
   //
   // For up to `max_few_rows` rows, this function is faster than `multiply_many_rows`.
   size_t max_few_rows;
-  using few_rows_function = void(const interleaved_weights& steps, const float* x, size_t x_row_stride, size_t rows,
-                                 float* sums, size_t sums_row_stride);
+  using few_rows_function = void(const interleaved_weights& interleaved, const float* x, size_t x_row_stride,
+                                 size_t rows, float* sums, size_t sums_row_stride);
   few_rows_function* multiply_few_rows[interleaved_weights::format_count];
   few_rows_function* multiply_few_rows_fp16[interleaved_weights::format_count];
 
   // `multiply_many_rows` multiplies 8, 16, 32 or 64 interleaved input rows by the weights. Input i of row r is x[i *
   // rows + r]. Products of row r and lane l are added to sums[l * rows + r]. lane_count must be a power of two.
-  using many_rows_function = void(const interleaved_weights& steps, const float* x, size_t rows, float* sums);
+  using many_rows_function = void(const interleaved_weights& interleaved, const float* x, size_t rows, float* sums);
   many_rows_function* multiply_many_rows[interleaved_weights::format_count];
   many_rows_function* multiply_many_rows_fp16[interleaved_weights::format_count];
 
   // Multiply input rows by blocks of 4 x 4 weights. Each step has one block for lanes 0 to 3 and one for lanes 4 to 7,
-  // and each block has its own window start. The four inputs of a block are accumulated in separate sums, which are
-  // added as (0 + 2) + (1 + 3).
+  // and each block has its own window start. The products of the four inputs of a block are accumulated in separate
+  // sums, which are added as (0 + 2) + (1 + 3).
   few_rows_function *sum_4x4_blocks, *sum_4x4_blocks_fp16;
 };
 

@@ -1,6 +1,6 @@
 // Computes fully connected layers with encoded weights. The weights are split into panels of adjacent outputs. One
-// thread first finds the positions of all panels, because in most encodings, they depend on the panels before. Several
-// threads then decode the panels and multiply them by the input.
+// thread first finds where each panel begins in the buffer, because in most encodings, this depends on all panels
+// before. Several threads then decode the panels and multiply them by the input.
 #include "foundation/config.h"
 #include "foundation/message.h"
 #include "kernels/activation/activation.h"
@@ -36,15 +36,15 @@ struct layer_call {
   const VELTActivation& activation;
   const sparse_encoding& encoding;
   const weights_reader& reader;
-  bool uses_fp16 = false;                            // rounds inputs and sums to fp16
+  bool uses_fp16 = false;                            // whether inputs and sums are rounded to fp16
   bool has_fp16_bias = false;
   std::vector<float> bias;                           // one value for each output; empty without a bias
 
-  bool starts_from_bias() const { return !bias.empty() && encoding.order >= sum_order::bias_first; }
+  bool starts_from_bias() const { return !bias.empty() && encoding.accumulation >= accumulation_mode::bias_first; }
   sparse_kernels::sum_taps_function* select_tap_kernel() const {
     const sparse_kernels& kernels = for_this_processor(sparse_table);
-    if (encoding.order == sum_order::bias_first_pairs) return kernels.sum_tap_pairs;
-    if (encoding.order == sum_order::bias_first_quads) return kernels.sum_tap_quads;
+    if (encoding.accumulation == accumulation_mode::bias_first_pairs) return kernels.sum_tap_pairs;
+    if (encoding.accumulation == accumulation_mode::bias_first_quads) return kernels.sum_tap_quads;
     return uses_fp16 ? kernels.sum_taps_fp16 : kernels.sum_taps;
   }
 };
@@ -72,7 +72,8 @@ class aligned_buffer {
   std::vector<float> memory_;
 };
 
-// Input rows, converted to fp32. There are two layouts, for the two kinds of kernels.
+// Input rows, converted to fp32. There are two layouts: one for the kernels for few rows, and one for those for many
+// rows.
 struct input_rows {
   range rows;
   std::vector<float> row_major;                      // for interleaved weights: contiguous rows
@@ -85,43 +86,43 @@ struct input_rows {
   size_t count() const { return rows.end - rows.begin; }
   const float* input_panel(size_t row) const { return panel_data + row * row_stride; }
 
-  input_rows(const layer_call& call, range row_range, bool needs_row_major, bool needs_panels, size_t threads)
+  input_rows(const layer_call& layer, range row_range, bool needs_row_major, bool needs_panels, size_t threads)
       : rows(row_range) {
-    const size_t k = call.x.size[0];
-    row_stride = k + max_window_size;                // each row is followed by zeros, since windows can extend past its
+    const size_t input_count = layer.x.size[0];
+    row_stride = input_count + max_window_size;      // each row is followed by zeros, since windows can extend past its
                                                      // end
     if (needs_row_major) row_major.resize(count() * row_stride);
     for (size_t r = 0; needs_row_major && r < count(); ++r)
-      read_as_fp32(call, rows.begin + r, 1, &row_major[r * row_stride]);
+      read_as_fp32(layer, rows.begin + r, 1, &row_major[r * row_stride]);
     panel_rows = std::min(max_panel_rows, std::bit_ceil(std::max<size_t>(count(), 8)));
     if (!needs_panels) return;
-    float* const panel_out = panels.allocate(round_up(count(), panel_rows) * row_stride);
-    panel_data = panel_out;
+    float* const interleaved_rows = panels.allocate(round_up(count(), panel_rows) * row_stride);
+    panel_data = interleaved_rows;
     const auto pack_eight_rows = [&](size_t task, size_t) {
-      const size_t row = task * 8, n = std::min<size_t>(8, count() - row), panel_row = row % panel_rows;
-      float* const unpacked = static_cast<float*>(thread_scratch(k * n * sizeof(float)));
-      read_as_fp32(call, rows.begin + row, n, unpacked);
-      transpose_2d(sizeof(float), k, n, unpacked, k, panel_out + (row - panel_row) * row_stride + panel_row,
-                   panel_rows);
+      const size_t row = task * 8, row_count = std::min<size_t>(8, count() - row), panel_row = row % panel_rows;
+      float* const contiguous_rows = static_cast<float*>(thread_scratch(input_count * row_count * sizeof(float)));
+      read_as_fp32(layer, rows.begin + row, row_count, contiguous_rows);
+      transpose_2d(sizeof(float), input_count, row_count, contiguous_rows, input_count,
+                   interleaved_rows + (row - panel_row) * row_stride + panel_row, panel_rows);
     };
-    if (k > 0) parallel_apply(ceil_div(count(), 8), threads, pack_eight_rows);
+    if (input_count > 0) parallel_apply(ceil_div(count(), 8), threads, pack_eight_rows);
   }
 
  private:
-  static void read_as_fp32(const layer_call& call, size_t row, size_t n, float* out) {
-    read_columns(call.x, {row, row + n}, out);
-    if (call.uses_fp16 && call.x.data_type != VELTDataTypeFloat16) round_to_fp16(out, n * call.x.size[0]);
+  static void read_as_fp32(const layer_call& layer, size_t row, size_t row_count, float* out) {
+    read_columns(layer.x, {row, row + row_count}, out);
+    if (layer.uses_fp16 && layer.x.data_type != VELTDataTypeFloat16) round_to_fp16(out, row_count * layer.x.size[0]);
   }
 };
 
 // Computes the outputs of a panel of weights for all input rows.
 class panel_worker {
  public:
-  panel_worker(const layer_call& call, const input_rows& inputs) : call_(call), inputs_(inputs) {}
+  panel_worker(const layer_call& layer, const input_rows& inputs) : layer_(layer), inputs_(inputs) {}
 
   bool compute_panel(const panel_position& position) {
     panel_.outputs = position.outputs;
-    if (!call_.reader.read_panel(position, panel_, inputs_.panel_rows)) return false;
+    if (!layer_.reader.read_panel(position, panel_, inputs_.panel_rows)) return false;
     if (!inputs_.row_major.empty() && panel_.supports_few_rows()) sum_interleaved();
     else sum_input_panels();
     return true;
@@ -132,9 +133,9 @@ class panel_worker {
 
   void sum_interleaved() {
     const sparse_kernels& kernels = for_this_processor(sparse_table);
-    const auto& kernels_by_format = call_.uses_fp16 ? kernels.multiply_few_rows_fp16 : kernels.multiply_few_rows;
+    const auto& kernels_by_format = layer_.uses_fp16 ? kernels.multiply_few_rows_fp16 : kernels.multiply_few_rows;
     const auto kernel = panel_.format == weight_panel::as_blocks
-                            ? (call_.uses_fp16 ? kernels.sum_4x4_blocks_fp16 : kernels.sum_4x4_blocks)
+                            ? (layer_.uses_fp16 ? kernels.sum_4x4_blocks_fp16 : kernels.sum_4x4_blocks)
                             : kernels_by_format[panel_.interleaved.codes_format];
     const size_t lane_count = std::max<size_t>(panel_.interleaved.lane_count, 8);
     float* const sums = sums_.allocate(inputs_.count() * lane_count);
@@ -147,24 +148,24 @@ class panel_worker {
 
   // Multiplies a panel of weights by all panels of input rows.
   void sum_input_panels() {
-    const size_t panel_rows = inputs_.panel_rows, n = output_count();
+    const size_t panel_rows = inputs_.panel_rows, outputs = output_count();
     if (panel_.format == weight_panel::as_blocks) convert_blocks_to_taps(panel_, panel_rows);
     const size_t lists_per_sum = panel_.is_interleaved() ? 1 : panel_.lists_per_output,
-                 sum_count = panel_.is_interleaved() ? panel_.interleaved.lane_count : n * lists_per_sum;
+                 sum_count = panel_.is_interleaved() ? panel_.interleaved.lane_count : outputs * lists_per_sum;
     float* const sums = sums_.allocate(sum_count * panel_rows);
-    transposed_sums_.resize(n * panel_rows);
+    transposed_sums_.resize(outputs * panel_rows);
     for (size_t row = 0; row < inputs_.count(); row += panel_rows) {
       const size_t rows = std::min(panel_rows, inputs_.count() - row);
-      if (!call_.starts_from_bias()) std::fill_n(sums, sum_count * panel_rows, 0.0f);
+      if (!layer_.starts_from_bias()) std::fill_n(sums, sum_count * panel_rows, 0.0f);
       else                                           // Encodings whose sums start with the bias have one list for each
                                                      // output.
-        for (size_t o = 0; o < n; ++o)
-          std::fill_n(sums + o * panel_rows, panel_rows, call_.bias[panel_.outputs.begin + o]);
+        for (size_t o = 0; o < outputs; ++o)
+          std::fill_n(sums + o * panel_rows, panel_rows, layer_.bias[panel_.outputs.begin + o]);
       multiply_accumulate(inputs_.input_panel(row), sum_count, sums);
       if (lists_per_sum > 1) add_lists_of_outputs(sums);
       else if (panel_.lists_per_output > 1) add_upper_half(sums, sum_count * panel_rows / 2);
-      transpose_2d(sizeof(float), rows, n, sums, lists_per_sum * panel_rows, transposed_sums_.data(), n);
-      for (size_t r = 0; r < rows; ++r) store_results(row + r, &transposed_sums_[r * n]);
+      transpose_2d(sizeof(float), rows, outputs, sums, lists_per_sum * panel_rows, transposed_sums_.data(), outputs);
+      for (size_t r = 0; r < rows; ++r) store_results(row + r, &transposed_sums_[r * outputs]);
     }
   }
 
@@ -172,10 +173,10 @@ class panel_worker {
     const size_t panel_rows = inputs_.panel_rows;
     const sparse_kernels& kernels = for_this_processor(sparse_table);
     if (panel_.is_interleaved())
-      return (call_.uses_fp16 ? kernels.multiply_many_rows_fp16
-                              : kernels.multiply_many_rows)[panel_.interleaved.codes_format](panel_.interleaved, x,
-                                                                                             panel_rows, sums);
-    sparse_kernels::sum_taps_function* const kernel = call_.select_tap_kernel();
+      return (layer_.uses_fp16 ? kernels.multiply_many_rows_fp16
+                               : kernels.multiply_many_rows)[panel_.interleaved.codes_format](panel_.interleaved, x,
+                                                                                              panel_rows, sums);
+    sparse_kernels::sum_taps_function* const kernel = layer_.select_tap_kernel();
     for (size_t list = 0; list < sum_count; ++list) {
       const std::span<const tap> taps = panel_.taps[list];
       kernel(taps.data(), taps.size(), x, panel_rows, sums + list * panel_rows);
@@ -184,7 +185,7 @@ class panel_worker {
 
   void add_upper_half(float* sums, size_t half_size) const {
     for (size_t i = 0; i < half_size; ++i) sums[i] += sums[half_size + i];
-    if (call_.uses_fp16) round_to_fp16(sums, half_size);
+    if (layer_.uses_fp16) round_to_fp16(sums, half_size);
   }
   // Adds the sums of the two or four lists of each output. Four sums are added as (0 + 2) + (1 + 3).
   void add_lists_of_outputs(float* sums) const {
@@ -195,18 +196,18 @@ class panel_worker {
   }
 
   void store_results(size_t row, float* sums) const {
-    if (!call_.starts_from_bias()) {
-      // Without a bias, adds 0: the kernels differ in whether a zero sum is -0 or +0, and adding 0 makes it +0.
-      const float* const bias = call_.bias.empty() ? nullptr : &call_.bias[panel_.outputs.begin];
+    if (!layer_.starts_from_bias()) {
+      // Without a bias, adds 0: zero sums are -0 in some kernels and +0 in others, and adding 0 makes them +0.
+      const float* const bias = layer_.bias.empty() ? nullptr : &layer_.bias[panel_.outputs.begin];
       for (size_t o = 0; o < output_count(); ++o) sums[o] += bias ? bias[o] : 0.0f;
-      if (call_.uses_fp16 && call_.has_fp16_bias) round_to_fp16(sums, output_count());
+      if (layer_.uses_fp16 && layer_.has_fp16_bias) round_to_fp16(sums, output_count());
     }
-    if (!is_softmax(call_.activation.function))
-      apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, call_.activation, output_count(), 0);
-    write_values(call_.y, panel_.outputs.begin, inputs_.rows.begin + row, output_count(), sums);
+    if (!is_softmax(layer_.activation.function))
+      apply_bias_and_activation(VELTDataTypeFloat32, sums, sums, layer_.activation, output_count(), 0);
+    write_values(layer_.y, panel_.outputs.begin, inputs_.rows.begin + row, output_count(), sums);
   }
 
-  const layer_call& call_;
+  const layer_call& layer_;
   const input_rows& inputs_;
   weight_panel panel_;
   aligned_buffer sums_;
@@ -214,20 +215,20 @@ class panel_worker {
 };
 
 // Computes the outputs of a range of rows. Returns false if the buffer is invalid.
-bool compute_rows(const layer_call& call, range rows, size_t threads) {
-  const size_t outputs = call.y.size[0], count = rows.end - rows.begin;
+bool compute_rows(const layer_call& layer, range rows, size_t threads) {
+  const size_t output_count = layer.y.size[0], count = rows.end - rows.begin;
   const sparse_kernels& kernels = for_this_processor(sparse_table);
   const bool has_few_rows = count <= kernels.max_few_rows;
-  const input_rows inputs(call, rows, has_few_rows, !has_few_rows || !call.reader.supports_few_rows, threads);
+  const input_rows inputs(layer, rows, has_few_rows, !has_few_rows || !layer.reader.supports_few_rows, threads);
 
   std::vector<panel_position> positions;
-  for (panel_position position; position.outputs.end < outputs; positions.push_back(position))
-    if (!call.reader.find_next_panel(position)) return false;
+  for (panel_position position; position.outputs.end < output_count; positions.push_back(position))
+    if (!layer.reader.find_next_panel(position)) return false;
   // Each task computes several panels, so that the panels can reuse the buffers of the worker.
   const size_t chunk_count = std::min(positions.size(), threads == 1 ? 1 : 4 * threads);
   std::atomic<bool> is_valid = true;
   const auto compute_chunk = [&](size_t chunk, size_t) {
-    panel_worker worker(call, inputs);
+    panel_worker worker(layer, inputs);
     const range positions_of_chunk = even_chunk(positions.size(), chunk, chunk_count);
     for (size_t i = positions_of_chunk.begin; i < positions_of_chunk.end; ++i)
       if (!worker.compute_panel(positions[i])) is_valid = false;
@@ -237,18 +238,18 @@ bool compute_rows(const layer_call& call, range rows, size_t threads) {
 }
 
 // Computes softmax layers. The softmax needs all outputs of a row, so these are computed first, without an activation.
-bool compute_softmax_rows(const layer_call& call, range rows, size_t threads) {
-  const size_t outputs = call.y.size[0], count = rows.end - rows.begin;
-  std::vector<float> results(outputs * count);
-  const view y = matrix_view(results.data() - rows.begin * outputs, VELTDataTypeFloat32, outputs, call.y.size[1], 1,
-                           static_cast<ptrdiff_t>(outputs));
+bool compute_softmax_rows(const layer_call& layer, range rows, size_t threads) {
+  const size_t output_count = layer.y.size[0], count = rows.end - rows.begin;
+  std::vector<float> results(output_count * count);
+  const view y = matrix_view(results.data() - rows.begin * output_count, VELTDataTypeFloat32, output_count,
+                             layer.y.size[1], 1, static_cast<ptrdiff_t>(output_count));
   const layer_call linear_call{
-      call.x, y, call.activation, call.encoding, call.reader, call.uses_fp16, call.has_fp16_bias, call.bias};
+      layer.x, y, layer.activation, layer.encoding, layer.reader, layer.uses_fp16, layer.has_fp16_bias, layer.bias};
   if (!compute_rows(linear_call, rows, threads)) return false;
   for (size_t r = 0; r < count; ++r) {
-    float* const row = &results[r * outputs];
-    apply_bias_and_activation(VELTDataTypeFloat32, row, row, call.activation, outputs, 0);
-    write_values(call.y, 0, rows.begin + r, outputs, row);
+    float* const row = &results[r * output_count];
+    apply_bias_and_activation(VELTDataTypeFloat32, row, row, layer.activation, output_count, 0);
+    write_values(layer.y, 0, rows.begin + r, output_count, row);
   }
   return true;
 }
@@ -257,43 +258,43 @@ bool compute_softmax_rows(const layer_call& call, range rows, size_t threads) {
 
 int sparse_fully_connected(const view& x, std::span<const std::byte> w, const view& bias, const view& y,
                            const VELTActivation& activation, bool fp16_sums, size_t threads) {
-  const size_t k = x.size[0], outputs = y.size[0];
+  const size_t input_count = x.size[0], output_count = y.size[0];
   if (element_bytes(y.data_type) == 0 || !find_element_info(y.data_type) || !check_float_activation(activation))
     return -1;
   // The offset of a tap has 32 bits, which limits the number of inputs.
-  if (k > std::numeric_limits<uint32_t>::max() / max_panel_rows - max_window_size) return -1;
+  if (input_count > std::numeric_limits<uint32_t>::max() / max_panel_rows - max_window_size) return -1;
   try {
     const buffer_reader buffer(w);
-    const std::unique_ptr<weights_reader> reader = read_weights(buffer, k, outputs);
+    const std::unique_ptr<weights_reader> reader = read_weights(buffer, input_count, output_count);
     if (!reader) return -1;
     const sparse_encoding& encoding = *find_sparse_encoding(buffer.encoding_id());
     const size_t rows = y.size[1] == 0 && encoding.vxa_generation == 0 ? 1 : y.size[1];
-    if (outputs == 0 || rows == 0) return 0;
+    if (output_count == 0 || rows == 0) return 0;
     if (rows >= 5 && encoding.vxa_generation == 0 && get_global_config().parameter_dumps)
       platform::log(text<200>("VELT Fully Connected Sparse: using batch single compute for batch_size %zu, will be "
                               "probably better to use batch_multi code path", rows).c_str());
-    const bool supports_fp16_sums =
-        encoding.order == sum_order::fp16 || encoding.order == sum_order::fp16_with_fp16_bias;
-    layer_call call{
+    const bool supports_fp16_sums = encoding.accumulation == accumulation_mode::fp16 ||
+                                    encoding.accumulation == accumulation_mode::fp16_with_fp16_bias;
+    layer_call layer{
         x, y, activation, encoding, *reader, fp16_sums && supports_fp16_sums, bias.data_type == VELTDataTypeFloat16,
         {}};
-    if (threads == 0) threads = fully_connected_thread_count(k, outputs, rows);
+    if (threads == 0) threads = fully_connected_thread_count(input_count, output_count, rows);
     if (bias.data) {
-      call.bias.resize(outputs);
+      layer.bias.resize(output_count);
       view column = bias;
-      column.size[0] = outputs;
-      read_columns(column, {0, 1}, call.bias.data());
-      if (call.uses_fp16 && encoding.order == sum_order::fp16_with_fp16_bias) {
-        round_to_fp16(call.bias.data(), outputs);
-        call.has_fp16_bias = true;
+      column.size[0] = output_count;
+      read_columns(column, {0, 1}, layer.bias.data());
+      if (layer.uses_fp16 && encoding.accumulation == accumulation_mode::fp16_with_fp16_bias) {
+        round_to_fp16(layer.bias.data(), output_count);
+        layer.has_fp16_bias = true;
       }
     }
     constexpr size_t max_packed_inputs = 1 << 22;    // number of input elements that are converted at a time
     const size_t rows_per_pass =
-        std::max(max_panel_rows, max_packed_inputs / (k + 1) / max_panel_rows * max_panel_rows);
+        std::max(max_panel_rows, max_packed_inputs / (input_count + 1) / max_panel_rows * max_panel_rows);
     const auto compute_pass = is_softmax(activation.function) ? compute_softmax_rows : compute_rows;
     for (size_t row = 0; row < rows; row += rows_per_pass)
-      if (!compute_pass(call, {row, std::min(row + rows_per_pass, rows)}, std::min(threads, outputs))) return -1;
+      if (!compute_pass(layer, {row, std::min(row + rows_per_pass, rows)}, std::min(threads, output_count))) return -1;
   } catch (const std::bad_alloc&) {
     return report_failure("VELT Fully Connected Apply: failed to allocated scratch memory");
   }

@@ -22,50 +22,56 @@ constexpr const sparse_encoding* matrix_encodings[] = {
 
 // Returns a view of the weights. Returns nullopt if there is no data, or if the size overflows. If a stride is too
 // small, logs an error and returns nullopt.
-std::optional<dense_weights> describe_dense_weights(const VELTNDArrayDescriptor& d) {
-  const bool is_column_major = d.layout == VELTDataLayoutColumnMajorMatrix;
-  dense_weights weights{.w = {}, .inputs = d.size[is_column_major], .outputs = d.size[!is_column_major]};
-  const size_t element_stride = std::max<size_t>(d.stride[0], 1);
-  const auto line_size = checked_mul<size_t>(element_stride, d.size[0]);
-  if (!d.data || !line_size || !checked_mul<size_t>(weights.inputs, weights.outputs)) return std::nullopt;
-  if (element_stride > 1 && d.size[1] > 1 && d.stride[1] != 0 && d.stride[1] < d.size[0])
+std::optional<dense_weights> describe_dense_weights(const VELTNDArrayDescriptor& descriptor) {
+  const bool is_column_major = descriptor.layout == VELTDataLayoutColumnMajorMatrix;
+  dense_weights weights{
+      .matrix = {}, .input_count = descriptor.size[is_column_major], .output_count = descriptor.size[!is_column_major]};
+  const size_t element_stride = std::max<size_t>(descriptor.stride[0], 1);
+  const auto contiguous_size = checked_mul<size_t>(element_stride, descriptor.size[0]);
+  if (!descriptor.data || !contiguous_size || !checked_mul<size_t>(weights.input_count, weights.output_count))
+    return std::nullopt;
+  if (element_stride > 1 && descriptor.size[1] > 1 && descriptor.stride[1] != 0 &&
+      descriptor.stride[1] < descriptor.size[0])
     return report_failure("VELT Fully Connected Sparsify: stride[1] is too small"), std::nullopt;
-  const size_t stride[] = {element_stride, d.stride[1] == 0 ? *line_size : std::max(d.stride[1], d.size[0])};
-  view& w = weights.w;
-  w = matrix_view(d.data, d.data_type, weights.inputs, weights.outputs, static_cast<ptrdiff_t>(stride[is_column_major]),
-                static_cast<ptrdiff_t>(stride[!is_column_major]));
-  w.table_data = d.table_data;
-  w.table_data_type = d.table_data_type;
-  w.data_scale = d.data_scale == 0 ? 1 : d.data_scale;
-  w.data_bias = d.data_bias;
-  VELTNDArrayDescriptor matrix = d;
-  matrix.layout = is_column_major ? VELTDataLayoutColumnMajorMatrix : VELTDataLayoutRowMajorMatrix;
-  weights.bytes = ndarray_data_size(matrix);
+  const size_t stride[] = {element_stride, descriptor.stride[1] == 0
+                                               ? *contiguous_size
+                                               : std::max(descriptor.stride[1], descriptor.size[0])};
+  view& matrix = weights.matrix;
+  matrix =
+      matrix_view(descriptor.data, descriptor.data_type, weights.input_count, weights.output_count,
+                  static_cast<ptrdiff_t>(stride[is_column_major]), static_cast<ptrdiff_t>(stride[!is_column_major]));
+  matrix.table_data = descriptor.table_data;
+  matrix.table_data_type = descriptor.table_data_type;
+  matrix.data_scale = descriptor.data_scale == 0 ? 1 : descriptor.data_scale;
+  matrix.data_bias = descriptor.data_bias;
+  VELTNDArrayDescriptor packed_descriptor = descriptor;
+  packed_descriptor.layout = is_column_major ? VELTDataLayoutColumnMajorMatrix : VELTDataLayoutRowMajorMatrix;
+  weights.byte_size = ndarray_data_size(packed_descriptor);
   return weights;
 }
 
-bool has_no_zeros(const dense_weights& w) {
-  std::vector<float> row(w.inputs);
-  for (size_t output = 0; output < w.outputs; ++output) {
-    w.copy_weights({output, output + 1}, row.data());
+bool has_no_zeros(const dense_weights& weights) {
+  std::vector<float> row(weights.input_count);
+  for (size_t output = 0; output < weights.output_count; ++output) {
+    weights.copy_weights({output, output + 1}, row.data());
     if (!std::ranges::all_of(row, [](float weight) { return is_nonzero(weight); })) return false;
   }
   return true;
 }
 
-bool encode_weights(const dense_weights& w, const encode_request& request) {
-  const bool use_fp16 =
-      request.parameters && accumulates_in_16_bits(*request.parameters) && w.w.data_type == VELTDataTypeFloat16;
-  if (!use_fp16) return fp32_windows.encode(w, request);
+bool encode_weights(const dense_weights& weights, const encode_request& request) {
+  const bool use_fp16 = request.parameters && accumulates_in_16_bits(*request.parameters) &&
+                        weights.matrix.data_type == VELTDataTypeFloat16;
+  if (!use_fp16) return fp32_windows.encode(weights, request);
   return std::ranges::any_of(matrix_encodings, [&](const sparse_encoding* encoding) {
-    return encoding != &fp32_windows && encoding->vxa_generation == 0 && encoding->encode(w, request);
+    return encoding != &fp32_windows && encoding->vxa_generation == 0 && encoding->encode(weights, request);
   });
 }
 
 }  // namespace
 
 void read_columns(const view& matrix, range columns, float* out) {
-  const size_t count = columns.end - columns.begin, rows = matrix.size[0];
+  const size_t column_count = columns.end - columns.begin, rows = matrix.size[0];
   value_table palette_codes;
   operand source(matrix, matrix.stride[0], matrix.stride[1]);
   if (value_table::is_used_for(matrix.data_type)) {
@@ -73,23 +79,24 @@ void read_columns(const view& matrix, range columns, float* out) {
     source.table = &palette_codes;
   }
   if (!source.is_readable()) {
-    std::fill_n(out, count * rows, 0.0f);
-  } else if (matrix.stride[0] == 1 || count == 1) {
+    std::fill_n(out, column_count * rows, 0.0f);
+  } else if (matrix.stride[0] == 1 || column_count == 1) {
     read_values(source, {{0, rows}, columns}, out);
   } else {
-    std::vector<float> transposed(count * rows);
+    std::vector<float> transposed(column_count * rows);
     read_values(source, {{0, rows}, columns}, transposed.data());
-    transpose_2d(sizeof(float), count, rows, transposed.data(), count, out, rows);
+    transpose_2d(sizeof(float), column_count, rows, transposed.data(), column_count, out, rows);
   }
 }
 
-void dense_weights::copy_weights(range output_range, float* out) const { read_columns(w, output_range, out); }
+void dense_weights::copy_weights(range output_range, float* out) const { read_columns(matrix, output_range, out); }
 
 void dense_weights::copy_weights(range output_range, uint16_t* out) const {
-  const auto* const bits = static_cast<const uint16_t*>(w.data);
-  for (size_t o = output_range.begin; o < output_range.end; ++o)
-    for (size_t i = 0; i < inputs; ++i)
-      *out++ = bits[static_cast<ptrdiff_t>(o) * w.stride[1] + static_cast<ptrdiff_t>(i) * w.stride[0]];
+  const auto* const bits = static_cast<const uint16_t*>(matrix.data);
+  for (size_t output = output_range.begin; output < output_range.end; ++output)
+    for (size_t input = 0; input < input_count; ++input)
+      *out++ =
+          bits[static_cast<ptrdiff_t>(output) * matrix.stride[1] + static_cast<ptrdiff_t>(input) * matrix.stride[0]];
 }
 
 bool write_encoded_weights(buffer_writer& buffer, uint32_t id, const dense_weights& weights,
@@ -105,7 +112,7 @@ bool write_encoded_weights(buffer_writer& buffer, uint32_t id, const dense_weigh
                                     "VELT Fully Conneceted Sparsify: output allocation failed");
   if (!memory) return false;
   request.out.data = memory;
-  request.out.data_type = weights.w.data_type;
+  request.out.data_type = weights.matrix.data_type;
   request.out.layout = VELTDataLayoutFullyConnectedSparse;
   request.out.stride[0] = buffer.size();
   return true;
@@ -115,7 +122,7 @@ void log_encoding_statistics(const char* format_name, size_t nonzero_count, size
                              const dense_weights& dense, const encode_request& request) {
   log_when_dumping(text<256>("VELT Fully Connected Sparse Info: %s %zu * %zu, num nonzero %zu, number of neon fma %zu, "
                              "sparsify size in bytes: %zu",
-                             format_name, dense.inputs, dense.outputs, nonzero_count, operation_count,
+                             format_name, dense.input_count, dense.output_count, nonzero_count, operation_count,
                              request.out.stride[0])
                        .c_str());
 }
@@ -130,7 +137,7 @@ int sparsify_weights(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out
   if (!out) return report_failure("VELT Fully Connected Sparsify: out descriptor can't be NULL");
   const auto weights = describe_dense_weights(*in);
   if (!weights) return -1;
-  if (!is_readable(weights->w))
+  if (!is_readable(weights->matrix))
     return report_failure("VELT Fully Connected Sparsify: data type of weights isn't supported");
   constexpr size_t large_batch = 5;
   try {
@@ -147,17 +154,17 @@ std::span<const std::byte> encoded_weights_span(const void* data) {
   return {buffer, load_unaligned<uint32_t>(buffer + fully_connected_size_offset)};
 }
 
-std::unique_ptr<weights_reader> read_weights(const buffer_reader& buffer, size_t inputs, size_t outputs) {
+std::unique_ptr<weights_reader> read_weights(const buffer_reader& buffer, size_t input_count, size_t output_count) {
   const sparse_encoding* const encoding = buffer ? find_sparse_encoding(buffer.encoding_id()) : nullptr;
-  std::unique_ptr<weights_reader> reader = encoding ? encoding->read(buffer, inputs, outputs) : nullptr;
+  std::unique_ptr<weights_reader> reader = encoding ? encoding->read(buffer, input_count, output_count) : nullptr;
   return reader && reader->is_valid ? std::move(reader) : nullptr;
 }
 
-bool are_valid_encoded_weights(std::span<const std::byte> buffer, size_t inputs, size_t outputs) {
+bool are_valid_encoded_weights(std::span<const std::byte> buffer, size_t input_count, size_t output_count) {
   try {
-    const std::unique_ptr<weights_reader> reader = read_weights(buffer_reader(buffer), inputs, outputs);
+    const std::unique_ptr<weights_reader> reader = read_weights(buffer_reader(buffer), input_count, output_count);
     panel_position position;
-    while (reader && position.outputs.end < outputs)
+    while (reader && position.outputs.end < output_count)
       if (!reader->find_next_panel(position)) return false;
     return reader != nullptr;
   } catch (const std::bad_alloc&) {

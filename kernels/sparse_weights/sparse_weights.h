@@ -42,7 +42,7 @@ std::span<const std::byte> encoded_weights_span(const void* data);
 
 // Whether the buffer contains valid weights for this number of inputs and outputs. Checks everything that determines
 // the positions of the weights.
-bool are_valid_encoded_weights(std::span<const std::byte> buffer, size_t inputs, size_t outputs);
+bool are_valid_encoded_weights(std::span<const std::byte> buffer, size_t input_count, size_t output_count);
 
 // --- The layer --------------------------------------------------------------------------------------
 

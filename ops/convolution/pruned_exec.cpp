@@ -45,8 +45,8 @@ int execute_conv_sparse_dynamic_op(const OpCall& call, const view& out, const vi
   if (!encoded_weights || bytes < 0 || (record.has_bias && !bias)) return -1;
   const decoded_convolution decoded = decode_convolution({encoded_weights, static_cast<size_t>(bytes)},
                                                          {.weight_type = record.weights_type,
-                                                          .inputs = record.inputs,
-                                                          .outputs = record.outputs,
+                                                          .input_channels = record.inputs,
+                                                          .output_channels = record.outputs,
                                                           .rows = rows,
                                                           .columns = columns,
                                                           .padded_height = padded_input_size(record, 1, rows),

@@ -63,7 +63,7 @@ class norm_operand_loader {
     const auto operand_index = [](size_t input) { return input ? 1 + input : 0; };
     operand_indices_ = {1, 0, operand_index(inputs_.gamma), operand_index(inputs_.beta), operand_index(inputs_.addend)};
     if (required_inputs == 3)
-      operand_indices_[norm_mean] = operand_index(1), operand_indices_[norm_inverse] = operand_index(2);
+      operand_indices_[norm_mean] = operand_index(1), operand_indices_[norm_inv_std] = operand_index(2);
   }
 
   // Loads the shapes of all operands. Broadcasts gamma, beta, mean and variance, which vary along `varying_dimensions`.
@@ -74,7 +74,7 @@ class norm_operand_loader {
     for (size_t i = 0; i < norm_operands; ++i)
       if (has_operand(i)) tensors[i] = operands[operand_indices_[i]];
     const view& x = tensors[norm_x];
-    for (const size_t i : {norm_gamma, norm_beta, norm_mean, norm_inverse})
+    for (const size_t i : {norm_gamma, norm_beta, norm_mean, norm_inv_std})
       if (has_operand(i) && !broadcast_to_shape_of(tensors[i], x, varying_dimensions)) return false;
     return has_valid_output(tensors[norm_out], x) &&
            (!has_operand(norm_addend) || have_same_sizes(tensors[norm_addend], x));
@@ -194,7 +194,7 @@ int normalize_groups(const OpCall& call, norm_traits traits, uint32_t covered, u
     return true;
   });
   if (!plan) return -1;
-  if (plan->groups.total_elements() == 0) return 0;
+  if (plan->groups.element_count() == 0) return 0;
   normalization settings = plan->settings;
   normalization_data data{};
   if (!norm.load_pointers(data, settings.epsilon)) return -1;
@@ -233,9 +233,9 @@ std::optional<channel_normalization> read_batch_norm_in_place(const OpCall& call
   if (!is_packed(tensors[norm_x]) || !is_packed(tensors[norm_out]) ||
       (has_addend && (settings.activation.function != 0 || !is_packed(tensors[norm_addend]))))
     return std::nullopt;
-  for (const size_t i : {norm_mean, norm_inverse, norm_gamma, norm_beta})
+  for (const size_t i : {norm_mean, norm_inv_std, norm_gamma, norm_beta})
     if (data[i] && tensors[i].size[1] > 1 && tensors[i].stride[1] != 1) return std::nullopt;
-  return channel_normalization{settings.type,      data[norm_mean],   data[norm_inverse], data[norm_gamma],
+  return channel_normalization{settings.type,      data[norm_mean],   data[norm_inv_std], data[norm_gamma],
                                data[norm_beta], data[norm_addend], settings.activation};
 }
 
@@ -298,7 +298,7 @@ int execute_spatial_norm_op(const OpCall& call) {
     if (!epsilon) return -1;
     settings.epsilon = *epsilon;
   }
-  if (cached->plan.total_elements() == 0) return 0;
+  if (cached->plan.element_count() == 0) return 0;
   void *const out = call.data(0), *const x = call.data(1), *const scale = is_rms ? call.data(2) : nullptr;
   if (!out || !x || (is_rms && !scale)) return -1;
   apply_l2_norm(settings, cached->plan, get_tensor_data_type(call.context, call.input()), x, out, scale);

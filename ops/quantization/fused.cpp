@@ -89,7 +89,7 @@ std::optional<quantized_rows> read_quantized_rows(const compressed_weights& weig
   const size_t row_length = quantized.out.size[1],
                block_length = quantized.blocks[1] == 0 ? row_length : std::min<size_t>(quantized.blocks[1], row_length),
                row_count = rows.end - rows.begin;
-  const bool has_integer_zeros = !quantized.zero.data || is_byte(quantized.zero.data_type);
+  const bool has_integer_zeros = !quantized.zero_point.data || is_byte(quantized.zero_point.data_type);
   // Callers may pass unaligned memory.
   const bool is_aligned = reinterpret_cast<uintptr_t>(buffer) % alignof(float) == 0;
   if (!is_aligned || block_length < 8 || row_length % block_length != 0 ||
@@ -97,11 +97,12 @@ std::optional<quantized_rows> read_quantized_rows(const compressed_weights& weig
       (is_fp16_or_bf16(type) && (quantized.scale.data_type != type || !has_integer_zeros)))
     return {};
   const size_t blocks_per_row = row_length / block_length;
-  auto *const scales = static_cast<float*>(buffer), *const zeros = quantized.zero.data
+  auto *const scales = static_cast<float*>(buffer),
+       *const zeros = quantized.zero_point.data
                                                                        ? scales + row_count * blocks_per_row
                                                                        : nullptr;
   if (!read_scales(quantized, quantized.scale, rows, blocks_per_row, scales) ||
-      (zeros && !read_scales(quantized, quantized.zero, rows, blocks_per_row, zeros)))
+      (zeros && !read_scales(quantized, quantized.zero_point, rows, blocks_per_row, zeros)))
     return {};
   view codes = quantized.codes;
   codes.size[0] = row_count;
@@ -264,7 +265,7 @@ std::optional<compressed_weights> make_palettized_weights(const view& out, const
   const size_t rows_per_block = indices.size[0] / table.size[0];
   const auto decompress = [&, rows_per_block](size_t row_count, std::span<const row_destination> destinations) {
     const auto has_failed = [&](const row_destination& destination) {
-      const range rows{destination.first, destination.first + row_count},
+      const range rows{destination.first_row, destination.first_row + row_count},
           tables{rows.begin / rows_per_block, (rows.end - 1) / rows_per_block + 1};
       view out_rows = slice_rows(out, rows);
       out_rows.data = destination.out;
@@ -311,7 +312,7 @@ size_t run_fused_dequantization(const OpCall& call, std::span<const IR::Serializ
   }
   const dequantizer quantized = read_dequantizer(call);
   if (!quantized.out.data || element_count(quantized.out) == 0 || !is_packed(quantized.out) ||
-      !are_disjoint(consumer_output, {quantized.codes, quantized.scale, quantized.zero, quantized.table}))
+      !are_disjoint(consumer_output, {quantized.codes, quantized.scale, quantized.zero_point, quantized.table}))
     return 0;
   const size_t rows_per_block = quantized.blocks[0];
   return run_fused({quantized.out, rows_per_block < quantized.out.size[0] ? std::max(rows_per_block, size_t{1}) : 1,

@@ -65,12 +65,12 @@ template <class Record> dequantizer make_dequantizer(const OpCall& call) {
   dequantizer args{.out = make_tensor_view(call.context, call.output()),
                    .codes = dequantization.has_nibbles ? view_as_nibbles(codes) : codes,
                    .scale = optional_input_view(call, 1),
-                   .zero = optional_input_view(call, 2),
+                   .zero_point = optional_input_view(call, 2),
                    .table = {},
                    .blocks = read_block_sizes(op_params<Record>(call)),
-                   .adds_zero = dequantization.zero_point_use == dequantization_rule::add};
+                   .adds_zero_point = dequantization.zero_point_use == dequantization_rule::add};
   if (dequantization.zero_point_use == dequantization_rule::look_up)
-    args.table = optional_input_view(call, call.input_count() - 1), args.zero = {};
+    args.table = optional_input_view(call, call.input_count() - 1), args.zero_point = {};
   // Values that index a table, or to which the zero point is added, are unsigned, even if the operand has a signed
   // type.
   if (dequantization.zero_point_use != dequantization_rule::subtract && args.codes.data_type == VELTDataTypeInt4)
@@ -110,7 +110,7 @@ template <class Record> constexpr KernelRow dequantize_kernel(KernelName name, u
 int execute_quantize(const OpCall& call) {
   if (has_input_without_data(call, 3)) return -1;
   return quantize({.codes = make_tensor_view(call.context, call.output()), .in = optional_input_view(call, 0),
-                   .scale = optional_input_view(call, 1), .zero = optional_input_view(call, 2),
+                   .scale = optional_input_view(call, 1), .zero_point = optional_input_view(call, 2),
                    .blocks = read_block_sizes(op_params<kbit_quantize_params>(call))},
                   keeps_to_one_thread<kbit_quantize_params>(call));
 }
@@ -122,7 +122,7 @@ template <bool has_table> int execute_quantize_blocks(const OpCall& call) {
   if (has_table && has_input_without_data(call, 2)) return -1;
   return quantize_blocks({.codes = view_as_nibbles(make_tensor_view(call.context, call.output())),
                           .scale = make_tensor_view(call.context, call.output(1)),
-                          .zero = has_table ? view{} : make_tensor_view(call.context, call.output(2)), .in = in,
+                          .zero_point = has_table ? view{} : make_tensor_view(call.context, call.output(2)), .in = in,
                           .table = has_table ? optional_input_view(call, 1) : view{}, .axis = record.axis,
                           .block_size = record.block_size == no_blocks ? 0 : record.block_size});
 }
@@ -147,7 +147,7 @@ template <bool has_table> constexpr KernelRow quantize_blocks_kernel(KernelName 
 // Inputs of affine dequantization: quantized values, zero points, scales.
 dequantizer make_affine_dequantizer(const OpCall& call, uint64_t axis) {
   return {.out = make_tensor_view(call.context, call.output()), .codes = optional_input_view(call, 0),
-          .scale = optional_input_view(call, 2), .zero = optional_input_view(call, 1), .table = {},
+          .scale = optional_input_view(call, 2), .zero_point = optional_input_view(call, 1), .table = {},
           .blocks = per_channel_blocks(axis)};
 }
 
@@ -187,10 +187,10 @@ int execute_affine_dequantize_conv(const OpCall& call) {
                remaining_channels = dequantized_channel_count % group_size;
   const size_t required_count = full_group_count * weights_per_channel * group_size +
                                 (remaining_channels ? (weights_per_channel - 1) * group_size + remaining_channels : 0);
-  for (const view* operand : {&args.out, &args.codes, &args.scale, &args.zero})
+  for (const view* operand : {&args.out, &args.codes, &args.scale, &args.zero_point})
     if (!operand->data || !is_packed(*operand)) return -1;
   if (weight_count < required_count || element_count(args.out) < required_count ||
-      (args.zero.rank != 0 && element_count(args.zero) < dequantized_channel_count))
+      (args.zero_point.rank != 0 && element_count(args.zero_point) < dequantized_channel_count))
     return -1;
   // Dequantizes consecutive groups with `channels_in_group` channels each, as a tensor of shape [group_count,
   // weights_per_channel, channels_in_group]. Each channel has its own scale and zero point.
@@ -205,7 +205,7 @@ int execute_affine_dequantize_conv(const OpCall& call) {
       weights->stride[2] = 1;
       weights->data = element_ptr(*weights, first_group * weights_per_channel * group_size);
     }
-    for (view* scales : {&group_args.scale, &group_args.zero}) {
+    for (view* scales : {&group_args.scale, &group_args.zero_point}) {
       if (scales->rank == 0) continue;
       scales->rank = 1, scales->size[0] = group_count * channels_in_group, scales->stride[0] = 1;
       scales->data = element_ptr(*scales, first_group * group_size);

@@ -67,7 +67,7 @@ int encode_nonzero_weights(const conv_layer_parameters& layer, const VELTNDArray
   sparse_convolution_traits traits = sparse_convolution_traits_of(layer);
   // size of the dense weights without padding
   traits.dense_bytes = *count_weights(layer.w_desc) * element_bytes(layer.w_desc.data_type);
-  if (layer.o_desc.size[2] != traits.outputs) return -1;
+  if (layer.o_desc.size[2] != traits.output_channels) return -1;
   const bool fp16_sums = request.parameters && accumulates_in_16_bits(*request.parameters),
              has_dynamic_size = request.options && *static_cast<const uint8_t*>(request.options) & 1;
   return encode_convolution(traits, lists, fp16_sums, has_dynamic_size, request) ? 0 : -1;
@@ -100,8 +100,8 @@ sparse_convolution_traits sparse_convolution_traits_of(const conv_layer_paramete
           .input_type = layer.i_desc.data_type,
           .output_type = layer.o_desc.data_type,
           .bias_type = layer.bias.data ? layer.bias.data_type : 0,
-          .inputs = layer.w_desc.size[2],
-          .outputs = layer.w_desc.size[3],
+          .input_channels = layer.w_desc.size[2],
+          .output_channels = layer.w_desc.size[3],
           .rows = rows_of(layer),
           .columns = columns_of(layer),
           .padded_height = layer.i_desc.size[1] + top + bottom,

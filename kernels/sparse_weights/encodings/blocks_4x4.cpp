@@ -1,5 +1,5 @@
-// An encoding for fp16 weights that were pruned in blocks of 4 outputs x 4 inputs. A panel consists of 8 outputs. Its
-// lower and upper half have their own blocks. Each step stores one block for each half, or zeros for a half whose next
+// An encoding for fp16 weights that were pruned in blocks of 4 outputs x 4 inputs. A panel consists of 8 outputs, whose
+// lower and upper half have separate blocks. Each step stores one block for each half, or zeros for a half whose next
 // block begins at a later input.
 #include "foundation/message.h"
 #include "kernels/sparse_weights/encodings/encodings.h"
@@ -18,21 +18,21 @@ constexpr uint32_t encoding_id = 0x84B56FC1;
 // Iterates over the nonzero blocks of four outputs.
 class block_iterator {
  public:
-  block_iterator(const uint16_t* rows, size_t inputs, bool has_outputs)
-      : rows_(rows), inputs_(inputs), has_outputs_(has_outputs) {
+  block_iterator(const uint16_t* rows, size_t input_count, bool has_outputs)
+      : rows_(rows), input_count_(input_count), has_outputs_(has_outputs) {
     if (has_outputs) find_block(0);
   }
 
-  bool has_next_block() const { return has_outputs_ && next_block_ < inputs_; }
+  bool has_next_block() const { return has_outputs_ && next_block_ < input_count_; }
   bool is_at_block() const { return position_ == next_block_; }
 
-  // Moves towards the next block by at most `max_delta` inputs, and returns the distance. After the last block, skips
-  // the positions at which a block would extend past the last input.
+  // Moves towards the next block by at most `max_delta` inputs, and returns the number of inputs. After the last block,
+  // skips the positions at which a block would extend past the last input.
   uint32_t move_towards_next_block() {
     size_t delta = std::min(next_block_ - position_, max_delta);
     if (const size_t next_position = position_ + delta;
-        has_outputs_ && !has_next_block() && next_position + block_size >= inputs_ && next_position < inputs_)
-      delta = inputs_ - block_size - position_;
+        has_outputs_ && !has_next_block() && next_position + block_size >= input_count_ && next_position < input_count_)
+      delta = input_count_ - block_size - position_;
     position_ += delta;
     return static_cast<uint32_t>(delta);
   }
@@ -43,46 +43,47 @@ class block_iterator {
     for (size_t column = 0; column < block_size; ++column)
       for (size_t row = 0; row < block_size; ++row)
         if (next_block_ + column >= stored_columns_)
-          step_weights[column * lane_count + row] = rows_[row * inputs_ + next_block_ + column];
+          step_weights[column * lane_count + row] = rows_[row * input_count_ + next_block_ + column];
     find_block(next_block_ + block_size);
   }
 
  private:
   void find_block(size_t first_column) {
     stored_columns_ = first_column;
-    while (first_column < inputs_ && !has_weight(first_column)) ++first_column;
-    next_block_ = first_column < inputs_ ? std::min(first_column, inputs_ - block_size) : inputs_;
+    while (first_column < input_count_ && !has_weight(first_column)) ++first_column;
+    next_block_ = first_column < input_count_ ? std::min(first_column, input_count_ - block_size) : input_count_;
   }
   bool has_weight(size_t column) const {
     for (size_t row = 0; row < block_size; ++row)
-      if (is_nonzero(rows_[row * inputs_ + column])) return true;
+      if (is_nonzero(rows_[row * input_count_ + column])) return true;
     return false;
   }
 
   const uint16_t* rows_;
-  size_t inputs_;
+  size_t input_count_;
   bool has_outputs_;
   size_t position_ = 0, next_block_ = 0;
-  size_t stored_columns_ = 0;                        // columns before this one were stored in previous blocks
+  size_t stored_columns_ = 0;                        // columns before this one are in the blocks that were already
+                                                     // stored
 };
 
 class encoder {
  public:
-  explicit encoder(const dense_weights& w) : dense_(w) {}
+  explicit encoder(const dense_weights& weights) : dense_(weights) {}
 
   void add_panel(range outputs) {
-    std::vector<uint16_t> rows(lane_count * dense_.inputs);
+    std::vector<uint16_t> rows(lane_count * dense_.input_count);
     dense_.copy_weights(outputs, rows.data());
     block_iterator iterators[] = {
-        {rows.data(), dense_.inputs, true},
-        {rows.data() + block_size * dense_.inputs, dense_.inputs, outputs.end - outputs.begin == lane_count}};
+        {rows.data(), dense_.input_count, true},
+        {rows.data() + block_size * dense_.input_count, dense_.input_count, outputs.end - outputs.begin == lane_count}};
     std::vector<uint32_t> deltas;
-    const auto advance = [&] {
+    const auto advance_iterators = [&] {
       for (block_iterator& iterator : iterators) deltas.push_back(iterator.move_towards_next_block());
     };
     const auto are_at_blocks = [&] { return iterators[0].is_at_block() && iterators[1].is_at_block(); };
     while (iterators[0].has_next_block() || iterators[1].has_next_block()) {
-      advance();
+      advance_iterators();
       uint16_t* const step_weights = add_step();
       ++step_count_;
       for (size_t i = 0; i < 2; ++i) {
@@ -92,18 +93,18 @@ class encoder {
       }
     }
     while (!are_at_blocks()) {
-      advance();
+      advance_iterators();
       if (!are_at_blocks()) add_step();
     }
-    const auto width = static_cast<unsigned>(std::bit_width(std::max(1u, *std::ranges::max_element(deltas))));
-    widths_.push_back(static_cast<uint8_t>(width));
-    for (const uint32_t delta : deltas) deltas_.write_bits(delta, width);
+    const auto delta_width = static_cast<unsigned>(std::bit_width(std::max(1u, *std::ranges::max_element(deltas))));
+    delta_widths_.push_back(static_cast<uint8_t>(delta_width));
+    for (const uint32_t delta : deltas) deltas_.write_bits(delta, delta_width);
   }
 
   bool write_buffer(const encode_request& request) {
-    widths_.resize(align_up<size_t>(widths_.size(), 4));
+    delta_widths_.resize(align_up<size_t>(delta_widths_.size(), 4));
     buffer_writer buffer(header_size);
-    const uint64_t offsets[] = {buffer.add_section(widths_), buffer.add_section(deltas_.finish()),
+    const uint64_t offsets[] = {buffer.add_section(delta_widths_), buffer.add_section(deltas_.finish()),
                                 buffer.add_section(weights_, 16)};
     buffer.set_field(8, offsets);
     if (!write_encoded_weights(buffer, encoding_id, dense_, request)) return false;
@@ -118,45 +119,46 @@ class encoder {
   }
 
   const dense_weights& dense_;
-  std::vector<uint8_t> widths_;
+  std::vector<uint8_t> delta_widths_;
   bit_writer deltas_;
   std::vector<uint16_t> weights_;
   size_t step_count_ = 0, weight_count_ = 0;
 };
 
-bool supports_size(size_t inputs, size_t outputs) {
-  return inputs >= block_size && inputs % block_size == 0 && outputs % block_size == 0;
+bool supports_size(size_t input_count, size_t output_count) {
+  return input_count >= block_size && input_count % block_size == 0 && output_count % block_size == 0;
 }
 
-bool encode(const dense_weights& w, const encode_request& request) {
+bool encode(const dense_weights& weights, const encode_request& request) {
   constexpr uint32_t pruned_in_blocks = 2;
-  if (!supports_size(w.inputs, w.outputs) || !request.options || request.options->structure != pruned_in_blocks)
+  if (!supports_size(weights.input_count, weights.output_count) || !request.options ||
+      request.options->structure != pruned_in_blocks)
     return false;
-  const uint64_t panel_count = (w.outputs + lane_count - 1) / lane_count,
-                 delta_bytes = panel_count * lane_count * ((w.inputs + 15) / 16);
+  const uint64_t panel_count = (weights.output_count + lane_count - 1) / lane_count,
+                 delta_bytes = panel_count * lane_count * ((weights.input_count + 15) / 16);
   const uint64_t required_size = align_up<uint64_t>(align_up<uint64_t>(panel_count, 4) + delta_bytes, 16) +
-                                 panel_count * 16 * w.inputs + 2 * ((w.inputs + 3) / 4);
+                                 panel_count * 16 * weights.input_count + 2 * ((weights.input_count + 3) / 4);
   if (request.workspace && required_size > request.workspace_size)
     return report_failure<false>("VELT Fully Connected Sparsify: workspace size is too small");
-  encoder encoder(w);
-  for (size_t output = 0; output < w.outputs; output += lane_count)
-    encoder.add_panel({output, std::min(output + lane_count, w.outputs)});
+  encoder encoder(weights);
+  for (size_t output = 0; output < weights.output_count; output += lane_count)
+    encoder.add_panel({output, std::min(output + lane_count, weights.output_count)});
   return encoder.write_buffer(request);
 }
 
 class reader : public weights_reader {
  public:
-  reader(const buffer_reader& buffer, size_t inputs, size_t outputs)
-      : inputs_(inputs), outputs_(outputs),
-        widths_(buffer.section_ptr(buffer.read_uint64(8), (outputs + lane_count - 1) / lane_count)),
+  reader(const buffer_reader& buffer, size_t input_count, size_t output_count)
+      : input_count_(input_count), output_count_(output_count),
+        delta_widths_(buffer.section_ptr(buffer.read_uint64(8), (output_count + lane_count - 1) / lane_count)),
         deltas_(buffer.section_between(buffer.read_uint64(16), buffer.read_uint64(24))),
         weights_(buffer.section_from(buffer.read_uint64(24))) {
     supports_few_rows = true;
-    is_valid = widths_ && supports_size(inputs, outputs);
+    is_valid = delta_widths_ && supports_size(input_count, output_count);
   }
 
   bool find_next_panel(panel_position& position) const override {
-    position.outputs = {position.outputs.end, std::min(position.outputs.end + lane_count, outputs_)};
+    position.outputs = {position.outputs.end, std::min(position.outputs.end + lane_count, output_count_)};
     position.begin = position.end;
     size_t step_count = 0;
     bit_reader deltas(deltas_, position.begin[delta_bit]);
@@ -170,9 +172,9 @@ class reader : public weights_reader {
         std::max(panel.window_starts.size(), 2 * (position.end[step_index] - position.begin[step_index])));
     uint32_t* next_start = panel.window_starts.data();
     bit_reader deltas(deltas_, position.begin[delta_bit]);
-    for_each_step(position, deltas, [&](size_t first, size_t second) {
-      *next_start++ = static_cast<uint32_t>(first);
-      *next_start++ = static_cast<uint32_t>(second);
+    for_each_step(position, deltas, [&](size_t lower_input, size_t upper_input) {
+      *next_start++ = static_cast<uint32_t>(lower_input);
+      *next_start++ = static_cast<uint32_t>(upper_input);
     });
     panel.format = weight_panel::as_blocks;
     panel.interleaved = {.lane_count = lane_count,
@@ -186,38 +188,40 @@ class reader : public weights_reader {
  private:
   enum position_field { delta_bit, step_index };
 
-  // Calls f(first, second) for each step, where `first` and `second` are the first inputs of the blocks for the lower
-  // and the upper four outputs. Returns false if the buffer is invalid.
-  template <class F> bool for_each_step(const panel_position& position, bit_reader& deltas, F f) const {
-    const auto width = static_cast<unsigned>(widths_[position.outputs.begin / lane_count]);
+  // Calls process_step(lower_input, upper_input) for each step, with the first inputs of the blocks for the lower and
+  // the upper four outputs. Returns false if the buffer is invalid.
+  template <class F> bool for_each_step(const panel_position& position, bit_reader& deltas, F process_step) const {
+    const auto delta_width = static_cast<unsigned>(delta_widths_[position.outputs.begin / lane_count]);
     size_t remaining_steps = weights_.size() / step_bytes - position.begin[step_index];
-    uint64_t inputs[2] = {};                         // current input of the lower and of the upper half
-    const auto advance = [&] {
-      for (uint64_t& input : inputs) input += deltas.read_bits(width);
+    uint64_t block_inputs[2] = {};                   // first input of the current block of each half
+    const auto read_deltas = [&] {
+      for (uint64_t& input : block_inputs) input += deltas.read_bits(delta_width);
     };
-    const auto visit_step = [&](uint64_t first, uint64_t second) {
-      if (remaining_steps-- == 0 || first + block_size > inputs_ || second + block_size > inputs_) return false;
-      f(first, second);
+    const auto visit_step = [&](uint64_t lower_input, uint64_t upper_input) {
+      if (remaining_steps-- == 0 || lower_input + block_size > input_count_ || upper_input + block_size > input_count_)
+        return false;
+      process_step(lower_input, upper_input);
       return true;
     };
-    if (width > 32) return false;
-    for (advance(); inputs[0] != inputs_ && inputs[1] != inputs_; advance())
-      if (!visit_step(inputs[0], inputs[1])) return false;
-    // If only one half has blocks left, the other half has zero weights, and uses the inputs of the first half.
-    const size_t unfinished = inputs[0] < inputs_ ? 0 : 1;
-    const bool has_unfinished = unfinished == 0 || position.outputs.end - position.outputs.begin == lane_count;
-    for (; has_unfinished && inputs[unfinished] < inputs_; advance())
-      if (!visit_step(inputs[unfinished], inputs[unfinished])) return false;
+    if (delta_width > 32) return false;
+    for (read_deltas(); block_inputs[0] != input_count_ && block_inputs[1] != input_count_; read_deltas())
+      if (!visit_step(block_inputs[0], block_inputs[1])) return false;
+    // If only one half has blocks left, the other half has zero weights, and uses the same inputs.
+    const size_t unfinished_half = block_inputs[0] < input_count_ ? 0 : 1;
+    const bool has_unfinished_half =
+        unfinished_half == 0 || position.outputs.end - position.outputs.begin == lane_count;
+    for (; has_unfinished_half && block_inputs[unfinished_half] < input_count_; read_deltas())
+      if (!visit_step(block_inputs[unfinished_half], block_inputs[unfinished_half])) return false;
     return true;
   }
 
-  const size_t inputs_, outputs_;
-  const std::byte* widths_;
+  const size_t input_count_, output_count_;
+  const std::byte* delta_widths_;
   std::span<const std::byte> deltas_, weights_;
 };
 
 }  // namespace
 
-const sparse_encoding blocks_4x4 = {encoding_id, sum_order::fp16, 0, encode, make_reader<reader>};
+const sparse_encoding blocks_4x4 = {encoding_id, accumulation_mode::fp16, 0, encode, make_reader<reader>};
 
 }  // namespace velt

@@ -23,13 +23,13 @@ void read_columns(const view& matrix, range columns, float* out);
 
 // Weights before encoding. Dimension 0 is the input, dimension 1 the output.
 struct dense_weights {
-  view w;
-  size_t inputs = 0, outputs = 0;
-  uint64_t bytes = 0;                                // size from the first to the last weight, including padding
+  view matrix;
+  size_t input_count = 0, output_count = 0;
+  uint64_t byte_size = 0;                            // size from the first to the last weight, including padding
                                                      // between rows
 
-  // Copy the weights of a range of outputs, one output after another. The first function converts any type to fp32. The
-  // second one copies the bits of fp16 weights.
+  // Copy the weights of a range of outputs, one output after another. The first function converts weights of any type
+  // to fp32. The second one copies the bits of fp16 weights.
   void copy_weights(range output_range, float* out) const;
   void copy_weights(range output_range, uint16_t* out) const;
 };
@@ -51,14 +51,15 @@ void log_encoding_statistics(const char* format_name, size_t nonzero_count, size
 
 // --- Reading ----------------------------------------------------------------------------------------
 
-// Lists of taps: pairs of weight and input offset. There is one list for each output, or several lists, whose sums are
-// added at the end.
+// Lists of taps. A tap is a weight and the offset of its input. Each output has one list, or several lists whose sums
+// are added at the end.
 class tap_lists {
  public:
-  // Clears all lists, and reserves memory for `max_taps` taps in each list. `add_tap` multiplies inputs by
-  // `offset_scale`.
+  // Clears all lists, and reserves memory for `max_taps` taps in each list. `add_tap` multiplies the index of the input
+  // by `offset_scale`.
   void reset(size_t list_count, size_t max_taps, size_t offset_scale);
-  void reset(std::span<const size_t> max_taps, size_t offset_scale);  // max_taps[i] is the limit for list i
+  void reset(std::span<const size_t> max_taps, size_t offset_scale);  // max_taps[i] is the maximum number of taps in
+                                                                      // list i
   void add_tap(size_t list, size_t input, float weight) {
     *ends_[list]++ = {static_cast<uint32_t>(input * offset_scale_), weight};
   }
@@ -91,7 +92,7 @@ struct weight_panel {
   // Whether there is a kernel for a few input rows, which is faster than the kernel for taps.
   bool supports_few_rows() const { return format != as_taps; }
 };
-// Converts the blocks of a panel to taps. Multiplies inputs by `offset_scale`.
+// Converts the blocks of a panel to taps. Multiplies the index of each input by `offset_scale`.
 void convert_blocks_to_taps(weight_panel& panel, size_t offset_scale);
 
 // Reads encoded weights. In most encodings, the position of a panel depends on all panels before it. So one thread
@@ -102,21 +103,21 @@ class weights_reader {
   // Moves `position` to the next panel. Start with a default-constructed position. Returns false if the buffer is
   // invalid.
   virtual bool find_next_panel(panel_position& position) const = 0;
-  // Decodes the weights of a panel. Offsets of taps are inputs multiplied by `offset_scale`. Returns false if the
-  // buffer is invalid.
+  // Decodes the weights of a panel. The offset of a tap is the index of its input, multiplied by `offset_scale`.
+  // Returns false if the buffer is invalid.
   virtual bool read_panel(const panel_position& position, weight_panel& panel, size_t offset_scale) const = 0;
-  bool supports_few_rows = false;                    // whether all panels support it, see weight_panel
+  bool supports_few_rows = false;                    // whether all panels have a kernel for few rows, see weight_panel
   bool is_valid = true;                              // false if the buffer can't contain weights for this number of
                                                      // inputs and outputs
 };
 template <class Reader>
-std::unique_ptr<weights_reader> make_reader(const buffer_reader& buffer, size_t inputs, size_t outputs) {
-  return std::make_unique<Reader>(buffer, inputs, outputs);
+std::unique_ptr<weights_reader> make_reader(const buffer_reader& buffer, size_t input_count, size_t output_count) {
+  return std::make_unique<Reader>(buffer, input_count, output_count);
 }
 
 // How a layer sums its products. fp16 sums are only used if the caller of the layer asks for them. Otherwise, all sums
 // are fp32.
-enum class sum_order : uint8_t {
+enum class accumulation_mode : uint8_t {
   fp32,                                              // sums are always fp32
   fp16,                                              // sums may be rounded to fp16 after each product, and after adding
                                                      // an fp16 bias
@@ -127,16 +128,16 @@ enum class sum_order : uint8_t {
 
 struct sparse_encoding {
   uint32_t id;
-  sum_order order;
-  // Generation of the matrix accelerator (VXA) for which the encoding was made, or 0. No processor that runs this
-  // library has this accelerator, so these encodings are never used for new buffers. Buffers from other machines can be
-  // read.
+  accumulation_mode accumulation;
+  // Generation of the matrix accelerator (VXA) for which the encoding was designed, or 0. No processor that runs this
+  // library has this accelerator, so these encodings are never used for new buffers, but buffers from other machines
+  // can be read.
   uint8_t vxa_generation;
   // Returns false if the encoding doesn't support the weights. Also returns false after logging an error if memory is
   // too small.
   bool (*encode)(const dense_weights&, const encode_request&);
   // Creates a reader. May return null if the buffer is invalid.
-  std::unique_ptr<weights_reader> (*read)(const buffer_reader&, size_t inputs, size_t outputs);
+  std::unique_ptr<weights_reader> (*read)(const buffer_reader&, size_t input_count, size_t output_count);
 };
 
 extern const sparse_encoding fp32_windows, fp16_windows;                   // defined in windows.cpp
@@ -152,6 +153,6 @@ extern const sparse_encoding vxa3_14_16, vxa3_12_16, vxa2_14_16, vxa2_12_16;  //
 const sparse_encoding* find_sparse_encoding(uint32_t id);
 // Creates a reader for a buffer. Returns null if the buffer can't contain weights for this number of inputs and
 // outputs. Other errors are found when panels are read.
-std::unique_ptr<weights_reader> read_weights(const buffer_reader& buffer, size_t inputs, size_t outputs);
+std::unique_ptr<weights_reader> read_weights(const buffer_reader& buffer, size_t input_count, size_t output_count);
 
 }  // namespace velt

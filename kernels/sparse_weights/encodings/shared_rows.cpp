@@ -1,7 +1,7 @@
 // Convolution encodings for groups of 16 or 32 output channels. All kernel positions (input channel, row, column) are
 // processed in order.
-// - The nonzero weights of a group at one position are stored in a row of 16 values. Successive positions share a row
-//   until it is full.
+// - The nonzero weights that a group has at a position are stored in a row of 16 values. Successive positions share a
+//   row until it is full.
 // - A mask has a 4-bit index for each channel, which selects the channel's weight from the row.
 // - Even and odd positions have separate streams of rows.
 #include "foundation/checked.h"
@@ -20,16 +20,16 @@ constexpr size_t row_size = 16, unused_index = 15;   // the last value of a row 
                                                      // weight
 constexpr uint64_t unused_mask = ~uint64_t{0};
 
-// Byte offsets of fields in the header: the offsets of two value streams, of the advances, of the masks, and of four
-// tables.
+// Byte offsets of fields in the header: the offsets of the two value streams, of the row advances, of the masks, and of
+// four tables.
 constexpr size_t values_offset = 24, advances_offset = 48, masks_offset = 64, tables_offset = 88;
 
 struct shared_row_format {
   size_t channels_per_group;                         // 16 or 32
-  bool starts_row_early = false;                     // also starts a new row if the weights would exactly fill the
+  bool starts_row_early = false;                     // whether to start a new row if the weights would exactly fill the
                                                      // current row
-  bool has_full_rows = false;                        // if all 16 channels have a weight, the weights get a row of their
-                                                     // own, without an unused value
+  bool has_full_rows = false;                        // if all 16 channels have a weight, these weights get a row of
+                                                     // their own, without an unused value
   size_t alignment;
   bool has_padded_tables = false;                    // tables are aligned, and have eight bytes per group
 
@@ -48,25 +48,29 @@ constexpr shared_row_format select_row_format(const convolution_encoding& encodi
 
 // Returns the number of kernel positions: rows x columns x input channels.
 size_t count_positions(const sparse_convolution_traits& layer) {
-  return layer.inputs * static_cast<size_t>(layer.rows.window_size * layer.columns.window_size);
+  return layer.input_channels * static_cast<size_t>(layer.rows.window_size * layer.columns.window_size);
 }
 
 // Returns the workspace size in bytes that callers must provide, or nullopt if the size overflows.
 std::optional<uint64_t> required_workspace(const shared_row_format& format, const sparse_convolution_traits& layer,
                                            size_t group_count, size_t value_size) {
-  const uint64_t positions = count_positions(layer), copies = format.has_full_rows ? 4 : 2;
-  const auto units = [](auto n) { return static_cast<uint64_t>(n) / 16 + 1; };
-  const auto values = checked_mul(group_count * format.channels_per_group * copies * value_size, positions);
-  const auto masks = checked_mul(units(layer.columns.window_size) * units(layer.rows.window_size) * units(layer.inputs),
-                                 group_count * 32768 * format.masks_per_position());
-  const uint64_t advances = align_up(group_count * positions, uint64_t{format.alignment});
-  const auto sum = values && masks ? checked_add(align_up(*values, uint64_t{format.alignment}), *masks) : std::nullopt;
-  return checked_add(sum, advances + 16 * format.table_size(group_count));
+  const uint64_t positions = count_positions(layer), max_rows_per_position = format.has_full_rows ? 4 : 2;
+  const auto count_blocks = [](auto n) { return static_cast<uint64_t>(n) / 16 + 1; };
+  const auto values_size =
+      checked_mul(group_count * format.channels_per_group * max_rows_per_position * value_size, positions);
+  const auto masks_size = checked_mul(
+      count_blocks(layer.columns.window_size) * count_blocks(layer.rows.window_size) * count_blocks(layer.input_channels),
+      group_count * 32768 * format.masks_per_position());
+  const uint64_t advances_size = align_up(group_count * positions, uint64_t{format.alignment});
+  const auto values_and_masks_size = values_size && masks_size
+                                         ? checked_add(align_up(*values_size, uint64_t{format.alignment}), *masks_size)
+                                         : std::nullopt;
+  return checked_add(values_and_masks_size, advances_size + 16 * format.table_size(group_count));
 }
 
 // --- Encoding ---------------------------------------------------------------------------------------
 
-// Rows of weights for the even or the odd kernel positions.
+// The rows of weights for all even or all odd kernel positions.
 template <class T> struct row_stream {
   std::vector<T> values;
   size_t row_offset = 0, value_count = 0, previous_row_offset = 0;  // offsets are in elements, from the start of the
@@ -86,8 +90,8 @@ template <class T> struct row_stream {
     values[group_offset_ + row_offset + value_count] = value;
     return value_count++;
   }
-  // Returns the distance between the rows of this position and of the previous position.
-  uint8_t take_row_advance() {
+  // Returns the distance from the row of the previous position to the current row.
+  uint8_t consume_row_advance() {
     return static_cast<uint8_t>(row_offset - std::exchange(previous_row_offset, row_offset));
   }
   uint32_t group_size() const { return static_cast<uint32_t>(values.size() - group_offset_); }
@@ -113,35 +117,37 @@ template <class T> class row_encoder {
     const uint32_t sizes[] = {streams_[0].group_size(), streams_[1].group_size(),
                               static_cast<uint32_t>(masks_.size() - old_mask_count),
                               static_cast<uint32_t>(advances_.size())};
-    for (size_t i = 0; i < group_tables_.size(); ++i) group_tables_[i].push_back(sizes[i]);
+    for (size_t table = 0; table < group_tables_.size(); ++table) group_tables_[table].push_back(sizes[table]);
     return true;
   }
 
   bool write_buffer(const convolution_encoding& encoding, const convolution_encode_request& request) {
     buffer_writer buffer(convolution_header_size);
-    for (size_t s = 0; s < 2; ++s)
-      buffer.set_field(values_offset + 8 * s, buffer.add_section(streams_[s].values, format_.alignment));
+    for (size_t stream = 0; stream < 2; ++stream)
+      buffer.set_field(values_offset + 8 * stream, buffer.add_section(streams_[stream].values, format_.alignment));
     buffer.set_field(advances_offset, buffer.add_section(advances_, format_.alignment));
     buffer.set_field(masks_offset, buffer.add_section(masks_, format_.alignment));
     if (format_.has_padded_tables) buffer.add_padding(format_.alignment);
-    for (size_t i = 0; i < group_tables_.size(); ++i) {
-      group_tables_[i].resize(format_.table_size(group_tables_[i].size()));
-      buffer.set_field(tables_offset + 8 * i, buffer.add_section(group_tables_[i]));
+    for (size_t table = 0; table < group_tables_.size(); ++table) {
+      group_tables_[table].resize(format_.table_size(group_tables_[table].size()));
+      buffer.set_field(tables_offset + 8 * table, buffer.add_section(group_tables_[table]));
     }
     return write_encoded_convolution(buffer, encoding, layer_, weights_.weights.size(), 16384, request);
   }
 
  private:
-  // Copies the weights of the group to the dense array `dense_`, in which the channels of a position are contiguous.
+  // Copies the weights of the group to `dense_`, an array in which the channels of a position are contiguous.
   void unpack_group(size_t first_channel) {
     std::ranges::fill(dense_, 0.0f);
-    const size_t end = std::min(first_channel + format_.channels_per_group, layer_.outputs);
-    for (size_t o = first_channel, i = first_channel == 0 ? 0 : weights_.output_ends[first_channel - 1]; o < end; ++o)
-      for (; i < weights_.output_ends[o]; ++i) {
-        const sparse_weight& w = weights_.weights[i];
-        const size_t row = w.input_channel * static_cast<size_t>(layer_.rows.window_size) + w.row;
-        dense_[(row * static_cast<size_t>(layer_.columns.window_size) + w.column) * format_.channels_per_group + o -
-               first_channel] = w.value;
+    const size_t end = std::min(first_channel + format_.channels_per_group, layer_.output_channels);
+    for (size_t output_channel = first_channel,
+                weight_index = first_channel == 0 ? 0 : weights_.output_ends[first_channel - 1];
+         output_channel < end; ++output_channel)
+      for (; weight_index < weights_.output_ends[output_channel]; ++weight_index) {
+        const sparse_weight& weight = weights_.weights[weight_index];
+        const size_t row = weight.input_channel * static_cast<size_t>(layer_.rows.window_size) + weight.row;
+        dense_[(row * static_cast<size_t>(layer_.columns.window_size) + weight.column) * format_.channels_per_group +
+               output_channel - first_channel] = weight.value;
       }
   }
 
@@ -150,14 +156,14 @@ template <class T> class row_encoder {
     for (size_t channel = 0; channel < format_.channels_per_group; ++channel) count += is_nonzero(weights[channel]);
     const bool is_full = format_.has_full_rows && count == row_size;
     if (count > unused_index && !is_full) return false;
-    const size_t free_size = unused_index - stream.value_count;
-    if (is_full || count > free_size || (format_.starts_row_early && count == free_size)) stream.start_row();
-    advances_.push_back(stream.take_row_advance());
-    for (size_t c = 0; c < format_.channels_per_group; ++c) {
-      if (c % row_size == 0) masks_.push_back(unused_mask);
-      if (!is_nonzero(weights[c])) continue;
-      const uint64_t index = stream.append_value(from_float<T>(weights[c])), shift = c % row_size * 4;
-      masks_.back() = (masks_.back() & ~(uint64_t{15} << shift)) | index << shift;
+    const size_t free_values = unused_index - stream.value_count;
+    if (is_full || count > free_values || (format_.starts_row_early && count == free_values)) stream.start_row();
+    advances_.push_back(stream.consume_row_advance());
+    for (size_t channel = 0; channel < format_.channels_per_group; ++channel) {
+      if (channel % row_size == 0) masks_.push_back(unused_mask);
+      if (!is_nonzero(weights[channel])) continue;
+      const uint64_t index = stream.append_value(from_float<T>(weights[channel])), index_shift = channel % row_size * 4;
+      masks_.back() = (masks_.back() & ~(uint64_t{15} << index_shift)) | index << index_shift;
     }
     if (is_full) stream.start_row();
     return true;
@@ -178,18 +184,19 @@ template <class T>
 bool encode(const convolution_encoding& encoding, const sparse_convolution_traits& layer, const weight_lists& weights,
             const convolution_encode_request& request) {
   const shared_row_format format = select_row_format(encoding);
-  const size_t group_count = (layer.outputs + format.channels_per_group - 1) / format.channels_per_group;
+  const size_t group_count = (layer.output_channels + format.channels_per_group - 1) / format.channels_per_group;
   if (!check_workspace(request, required_workspace(format, layer, group_count, sizeof(T)), format.alignment))
     return false;
   row_encoder<T> encoder(format, layer, weights);
-  for (size_t g = 0; g < group_count; ++g)
-    if (!encoder.add_group(g * format.channels_per_group)) return false;
+  for (size_t group = 0; group < group_count; ++group)
+    if (!encoder.add_group(group * format.channels_per_group)) return false;
   return encoder.write_buffer(encoding, request);
 }
 
 // --- Decoding ---------------------------------------------------------------------------------------
 
-// Decodes a buffer group by group. Each group begins where the previous one ends, according to the sizes in the tables.
+// Decodes a buffer group by group. The tables contain the size of each group, which determines where the next group
+// begins.
 class row_decoder {
  public:
   row_decoder(const shared_row_format& format, const sparse_convolution_traits& layer, const buffer_reader& buffer,
@@ -204,45 +211,48 @@ class row_decoder {
         buffer_.section_ptr(buffer_.read_uint64(advances_offset) + advance_offset_, positions);
     if (!masks || !advances || !locate_rows(advances, positions)) return false;
     const size_t first_channel = group * format_.channels_per_group,
-                 last_channel = std::min(first_channel + format_.channels_per_group, layer_.outputs);
-    for (size_t c = 0; c < last_channel - first_channel; ++c) {
-      add_channel(masks + c / row_size * 8, c % row_size * 4, positions, lists.weights);
+                 last_channel = std::min(first_channel + format_.channels_per_group, layer_.output_channels);
+    for (size_t channel = 0; channel < last_channel - first_channel; ++channel) {
+      add_channel(masks + channel / row_size * 8, channel % row_size * 4, positions, lists.weights);
       lists.output_ends.push_back(lists.weights.size());
     }
-    for (size_t s = 0; s < 2; ++s) value_offsets_[s] += read_table(s, group);
-    mask_offset_ += read_table(2, group);
-    advance_offset_ = read_table(3, group);
+    for (size_t stream = 0; stream < 2; ++stream) value_offsets_[stream] += read_group_table(stream, group);
+    mask_offset_ += read_group_table(2, group);
+    advance_offset_ = read_group_table(3, group);
     // The table must not claim fewer masks than the group has. Otherwise, groups could share masks, and a small buffer
     // could decode to any number of weights.
-    return read_table(2, group) >= positions * format_.masks_per_position();
+    return read_group_table(2, group) >= positions * format_.masks_per_position();
   }
 
  private:
-  uint32_t read_table(size_t table, size_t group) const {
+  uint32_t read_group_table(size_t table, size_t group) const {
     return buffer_.read_uint32(buffer_.read_uint64(tables_offset + 8 * table) + 4 * group);
   }
 
   bool locate_rows(const std::byte* advances, size_t positions) {
     rows_.resize(positions);
     uint64_t offsets[] = {value_offsets_[0], value_offsets_[1]};
-    for (size_t p = 0; p < positions; ++p) {
-      const size_t s = p % 2, size = element_bytes(type_);
-      offsets[s] += static_cast<uint8_t>(advances[p]);
-      rows_[p] = buffer_.section_ptr(buffer_.read_uint64(values_offset + 8 * s) + offsets[s] * size, row_size * size);
-      if (!rows_[p]) return false;
+    for (size_t position = 0; position < positions; ++position) {
+      const size_t stream = position % 2, size = element_bytes(type_);
+      offsets[stream] += static_cast<uint8_t>(advances[position]);
+      rows_[position] = buffer_.section_ptr(buffer_.read_uint64(values_offset + 8 * stream) + offsets[stream] * size,
+                                            row_size * size);
+      if (!rows_[position]) return false;
     }
     return true;
   }
 
-  void add_channel(const std::byte* masks, size_t shift, size_t positions, std::vector<sparse_weight>& weights) const {
+  void add_channel(const std::byte* masks, size_t index_shift, size_t positions,
+                   std::vector<sparse_weight>& weights) const {
     const auto width = static_cast<size_t>(layer_.columns.window_size),
                height = static_cast<size_t>(layer_.rows.window_size);
-    for (size_t p = 0; p < positions; ++p) {
-      const size_t index = load_unaligned<uint64_t>(masks, p * format_.masks_per_position()) >> shift & 15;
-      const float value = load_weight(rows_[p], index, element_bytes(type_));
+    for (size_t position = 0; position < positions; ++position) {
+      const size_t index = load_unaligned<uint64_t>(masks, position * format_.masks_per_position()) >> index_shift & 15;
+      const float value = load_weight(rows_[position], index, element_bytes(type_));
       if (index == unused_index && value == 0) continue;
-      weights.push_back({static_cast<uint32_t>(p / width / height), static_cast<uint32_t>(p / width % height),
-                         static_cast<uint32_t>(p % width), value});
+      weights.push_back({static_cast<uint32_t>(position / width / height),
+                         static_cast<uint32_t>(position / width % height), static_cast<uint32_t>(position % width),
+                         value});
     }
   }
 
@@ -266,8 +276,8 @@ bool decode_shared_rows(const convolution_encoding& encoding, const sparse_convo
                         const buffer_reader& buffer, weight_lists& lists) {
   const shared_row_format format = select_row_format(encoding);
   row_decoder decoder(format, layer, buffer, encoding.is_fp16 ? VELTDataTypeFloat16 : VELTDataTypeFloat32);
-  for (size_t g = 0; g * format.channels_per_group < layer.outputs; ++g)
-    if (!decoder.add_group(g, lists)) return false;
+  for (size_t group = 0; group * format.channels_per_group < layer.output_channels; ++group)
+    if (!decoder.add_group(group, lists)) return false;
   return true;
 }
 

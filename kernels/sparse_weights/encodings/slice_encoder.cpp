@@ -15,30 +15,30 @@ namespace {
 constexpr size_t max_shared_delta = 255;             // maximum distance between the inputs of successive shared slices
 constexpr uint64_t none = ~uint64_t{0};              // stands for a missing input, and for a map without weights
 
-// A sequence of slots. Shared slices can be added to the last 128 slots. A slot has a position for each of
-// `InputsPerSlot` inputs, and several slices can share a position.
+// A sequence of slots. Shared slices can be added to the last 128 slots. A slot has a section for each of
+// `InputsPerSlot` inputs, and several slices can share a section.
 template <size_t InputsPerSlot> struct slot_area {
   using slice_sizes = std::array<uint8_t, InputsPerSlot>;
-  size_t count = 1, current_slot = 0;
-  slice_sizes used_sizes[129]{};                     // used_sizes[k]: number of weights in slot `count - k`;
+  size_t slot_count = 1, current_slot = 0;
+  slice_sizes used_sizes[129]{};                     // used_sizes[k]: number of weights in slot `slot_count - k`;
                                                      // used_sizes[0] is for the next new slot
   bool is_last_slot_used = false;                    // whether an entry refers to the last slot, even without weights
 
   // Appends n slots that aren't shared, and returns the index of the first one. Reuses the last slot if it is empty.
-  size_t append_full_slots(size_t n) {
-    const size_t first_slot = used_sizes[1] == slice_sizes{} && !is_last_slot_used ? count - 1 : count;
-    count = first_slot + n;
-    current_slot = count - 1;
-    const size_t kept_count = n < 128 ? 128 - n : 0;
-    std::copy_backward(used_sizes + 1, used_sizes + 1 + kept_count, used_sizes + 129);
-    for (slice_sizes& slot : std::span(used_sizes + 1, 128 - kept_count)) slot.fill(shared_slot_size);
+  size_t append_full_slots(size_t new_slots) {
+    const size_t first_slot = used_sizes[1] == slice_sizes{} && !is_last_slot_used ? slot_count - 1 : slot_count;
+    slot_count = first_slot + new_slots;
+    current_slot = slot_count - 1;
+    const size_t kept_slots = new_slots < 128 ? 128 - new_slots : 0;
+    std::copy_backward(used_sizes + 1, used_sizes + 1 + kept_slots, used_sizes + 129);
+    for (slice_sizes& slot : std::span(used_sizes + 1, 128 - kept_slots)) slot.fill(shared_slot_size);
     is_last_slot_used = false;
     return first_slot;
   }
   size_t append_shared_slot() {
     std::copy_backward(used_sizes, used_sizes + 128, used_sizes + 129);
     used_sizes[0] = {};
-    return count++;
+    return slot_count++;
   }
 
   // Returns a slot with enough space for slices with these numbers of weights (0: no slice). Prefers slots whose
@@ -49,21 +49,21 @@ template <size_t InputsPerSlot> struct slot_area {
     };
     for (size_t max_distance = size_t{1} << (width - 1); max_distance <= 128; max_distance *= 2) {
       const size_t begin = std::max({current_slot + 1 > max_distance ? current_slot + 1 - max_distance : 0, size_t{1},
-                                     count > 128 ? count - 128 : 0});
-      const size_t end = std::min(current_slot + max_distance + 1, count);
+                                     slot_count > 128 ? slot_count - 128 : 0});
+      const size_t end = std::min(current_slot + max_distance + 1, slot_count);
       std::optional<size_t> best;
       for (size_t slot = begin; slot < end; ++slot) {
         bool is_full = false, becomes_full = true, fits = true;
-        for (size_t k = 0; k < InputsPerSlot; ++k) {
-          const size_t new_size = size_t{sizes[k]} + used_sizes[count - slot][k];
-          const bool fills_slot = sizes[k] == shared_slot_size && new_size == shared_slot_size;
-          is_full |= sizes[k] == 0 && new_size == shared_slot_size;
+        for (size_t input = 0; input < InputsPerSlot; ++input) {
+          const size_t new_size = size_t{sizes[input]} + used_sizes[slot_count - slot][input];
+          const bool fills_slot = sizes[input] == shared_slot_size && new_size == shared_slot_size;
+          is_full |= sizes[input] == 0 && new_size == shared_slot_size;
           becomes_full &= fills_slot || new_size == shared_slot_size - 1;
           fits &= fills_slot || new_size < shared_slot_size;
         }
         if (is_full) continue;
         if (becomes_full) return best;
-        if (fits && (!best || total_size(used_sizes[count - slot]) < total_size(used_sizes[count - *best])))
+        if (fits && (!best || total_size(used_sizes[slot_count - slot]) < total_size(used_sizes[slot_count - *best])))
           best = slot;
       }
       if (best) return best;
@@ -75,7 +75,8 @@ template <size_t InputsPerSlot> struct slot_area {
 // --- Choice of the form -----------------------------------------------------------------------------
 
 enum class slice_form { dense, single, shared };
-// The form of slices with 1 or 2 nonzero weights, of slices with more, and of slices with at least `min_dense_weights`.
+// The forms of slices with 1 or 2 nonzero weights, of slices with more, and of slices with at least
+// `min_dense_weights`.
 struct form_choice {
   slice_form few_weights_form = slice_form::single, some_weights_form = slice_form::shared,
              many_weights_form = slice_form::dense;
@@ -86,49 +87,56 @@ struct form_choice {
   }
 };
 
-// Chooses in which forms the fp32 slices of a group are stored. If only a few slices would have a form, they get
-// another form instead.
+// Chooses the forms in which the fp32 slices of a group are stored. If only a few slices would have a form, they are
+// stored in another form instead.
 form_choice choose_forms(const std::vector<size_t>& counts, bool has_singles) {
   constexpr size_t max_few_slices = 31;
   size_t single_slices = 0, shared_slices = 0, dense_slices = 0;
-  for (const size_t n : counts) {
-    single_slices += n < 3 ? n : 0;
-    shared_slices += n >= 3 && n < fp32_slices.min_dense_weights;
-    dense_slices += n >= fp32_slices.min_dense_weights;
+  for (const size_t weight_count : counts) {
+    single_slices += weight_count < 3 ? weight_count : 0;
+    shared_slices += weight_count >= 3 && weight_count < fp32_slices.min_dense_weights;
+    dense_slices += weight_count >= fp32_slices.min_dense_weights;
   }
   if (!has_singles)
     return {slice_form::shared, slice_form::shared, dense_slices > 0 ? slice_form::dense : slice_form::shared};
   slice_form shared_replacement = slice_form::dense;
-  const auto is_few = [](size_t n) { return n >= 1 && n <= max_few_slices; };
-  const auto merge = [](size_t& target, size_t& source) { target += std::exchange(source, 0); };
-  if (is_few(dense_slices) && shared_slices >= dense_slices) merge(shared_slices, dense_slices);
-  else if (is_few(shared_slices) && shared_slices < dense_slices) merge(dense_slices, shared_slices);
+  const auto is_small_count = [](size_t weight_count) { return weight_count >= 1 && weight_count <= max_few_slices; };
+  const auto move_slices = [](size_t& increased, size_t& cleared) { increased += std::exchange(cleared, 0); };
+  if (is_small_count(dense_slices) && shared_slices >= dense_slices) move_slices(shared_slices, dense_slices);
+  else if (is_small_count(shared_slices) && shared_slices < dense_slices) move_slices(dense_slices, shared_slices);
   if (single_slices > max_few_slices) {
-    if (is_few(dense_slices)) merge(single_slices, dense_slices);
-    if (is_few(shared_slices)) merge(single_slices, shared_slices), shared_replacement = slice_form::single;
+    if (is_small_count(dense_slices)) move_slices(single_slices, dense_slices);
+    if (is_small_count(shared_slices))
+      move_slices(single_slices, shared_slices), shared_replacement = slice_form::single;
   } else if (single_slices > 0 && shared_slices > 0) {
-    if (shared_slices <= single_slices) merge(single_slices, shared_slices), shared_replacement = slice_form::single;
-    else merge(shared_slices, single_slices);
+    if (shared_slices <= single_slices)
+      move_slices(single_slices, shared_slices), shared_replacement = slice_form::single;
+    else move_slices(shared_slices, single_slices);
   } else if (single_slices > 0 && single_slices < dense_slices) {
-    merge(dense_slices, single_slices);
+    move_slices(dense_slices, single_slices);
   }
-  const slice_form for_some = shared_slices > 0    ? slice_form::shared
-                              : dense_slices == 0  ? slice_form::single
-                              : single_slices == 0 ? slice_form::dense
-                                                   : shared_replacement;
-  return {single_slices > 0 ? slice_form::single : shared_slices > 0 ? slice_form::shared : slice_form::dense, for_some,
-          dense_slices > 0 ? slice_form::dense : shared_slices > 0 ? slice_form::shared : slice_form::single};
+  const slice_form some_weights_form = shared_slices > 0    ? slice_form::shared
+                                       : dense_slices == 0  ? slice_form::single
+                                       : single_slices == 0 ? slice_form::dense
+                                                            : shared_replacement;
+  return {single_slices > 0   ? slice_form::single
+          : shared_slices > 0 ? slice_form::shared
+                              : slice_form::dense,
+          some_weights_form,
+          dense_slices > 0    ? slice_form::dense
+          : shared_slices > 0 ? slice_form::shared
+                              : slice_form::single};
 }
 
 // --- The encoder ------------------------------------------------------------------------------------
 
-// Encodes weights of type T in the slice format f.
-template <class T, const slice_format& f> class encoder {
-  static constexpr size_t inputs_per_slot = f.inputs_per_slot(), weights_per_slot = f.slot_size / sizeof(T);
+// Encodes weights of type T in a slice format.
+template <class T, const slice_format& format> class encoder {
+  static constexpr size_t inputs_per_slot = format.inputs_per_slot(), weights_per_slot = format.slot_size / sizeof(T);
 
  public:
-  encoder(const dense_weights& w, bool has_singles)
-      : dense_(w), slice_weight_counts_(w.inputs), has_singles_(has_singles) {}
+  encoder(const dense_weights& weights, bool has_singles)
+      : dense_(weights), slice_weight_counts_(weights.input_count), has_singles_(has_singles) {}
 
   // Encodes a group of outputs. Returns false if successive inputs are too far apart.
   bool add_group(range outputs) {
@@ -137,9 +145,9 @@ template <class T, const slice_format& f> class encoder {
         inputs_per_slot == 2 ? choose_forms(slice_weight_counts_, has_singles_) : velt::form_choice{};
     const auto select_inputs = [&](slice_form form) {
       inputs_.clear();
-      for (size_t input = 0; input < dense_.inputs; ++input)
+      for (size_t input = 0; input < dense_.input_count; ++input)
         if (slice_weight_counts_[input] > 0 &&
-            forms.select_form(slice_weight_counts_[input], f.min_dense_weights) == form)
+            forms.select_form(slice_weight_counts_[input], format.min_dense_weights) == form)
           inputs_.push_back(input);
       return !inputs_.empty();
     };
@@ -155,7 +163,7 @@ template <class T, const slice_format& f> class encoder {
   bool write_buffer(uint32_t id, const encode_request& request) {
     std::vector<uint32_t> fields = fields_.finish();
     if (field_bits_ % 32 != 0) fields.push_back(fields.back());
-    for (size_t i = 0; i < 2; ++i) slots_[i].resize(slot_areas_[i].count * weights_per_slot);
+    for (size_t i = 0; i < 2; ++i) slots_[i].resize(slot_areas_[i].slot_count * weights_per_slot);
     buffer_writer buffer(128);
     const uint64_t maps_offset = buffer.add_section(maps_), first_slots_offset = buffer.add_section(slots_[0]),
                    second_slots_offset = buffer.add_section(slots_[1], 128),
@@ -164,7 +172,8 @@ template <class T, const slice_format& f> class encoder {
     const uint64_t offsets[] = {headers_offset, fields_offset,      lanes_offset,
                                 maps_offset,    first_slots_offset, second_slots_offset};
     buffer.set_field(8, offsets);
-    if (!write_encoded_weights(buffer, id, dense_, request, dense_.inputs * dense_.outputs * sizeof(T))) return false;
+    if (!write_encoded_weights(buffer, id, dense_, request, dense_.input_count * dense_.output_count * sizeof(T)))
+      return false;
     size_t single_count = 0, shared_count = 0, dense_count = 0;
     for (const slice_group_header& header : headers_)
       single_count += header.single_count, shared_count += header.shared_count, dense_count += header.dense_count;
@@ -173,22 +182,23 @@ template <class T, const slice_format& f> class encoder {
         text<256>("VELT Fully Connected Sparse Info: %s batch multi %zu * %zu * %zu, num nonzero %zu, "
                   "number of vxa vecfp %zu, number of vxa matfp+lut %zu, number of vxa matfp %zu, sparsify "
                   "size in bytes: %zu",
-                  is_fp32 ? "fp32" : "fp16", request.batch_size, dense_.inputs, dense_.outputs, weight_count_,
+                  is_fp32 ? "fp32" : "fp16", request.batch_size, dense_.input_count, dense_.output_count, weight_count_,
                   single_count, shared_count, is_fp32 ? 0 : dense_count, request.out.stride[0])
             .c_str());
     return true;
   }
 
  private:
-  T weight(size_t output, size_t input) const { return weights_[output * dense_.inputs + input]; }
+  T weight(size_t output, size_t input) const { return weights_[output * dense_.input_count + input]; }
 
   void read_weights(range outputs) {
     output_count_ = outputs.end - outputs.begin;
-    weights_.assign(f.outputs_per_group * dense_.inputs, T{});
+    weights_.assign(format.outputs_per_group * dense_.input_count, T{});
     dense_.copy_weights(outputs, weights_.data());
-    for (size_t input = 0; input < dense_.inputs; ++input) {
+    for (size_t input = 0; input < dense_.input_count; ++input) {
       slice_weight_counts_[input] = 0;
-      for (size_t o = 0; o < output_count_; ++o) slice_weight_counts_[input] += is_nonzero(weight(o, input));
+      for (size_t output = 0; output < output_count_; ++output)
+        slice_weight_counts_[input] += is_nonzero(weight(output, input));
       weight_count_ += slice_weight_counts_[input];
     }
   }
@@ -206,7 +216,7 @@ template <class T, const slice_format& f> class encoder {
   }
 
   // Appends weights in slots that aren't shared. Also writes the distance of the first slot, and the distances between
-  // the inputs. Returns the width of these fields in bits, or 0 if inputs are too far apart.
+  // inputs. Returns the width of these fields in bits, or 0 if inputs are too far apart.
   uint8_t append_slices(const std::vector<T>& values, const std::vector<uint32_t>& input_deltas) {
     const size_t previous_slot = slot_areas_[0].current_slot,
                  first_slot =
@@ -214,7 +224,7 @@ template <class T, const slice_format& f> class encoder {
     store_values(0, first_slot * weights_per_slot, values);
     const uint32_t max_delta = *std::ranges::max_element(input_deltas),
                    slot_distance = static_cast<uint32_t>(first_slot - previous_slot);
-    if (max_delta > f.max_input_delta) return 0;
+    if (max_delta > format.max_input_delta) return 0;
     const auto width = static_cast<unsigned>(std::bit_width(std::max({1u, slot_distance, max_delta})));
     write_field(slot_distance, width);
     for (const uint32_t delta : input_deltas) write_field(delta, width);
@@ -226,23 +236,23 @@ template <class T, const slice_format& f> class encoder {
     std::vector<uint32_t> input_deltas;
     for (size_t last = 0; const size_t input : inputs_) {
       input_deltas.push_back(static_cast<uint32_t>(input - std::exchange(last, input)));
-      for (size_t o = 0; o < f.outputs_per_group; ++o) values.push_back(weight(o, input));
+      for (size_t output = 0; output < format.outputs_per_group; ++output) values.push_back(weight(output, input));
     }
     header.dense_count = static_cast<uint32_t>(inputs_.size());
     return (header.dense_bits = append_slices(values, input_deltas)) > 0;
   }
 
   bool add_single_weights(slice_group_header& header) {
-    constexpr size_t lanes_per_word = 64 / f.lane_index_bits;
+    constexpr size_t lanes_per_word = 64 / format.lane_index_bits;
     std::vector<T> values;
     std::vector<uint32_t> input_deltas;
     for (size_t last = 0; const size_t input : inputs_)
-      for (size_t o = 0; o < output_count_; ++o) {
-        if (!is_nonzero(weight(o, input))) continue;
+      for (size_t output = 0; output < output_count_; ++output) {
+        if (!is_nonzero(weight(output, input))) continue;
         if (values.size() % lanes_per_word == 0) lanes_.push_back(0);
-        lanes_.back() |= uint64_t{o} << values.size() % lanes_per_word * f.lane_index_bits;
+        lanes_.back() |= uint64_t{output} << values.size() % lanes_per_word * format.lane_index_bits;
         input_deltas.push_back(static_cast<uint32_t>(input - std::exchange(last, input)));
-        values.push_back(weight(o, input));
+        values.push_back(weight(output, input));
       }
     header.single_count = static_cast<uint32_t>(values.size());
     header.single_bits = append_slices(values, input_deltas);
@@ -256,17 +266,17 @@ template <class T, const slice_format& f> class encoder {
   // Encodes shared slices. The entries of a group use the two slot areas alternately.
   class shared_slice_encoder {
    public:
-    explicit shared_slice_encoder(encoder& e) : encoder_(e) {}
+    explicit shared_slice_encoder(encoder& parent) : encoder_(parent) {}
 
     void add_shared_slices(slice_group_header& header) {
       const std::vector<size_t>& inputs = encoder_.inputs_;
       for (size_t i = 0; i < inputs.size();) i += add_inputs(inputs[i], i + 1 < inputs.size() ? inputs[i + 1] : none);
-      for (const entry& e : entries_) {
-        for (const size_t delta : e.input_deltas) encoder_.write_field(static_cast<uint32_t>(delta), width_);
-        encoder_.write_field(static_cast<uint32_t>(e.slot_distance), width_);
+      for (const entry& item : entries_) {
+        for (const size_t delta : item.input_deltas) encoder_.write_field(static_cast<uint32_t>(delta), field_width_);
+        encoder_.write_field(static_cast<uint32_t>(item.slot_distance), field_width_);
       }
       header.shared_count = static_cast<uint32_t>(entries_.size());
-      header.shared_bits = static_cast<uint8_t>(width_);
+      header.shared_bits = static_cast<uint8_t>(field_width_);
       // The maps of each group are padded to a multiple of 128 bytes.
       encoder_.maps_.resize(align_up<size_t>(encoder_.maps_.size(), 16), none);
     }
@@ -275,50 +285,54 @@ template <class T, const slice_format& f> class encoder {
     using input_list = std::array<size_t, inputs_per_slot>;  // one value for each input of an entry
     struct entry { input_list input_deltas; int32_t slot_distance; };
 
-    // Adds an entry for the input `first`, or for both inputs, and returns the number of inputs. Entries of fp32
+    // Adds an entry for the input `first_input`, or for both inputs, and returns the number of inputs. Entries of fp32
     // weights have two successive inputs unless these are too far apart.
-    size_t add_inputs(size_t first, size_t second) {
+    size_t add_inputs(size_t first_input, size_t second_input) {
       if constexpr (inputs_per_slot == 1) {
-        while (first > last_inputs_[0] + max_shared_delta) add_entry({none}, {max_shared_delta});
-        add_entry({first}, {first - last_inputs_[0]});
+        while (first_input > previous_inputs_[0] + max_shared_delta) add_entry({none}, {max_shared_delta});
+        add_entry({first_input}, {first_input - previous_inputs_[0]});
         return 1;
       } else {
-        while (first > last_inputs_[0] + max_shared_delta && first > last_inputs_[1] + max_shared_delta) {
+        while (first_input > previous_inputs_[0] + max_shared_delta &&
+               first_input > previous_inputs_[1] + max_shared_delta) {
           entries_.push_back({{max_shared_delta, max_shared_delta}, 0});
           encoder_.maps_.insert(encoder_.maps_.end(), 2, none);
-          for (size_t& last_input : last_inputs_) last_input += max_shared_delta;
-          width_ = 8;
+          for (size_t& previous_input : previous_inputs_) previous_input += max_shared_delta;
+          field_width_ = 8;
         }
-        if (first > last_inputs_[0] + max_shared_delta) {  // `first` is too far from the first input of the previous
-                                                           // entry, but not from its second input
-          add_entry({none, first}, {max_shared_delta, first - last_inputs_[1]});
+        // The first input of the previous entry is too far from `first_input`, but its second input isn't.
+        if (first_input > previous_inputs_[0] + max_shared_delta) {
+          add_entry({none, first_input}, {max_shared_delta, first_input - previous_inputs_[1]});
           return 1;
         }
-        const bool has_both = second != none && second <= last_inputs_[1] + max_shared_delta;
-        const bool skips_inputs = second != none || last_inputs_[1] + max_shared_delta < encoder_.dense_.inputs;
-        add_entry({first, has_both ? second : none},
-                  {first - last_inputs_[0], has_both ? second - last_inputs_[1] : skips_inputs ? max_shared_delta : 0});
+        const bool has_both = second_input != none && second_input <= previous_inputs_[1] + max_shared_delta;
+        const bool skips_inputs =
+            second_input != none || previous_inputs_[1] + max_shared_delta < encoder_.dense_.input_count;
+        add_entry({first_input, has_both ? second_input : none},
+                  {first_input - previous_inputs_[0], has_both       ? second_input - previous_inputs_[1]
+                                                      : skips_inputs ? max_shared_delta
+                                                                     : 0});
         return has_both ? 2 : 1;
       }
     }
 
     void add_entry(const input_list& inputs, const input_list& input_deltas) {
       const size_t area_index = entries_.size() % 2;
-      slot_area<inputs_per_slot>& area = encoder_.slot_areas_[area_index];
+      slot_area<inputs_per_slot>& slots = encoder_.slot_areas_[area_index];
       typename slot_area<inputs_per_slot>::slice_sizes sizes{};
       for (size_t k = 0; k < inputs_per_slot; ++k)
         if (inputs[k] != none) sizes[k] = static_cast<uint8_t>(encoder_.slice_weight_counts_[inputs[k]]);
-      const auto shared_slot = area.find_slot(sizes, width_);
-      const size_t slot = shared_slot ? *shared_slot : area.append_shared_slot();
-      const auto slot_distance = static_cast<int32_t>(area.current_slot) - static_cast<int32_t>(slot);
-      area.current_slot = slot;
-      if (slot + 1 == area.count) area.is_last_slot_used = true;
-      while (slot_distance < -(1 << (width_ - 1)) || slot_distance >= 1 << (width_ - 1)) ++width_;
+      const auto shared_slot = slots.find_slot(sizes, field_width_);
+      const size_t slot = shared_slot ? *shared_slot : slots.append_shared_slot();
+      const auto slot_distance = static_cast<int32_t>(slots.current_slot) - static_cast<int32_t>(slot);
+      slots.current_slot = slot;
+      if (slot + 1 == slots.slot_count) slots.is_last_slot_used = true;
+      while (slot_distance < -(1 << (field_width_ - 1)) || slot_distance >= 1 << (field_width_ - 1)) ++field_width_;
       for (size_t k = 0; k < inputs_per_slot; ++k) {
-        while (input_deltas[k] >> width_ != 0) ++width_;
-        last_inputs_[k] += input_deltas[k];
+        while (input_deltas[k] >> field_width_ != 0) ++field_width_;
+        previous_inputs_[k] += input_deltas[k];
         store_shared_slice(inputs[k], area_index, slot * weights_per_slot + k * shared_slot_size,
-                           area.used_sizes[area.count - slot][k]);
+                           slots.used_sizes[slots.slot_count - slot][k]);
       }
       entries_.push_back({input_deltas, slot_distance});
     }
@@ -326,12 +340,12 @@ template <class T, const slice_format& f> class encoder {
     // Stores the nonzero weights of a slice, and appends the maps of the slice. A map has a 4-bit index into the slot
     // for each output. Outputs without a weight get the index of the last weight in the slot, which is 0.
     void store_shared_slice(size_t input, size_t area, size_t slot_begin, uint8_t& used_size) {
-      std::array<uint64_t, f.outputs_per_group / 16> maps;
+      std::array<uint64_t, format.outputs_per_group / 16> maps;
       maps.fill(none);
-      for (size_t o = 0; input != none && o < encoder_.output_count_; ++o) {
-        const T weight = encoder_.weight(o, input);
+      for (size_t output = 0; input != none && output < encoder_.output_count_; ++output) {
+        const T weight = encoder_.weight(output, input);
         if (!is_nonzero(weight)) continue;
-        maps[o / 16] ^= uint64_t{used_size ^ 15u} << o % 16 * 4;
+        maps[output / 16] ^= uint64_t{used_size ^ 15u} << output % 16 * 4;
         encoder_.store_values(area, slot_begin + used_size++, {&weight, 1});
       }
       encoder_.maps_.insert(encoder_.maps_.end(), maps.begin(), maps.end());
@@ -339,8 +353,8 @@ template <class T, const slice_format& f> class encoder {
 
     encoder& encoder_;
     std::vector<entry> entries_;
-    input_list last_inputs_{};                       // inputs of the previous entry
-    unsigned width_ = 1;
+    input_list previous_inputs_{};                   // inputs of the previous entry
+    unsigned field_width_ = 1;
   };
 
   const dense_weights& dense_;
@@ -351,7 +365,7 @@ template <class T, const slice_format& f> class encoder {
   const bool has_singles_;
   slot_area<inputs_per_slot> slot_areas_[2];
 
-  // The following members are sections of the buffer.
+  // The following members contain the sections of the buffer.
   std::vector<slice_group_header> headers_;
   bit_writer fields_;
   uint64_t field_bits_ = 0;                          // size of `fields_` in bits
@@ -361,38 +375,41 @@ template <class T, const slice_format& f> class encoder {
 };
 
 // Whether the encoding supports the size of the layer. Logs an error and returns false if the workspace is too small.
-bool supports_weights(const slice_format& format, const dense_weights& w, const encode_request& request) {
-  if (request.batch_size < 5 || w.outputs < format.outputs_per_group || w.inputs < 128) return false;
-  const uint64_t slice_count = w.inputs * (w.outputs + format.outputs_per_group - 1) / format.outputs_per_group,
-                 headers_size =
-                     (w.outputs + format.outputs_per_group - 1) / format.outputs_per_group * sizeof(slice_group_header);
-  uint64_t required_size = headers_size + w.inputs;
+bool supports_weights(const slice_format& format, const dense_weights& weights, const encode_request& request) {
+  if (request.batch_size < 5 || weights.output_count < format.outputs_per_group || weights.input_count < 128)
+    return false;
+  const uint64_t slice_count = weights.input_count * (weights.output_count + format.outputs_per_group - 1) /
+                               format.outputs_per_group,
+                 headers_size = (weights.output_count + format.outputs_per_group - 1) / format.outputs_per_group *
+                                sizeof(slice_group_header);
+  uint64_t required_size = headers_size + weights.input_count;
   for (const uint64_t bytes : format.workspace_per_slice) required_size += align_up<uint64_t>(bytes * slice_count, 128);
-  if (request.workspace && request.workspace_size < std::max(required_size + 128, w.inputs + headers_size + 255))
+  if (request.workspace &&
+      request.workspace_size < std::max(required_size + 128, weights.input_count + headers_size + 255))
     return report_failure<false>("VELT Fully Connected Sparsify: workspace size is too small");
   return true;
 }
 
-template <uint32_t id, class T, const slice_format& f, bool has_singles>
-bool encode(const dense_weights& w, const encode_request& request) {
-  if (!supports_weights(f, w, request)) return false;
-  encoder<T, f> encoder(w, has_singles);
-  for (size_t first = 0; first < w.outputs; first += f.outputs_per_group)
-    if (!encoder.add_group({first, std::min(first + f.outputs_per_group, w.outputs)}))
+template <uint32_t id, class T, const slice_format& format, bool has_singles>
+bool encode(const dense_weights& weights, const encode_request& request) {
+  if (!supports_weights(format, weights, request)) return false;
+  encoder<T, format> encoder(weights, has_singles);
+  for (size_t first_output = 0; first_output < weights.output_count; first_output += format.outputs_per_group)
+    if (!encoder.add_group({first_output, std::min(first_output + format.outputs_per_group, weights.output_count)}))
       return report_failure_when_dumping<false>("VELT Sparse Fully Connected: out of scratch memory to encode");
   return encoder.write_buffer(id, request);
 }
-template <uint32_t id, class T, const slice_format& f, bool has_singles>
-constexpr sparse_encoding make_encoding(sum_order order) {
-  return {id, order, 2, encode<id, T, f, has_singles>, read_slices<f>};
+template <uint32_t id, class T, const slice_format& format, bool has_singles>
+constexpr sparse_encoding make_encoding(accumulation_mode order) {
+  return {id, order, 2, encode<id, T, format, has_singles>, read_slices<format>};
 }
 
 }  // namespace
 
 const sparse_encoding vxa_fp16_slices =
-    make_encoding<0x25CDCF10, uint16_t, fp16_slices, true>(sum_order::fp16_with_fp16_bias);
-const sparse_encoding vxa_fp32_slices = make_encoding<0xF28D7EEE, float, fp32_slices, false>(sum_order::fp32);
+    make_encoding<0x25CDCF10, uint16_t, fp16_slices, true>(accumulation_mode::fp16_with_fp16_bias);
+const sparse_encoding vxa_fp32_slices = make_encoding<0xF28D7EEE, float, fp32_slices, false>(accumulation_mode::fp32);
 const sparse_encoding vxa_fp32_slices_and_singles =
-    make_encoding<0xDD778FBE, float, fp32_slices, true>(sum_order::fp32);
+    make_encoding<0xDD778FBE, float, fp32_slices, true>(accumulation_mode::fp32);
 
 }  // namespace velt

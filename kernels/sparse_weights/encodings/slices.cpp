@@ -9,13 +9,13 @@ namespace {
 
 constexpr size_t dense_slice_size = 64;              // in bytes
 constexpr uint64_t map_alignment = 128;
-constexpr uint64_t unused_map = ~uint64_t{0};        // map of an entry in which this input is missing
+constexpr uint64_t unused_map = ~uint64_t{0};        // map of an entry in which an input is missing
 
 class reader : public weights_reader {
  public:
-  reader(const slice_format& format, const buffer_reader& buffer, size_t inputs, size_t outputs)
-      : format_(format), inputs_(inputs), outputs_(outputs),
-        headers_(buffer.section_ptr(buffer.read_uint64(8), (outputs + format.outputs_per_group - 1) /
+  reader(const slice_format& format, const buffer_reader& buffer, size_t input_count, size_t output_count)
+      : format_(format), input_count_(input_count), output_count_(output_count),
+        headers_(buffer.section_ptr(buffer.read_uint64(8), (output_count + format.outputs_per_group - 1) /
                                                                format.outputs_per_group * sizeof(slice_group_header))),
         fields_(buffer.section_from(buffer.read_uint64(16))), lanes_(buffer.section_from(buffer.read_uint64(24))),
         maps_(buffer.section_between(buffer.read_uint64(32), buffer.read_uint64(40))),
@@ -26,20 +26,21 @@ class reader : public weights_reader {
 
   bool find_next_panel(panel_position& position) const override {
     position.begin = position.end;
-    position.outputs = {position.outputs.end, std::min(position.outputs.end + format_.outputs_per_group, outputs_)};
+    position.outputs = {position.outputs.end,
+                        std::min(position.outputs.end + format_.outputs_per_group, output_count_)};
     return for_each_slice(position, skip, skip, skip);
   }
 
   bool read_panel(const panel_position& position, weight_panel& panel, size_t offset_scale) const override {
-    const size_t count = position.outputs.end - position.outputs.begin;
+    const size_t output_count = position.outputs.end - position.outputs.begin;
     panel_position cursor = position;
     cursor.end = position.begin;
     // Reserves memory for the taps of each output. Single weights are counted, because they can all belong to the same
     // output. A dense or shared slice adds at most one weight to each output.
     const slice_group_header header = header_of(position);
-    std::vector<size_t> max_taps(count, header.dense_count + header.shared_count * format_.inputs_per_slot());
+    std::vector<size_t> max_taps(output_count, header.dense_count + header.shared_count * format_.inputs_per_slot());
     const auto count_single_weight = [&](size_t, size_t lane, const std::byte*) {
-      return lane < count && ++max_taps[lane] > 0;
+      return lane < output_count && ++max_taps[lane] > 0;
     };
     if (!for_each_slice(cursor, skip, count_single_weight, skip)) return false;
 
@@ -47,17 +48,17 @@ class reader : public weights_reader {
     panel.lists_per_output = 1;
     panel.taps.reset(max_taps, offset_scale);
     const auto add_dense_slice = [&](size_t input, const std::byte* values) {
-      for (size_t lane = 0; lane < count; ++lane) panel.taps.add_tap(lane, input, load_value(values, lane));
-      return input < inputs_;
+      for (size_t lane = 0; lane < output_count; ++lane) panel.taps.add_tap(lane, input, load_value(values, lane));
+      return input < input_count_;
     };
     const auto add_single_weight = [&](size_t input, size_t lane, const std::byte* values) {
       panel.taps.add_tap(lane, input, load_value(values, 0));
-      return input < inputs_;
+      return input < input_count_;
     };
     const auto add_shared_slice = [&](size_t input, const std::byte* values, const uint64_t* maps, size_t map_count) {
-      for (size_t lane = 0; lane < std::min(count, 16 * map_count); ++lane)
+      for (size_t lane = 0; lane < std::min(output_count, 16 * map_count); ++lane)
         panel.taps.add_tap(lane, input, load_value(values, maps[lane / 16] >> lane % 16 * 4 & 15));
-      return input < inputs_;
+      return input < input_count_;
     };
     cursor.end = position.begin;
     return for_each_slice(cursor, add_dense_slice, add_single_weight, add_shared_slice);
@@ -79,7 +80,7 @@ class reader : public weights_reader {
     return begins_there ? checked_ptr(slot_areas_[area], slot * format_.slot_size, count * slice_size) : nullptr;
   }
 
-  // Whether `count` fields of `width` bits fit into the rest of the section.
+  // Whether `count` more fields of `width` bits are inside the section.
   bool can_read_fields(const panel_position& position, uint64_t count, unsigned width) const {
     return width > 0 && width <= 32 && position.end[field_bit] + count * width <= fields_.size() * 8;
   }
@@ -96,17 +97,18 @@ class reader : public weights_reader {
   }
 
   template <class F>
-  bool for_each_dense_slice(const slice_group_header& header, panel_position& position, bit_reader& fields, F f) const {
+  bool for_each_dense_slice(const slice_group_header& header, panel_position& position, bit_reader& fields,
+                            F visit_slice) const {
     const std::byte* const values =
         read_slots(position, fields, header.dense_count, header.dense_bits, dense_slice_size);
     size_t input = 0;
     for (uint32_t i = 0; values && i < header.dense_count; ++i)
-      if (!f(input += fields.read_bits(header.dense_bits), values + i * dense_slice_size)) return false;
+      if (!visit_slice(input += fields.read_bits(header.dense_bits), values + i * dense_slice_size)) return false;
     return values;
   }
   template <class F>
   bool for_each_single_weight(const slice_group_header& header, panel_position& position, bit_reader& fields,
-                              F f) const {
+                              F visit_slice) const {
     const std::byte* const values =
         read_slots(position, fields, header.single_count, header.single_bits, format_.weight_size);
     const uint64_t lanes_per_word = 64 / format_.lane_index_bits,
@@ -118,19 +120,20 @@ class reader : public weights_reader {
     for (uint32_t i = 0; i < header.single_count; ++i) {
       const auto byte = static_cast<size_t>(lanes[i * format_.lane_index_bits / 8]);
       const size_t lane = byte >> i * format_.lane_index_bits % 8 & (format_.outputs_per_group - 1);
-      if (!f(input += fields.read_bits(header.single_bits), lane, values + i * format_.weight_size)) return false;
+      if (!visit_slice(input += fields.read_bits(header.single_bits), lane, values + i * format_.weight_size))
+        return false;
     }
     return true;
   }
   template <class F>
   bool for_each_shared_slice(const slice_group_header& header, panel_position& position, bit_reader& fields,
-                             F f) const {
+                             F visit_slice) const {
     const unsigned width = header.shared_bits;
     const std::byte* maps = checked_ptr(maps_, position.end[map_offset], header.shared_count * uint64_t{16});
     if (!maps || !can_read_fields(position, header.shared_count * (format_.inputs_per_slot() + 1), width)) return false;
-    size_t inputs[2] = {};
+    size_t slice_inputs[2] = {};
     for (uint32_t i = 0; i < header.shared_count; ++i, maps += 16) {
-      for (size_t k = 0; k < format_.inputs_per_slot(); ++k) inputs[k] += fields.read_bits(width);
+      for (size_t k = 0; k < format_.inputs_per_slot(); ++k) slice_inputs[k] += fields.read_bits(width);
       const auto slot_distance =
           static_cast<int64_t>(uint64_t{fields.read_bits(width)} << (64 - width)) >> (64 - width);
       uint64_t& slot = position.end[current_slot + i % 2];
@@ -140,11 +143,12 @@ class reader : public weights_reader {
       uint64_t map[2];
       std::memcpy(map, maps, sizeof map);
       if (format_.inputs_per_slot() == 1) {
-        if (!f(inputs[0], values, map, 2)) return false;
+        if (!visit_slice(slice_inputs[0], values, map, 2)) return false;
         continue;
       }
       for (size_t k = 0; k < 2; ++k)
-        if (map[k] != unused_map && !f(inputs[k], values + k * format_.slot_size / 2, map + k, 1)) return false;
+        if (map[k] != unused_map && !visit_slice(slice_inputs[k], values + k * format_.slot_size / 2, map + k, 1))
+          return false;
     }
     position.end[map_offset] += align_up<uint64_t>(header.shared_count * uint64_t{16}, map_alignment);
     return true;
@@ -153,8 +157,8 @@ class reader : public weights_reader {
   // Iterates over all slices of a group. Calls dense_slice(input, values), single_weight(input, lane, value) or
   // shared_slice(input, values, maps, map_count), until one of these functions returns false. Moves position.end to the
   // end of the group.
-  template <class Whole, class Single, class Shared>
-  bool for_each_slice(panel_position& position, Whole dense_slice, Single single_weight, Shared shared_slice) const {
+  template <class Dense, class Single, class Shared>
+  bool for_each_slice(panel_position& position, Dense dense_slice, Single single_weight, Shared shared_slice) const {
     const slice_group_header header = header_of(position);
     bit_reader fields(fields_, position.end[field_bit]);
     if ((header.dense_count > 0 && !for_each_dense_slice(header, position, fields, dense_slice)) ||
@@ -166,16 +170,16 @@ class reader : public weights_reader {
   }
 
   const slice_format& format_;
-  const size_t inputs_, outputs_;
+  const size_t input_count_, output_count_;
   const std::byte* headers_;
   std::span<const std::byte> fields_, lanes_, maps_, slot_areas_[2];
 };
 
 }  // namespace
 
-template <const slice_format& f>
-std::unique_ptr<weights_reader> read_slices(const buffer_reader& buffer, size_t inputs, size_t outputs) {
-  return std::make_unique<reader>(f, buffer, inputs, outputs);
+template <const slice_format& format>
+std::unique_ptr<weights_reader> read_slices(const buffer_reader& buffer, size_t input_count, size_t output_count) {
+  return std::make_unique<reader>(format, buffer, input_count, output_count);
 }
 template std::unique_ptr<weights_reader> read_slices<fp32_slices>(const buffer_reader&, size_t, size_t);
 template std::unique_ptr<weights_reader> read_slices<fp16_slices>(const buffer_reader&, size_t, size_t);

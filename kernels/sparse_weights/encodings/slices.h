@@ -11,13 +11,13 @@
 
 namespace velt {
 
-inline constexpr size_t shared_slot_size = 16;       // number of weights at one position of a slot, which slices share;
-                                                     // the last weight is 0 unless a slice has 16 weights
+inline constexpr size_t shared_slot_size = 16;       // number of weights in a section of a slot, which several slices
+                                                     // can share; the last weight is 0 unless a slice has 16 weights
 
 struct slice_format {
   size_t outputs_per_group, weight_size;             // weight_size is in bytes
-  size_t slot_size;                                  // bytes in a shared slot; a slot has positions for one or two
-                                                     // inputs
+  size_t slot_size;                                  // bytes in a shared slot, which has a section for each of one or
+                                                     // two inputs
   size_t lane_index_bits;                            // number of bits that store the output of a single weight
   size_t min_dense_weights;                          // minimum number of nonzero weights in a dense slice
   size_t max_input_delta;                            // maximum distance of successive inputs, except in shared slices
@@ -35,7 +35,7 @@ struct slice_group_header {
 };
 static_assert(sizeof(slice_group_header) == 16);
 
-template <const slice_format& f>
-std::unique_ptr<weights_reader> read_slices(const buffer_reader& buffer, size_t inputs, size_t outputs);
+template <const slice_format& format>
+std::unique_ptr<weights_reader> read_slices(const buffer_reader& buffer, size_t input_count, size_t output_count);
 
 }  // namespace velt

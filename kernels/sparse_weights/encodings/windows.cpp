@@ -1,6 +1,6 @@
 // Encodings for weights without any structure. Outputs are processed in panels. In each step, all outputs of a panel
-// share a window of adjacent inputs. Each output multiplies one input of the window by its next nonzero weight, or none
-// if the weight belongs to a later input. Any matrix can be encoded.
+// share a window of adjacent inputs. Each output multiplies one input of the window by its next nonzero weight, or no
+// input if this weight belongs to a later one. Any matrix can be encoded.
 #include "foundation/element.h"
 #include "foundation/message.h"
 #include "kernels/sparse_weights/encodings/encodings.h"
@@ -22,9 +22,9 @@ template <> struct window_traits<float> {
   static constexpr uint64_t min_entry_bytes = 160;
   static constexpr uint64_t entry_capacity(uint64_t bytes) { return (bytes - 12) / 20 * 4; }
   // Returns the size in bytes that the weights have as fp32.
-  static uint64_t default_workspace_size(const dense_weights& w) {
-    const unsigned bits = element_bits(w.w.data_type);
-    return bits >= 32 ? w.bytes : w.bytes * (bits == 0 ? 4 : 32 / bits);
+  static uint64_t default_workspace_size(const dense_weights& weights) {
+    const unsigned bits = element_bits(weights.matrix.data_type);
+    return bits >= 32 ? weights.byte_size : weights.byte_size * (bits == 0 ? 4 : 32 / bits);
   }
   static constexpr const char* name = "fp32 batch single";
 };
@@ -34,43 +34,55 @@ template <> struct window_traits<uint16_t> {
   static constexpr size_t max_batch_size = 16;
   static constexpr uint64_t min_entry_bytes = 32;
   static constexpr uint64_t entry_capacity(uint64_t bytes) { return (bytes - 8) / 24 * 8; }
-  static uint64_t default_workspace_size(const dense_weights& w) { return w.inputs * w.outputs * sizeof(uint16_t); }
+  static uint64_t default_workspace_size(const dense_weights& weights) {
+    return weights.input_count * weights.output_count * sizeof(uint16_t);
+  }
   static constexpr const char* name = "fp16 batch single";
 };
 
 constexpr uint8_t unused_code = 32;                  // code of an output that uses no input of the window
 
-template <class T> constexpr size_t panel_count(size_t outputs) {
+template <class T> constexpr size_t panel_count(size_t output_count) {
   constexpr size_t max_lanes = window_traits<T>::max_lanes, min_lanes = window_traits<T>::min_lanes;
-  return outputs / max_lanes + (outputs % max_lanes + min_lanes - 1) / min_lanes;
+  return output_count / max_lanes + (output_count % max_lanes + min_lanes - 1) / min_lanes;
 }
-template <class T> constexpr range next_panel(size_t first, size_t outputs) {
-  const size_t remaining = outputs - first, max_lanes = window_traits<T>::max_lanes;
-  return {first, first + (remaining >= max_lanes ? max_lanes : std::min(remaining, window_traits<T>::min_lanes))};
+template <class T> constexpr range next_panel(size_t first_output, size_t output_count) {
+  const size_t remaining_outputs = output_count - first_output, max_lanes = window_traits<T>::max_lanes;
+  return {first_output,
+          first_output +
+              (remaining_outputs >= max_lanes ? max_lanes : std::min(remaining_outputs, window_traits<T>::min_lanes))};
 }
 template <class T> constexpr size_t lanes_in_panel(range panel) {
   return std::max(panel.end - panel.begin, window_traits<T>::min_lanes);
 }
 
-// Returns how many entries (a weight and a code) fit into the workspace. Without a workspace, a default size is
+// Returns how many entries (a weight and a code each) fit into the workspace. Without a workspace, a default size is
 // assumed. Returns nullopt if the workspace is too small.
-template <class T> std::optional<uint64_t> max_entry_count(const dense_weights& w, const encode_request& request) {
-  const uint64_t delta_size = w.inputs <= 255 ? 1 : w.inputs <= 16383 ? 2 : 4, panels = panel_count<T>(w.outputs);
+template <class T>
+std::optional<uint64_t> max_entry_count(const dense_weights& weights, const encode_request& request) {
+  const uint64_t delta_size = weights.input_count <= 255     ? 1
+                              : weights.input_count <= 16383 ? 2
+                                                             : 4,
+                 panels = panel_count<T>(weights.output_count);
   const uint64_t widths_size = align_up<uint64_t>(panels, 4),
-                 deltas_size = align_up<uint64_t>(w.inputs, 4) * panels * delta_size;
-  const uint64_t fixed_size = (w.inputs + 1) * delta_size + align_up<uint64_t>(deltas_size + widths_size, 16);
-  const uint64_t size = request.workspace ? request.workspace_size : window_traits<T>::default_workspace_size(w);
-  if (size < fixed_size || size - fixed_size < window_traits<T>::min_entry_bytes) return std::nullopt;
-  return window_traits<T>::entry_capacity(size - fixed_size);
+                 deltas_size = align_up<uint64_t>(weights.input_count, 4) * panels * delta_size;
+  const uint64_t size_without_entries =
+      (weights.input_count + 1) * delta_size + align_up<uint64_t>(deltas_size + widths_size, 16);
+  const uint64_t available_size =
+      request.workspace ? request.workspace_size : window_traits<T>::default_workspace_size(weights);
+  if (available_size < size_without_entries ||
+      available_size - size_without_entries < window_traits<T>::min_entry_bytes)
+    return std::nullopt;
+  return window_traits<T>::entry_capacity(available_size - size_without_entries);
 }
 
 template <class T> class encoder {
  public:
-  encoder(const dense_weights& w, uint64_t max_entries) : dense_(w), max_entries_(max_entries) {}
+  encoder(const dense_weights& weights, uint64_t max_entries) : dense_(weights), max_entries_(max_entries) {}
 
   bool add_all_panels() {
-    for (range panel{}; panel.end < dense_.outputs;) {
-      panel = next_panel<T>(panel.end, dense_.outputs);
+    for (range panel{}; panel.end < dense_.output_count;) {
+      panel = next_panel<T>(panel.end, dense_.output_count);
       if (!add_panel(panel))
         return report_failure_when_dumping<false>(
             "VELT Fully Connected Sparsify: not enough memory in scratch memory to encode sparsity");
@@ -91,45 +103,46 @@ template <class T> class encoder {
   }
 
  private:
-  const T* weights_of(size_t output) const { return rows_.data() + output * dense_.inputs; }
+  const T* weights_of(size_t output) const { return rows_.data() + output * dense_.input_count; }
   size_t find_next_weight(size_t output, size_t input) const {
     const T* const weights = weights_of(output);
-    while (input < dense_.inputs && !is_nonzero(weights[input])) ++input;
+    while (input < dense_.input_count && !is_nonzero(weights[input])) ++input;
     return input;
   }
 
   // Returns the first input of the next window. This is the first input with a weight that isn't encoded yet. If the
   // window would extend past the last input, it begins earlier.
-  size_t find_next_window(size_t outputs) const {
-    const size_t first = *std::min_element(next_inputs_, next_inputs_ + outputs);
-    return first < dense_.inputs && dense_.inputs >= window_traits<T>::window_size
-               ? std::min(first, dense_.inputs - window_traits<T>::window_size)
+  size_t find_next_window(size_t output_count) const {
+    const size_t first = *std::min_element(next_inputs_, next_inputs_ + output_count);
+    return first < dense_.input_count && dense_.input_count >= window_traits<T>::window_size
+               ? std::min(first, dense_.input_count - window_traits<T>::window_size)
                : first;
   }
 
   bool add_panel(range panel) {
-    const size_t outputs = panel.end - panel.begin, lanes = lanes_in_panel<T>(panel);
-    rows_.resize(outputs * dense_.inputs);
+    const size_t output_count = panel.end - panel.begin, lanes = lanes_in_panel<T>(panel);
+    rows_.resize(output_count * dense_.input_count);
     dense_.copy_weights(panel, rows_.data());
-    for (size_t o = 0; o < outputs; ++o) next_inputs_[o] = find_next_weight(o, 0);
+    for (size_t output = 0; output < output_count; ++output) next_inputs_[output] = find_next_weight(output, 0);
 
     panel_deltas_.clear();
     size_t previous_start = 0;
-    for (size_t start; (start = find_next_window(outputs)) < dense_.inputs; previous_start = start) {
+    for (size_t window_start; (window_start = find_next_window(output_count)) < dense_.input_count;
+         previous_start = window_start) {
       if (codes_.size() + lanes > max_entries_) return false;
-      panel_deltas_.push_back(static_cast<uint32_t>(start - previous_start));
-      for (size_t o = 0; o < outputs; ++o) {
-        const size_t input = next_inputs_[o];
-        const bool is_in_window = input < std::min(start + window_traits<T>::window_size, dense_.inputs);
-        codes_.push_back(is_in_window ? static_cast<uint8_t>((input - start) * sizeof(T)) : unused_code);
-        weights_.push_back(is_in_window ? weights_of(o)[input] : T{});
-        if (is_in_window) next_inputs_[o] = find_next_weight(o, input + 1);
+      panel_deltas_.push_back(static_cast<uint32_t>(window_start - previous_start));
+      for (size_t output = 0; output < output_count; ++output) {
+        const size_t input = next_inputs_[output];
+        const bool is_in_window = input < std::min(window_start + window_traits<T>::window_size, dense_.input_count);
+        codes_.push_back(is_in_window ? static_cast<uint8_t>((input - window_start) * sizeof(T)) : unused_code);
+        weights_.push_back(is_in_window ? weights_of(output)[input] : T{});
+        if (is_in_window) next_inputs_[output] = find_next_weight(output, input + 1);
       }
-      codes_.resize(codes_.size() + lanes - outputs);
+      codes_.resize(codes_.size() + lanes - output_count);
       weights_.resize(codes_.size());
       ++window_count_;
     }
-    panel_deltas_.push_back(static_cast<uint32_t>(dense_.inputs - previous_start));
+    panel_deltas_.push_back(static_cast<uint32_t>(dense_.input_count - previous_start));
     const auto width = static_cast<unsigned>(std::bit_width(*std::ranges::max_element(panel_deltas_)));
     widths_.push_back(static_cast<uint8_t>(width));
     for (const uint32_t delta : panel_deltas_) deltas_.write_bits(delta, width);
@@ -148,35 +161,36 @@ template <class T> class encoder {
   size_t window_count_ = 0;
 };
 
-template <class T, uint32_t id> bool encode(const dense_weights& w, const encode_request& request) {
+template <class T, uint32_t id> bool encode(const dense_weights& weights, const encode_request& request) {
   if (request.batch_size > window_traits<T>::max_batch_size) return false;
-  const auto max_entries = max_entry_count<T>(w, request);
+  const auto max_entries = max_entry_count<T>(weights, request);
   if (!max_entries && request.is_trial) return false;
   if (!max_entries) return report_failure<false>("VELT Fully Connected Sparsify: workspace size is too small");
-  encoder<T> encoder(w, *max_entries);
+  encoder<T> encoder(weights, *max_entries);
   return encoder.add_all_panels() && encoder.write_buffer(id, request);
 }
 
 template <class T> class reader : public weights_reader {
  public:
-  reader(const buffer_reader& buffer, size_t inputs, size_t outputs)
-      : inputs_(inputs), outputs_(outputs), widths_(buffer.section_ptr(buffer.read_uint64(8), panel_count<T>(outputs))),
+  reader(const buffer_reader& buffer, size_t input_count, size_t output_count)
+      : input_count_(input_count), output_count_(output_count),
+        widths_(buffer.section_ptr(buffer.read_uint64(8), panel_count<T>(output_count))),
         deltas_(buffer.section_between(buffer.read_uint64(16), buffer.read_uint64(24))),
         codes_(buffer.section_between(buffer.read_uint64(24), buffer.read_uint64(32))),
         weights_(buffer.section_from(buffer.read_uint64(32))),
-        entries_(std::min(codes_.size(), weights_.size() / sizeof(T))) {
+        entry_count_(std::min(codes_.size(), weights_.size() / sizeof(T))) {
     supports_few_rows = true;
-    is_valid = widths_ || outputs == 0;
+    is_valid = widths_ || output_count == 0;
   }
 
   bool find_next_panel(panel_position& position) const override {
-    position.outputs = next_panel<T>(position.outputs.end, outputs_);
+    position.outputs = next_panel<T>(position.outputs.end, output_count_);
     position.begin = position.end;
     const size_t lanes = lanes_in_panel<T>(position.outputs);
     bit_reader deltas(deltas_, position.end[delta_bit]);
     const unsigned width = delta_width(position.outputs);
     const auto delta_count =
-        width <= 32 ? deltas.skip_until_sum(inputs_, width, (entries_ - position.end[first_entry]) / lanes + 1)
+        width <= 32 ? deltas.skip_until_sum(input_count_, width, (entry_count_ - position.end[first_entry]) / lanes + 1)
                     : std::nullopt;
     if (!delta_count) return false;                  // the buffer is invalid, or has weights for another number of
                                                      // inputs
@@ -187,16 +201,16 @@ template <class T> class reader : public weights_reader {
 
   bool read_panel(const panel_position& position, weight_panel& panel, size_t) const override {
     const size_t lanes = lanes_in_panel<T>(position.outputs),
-                 count = (position.end[first_entry] - position.begin[first_entry]) / lanes;
+                 window_count = (position.end[first_entry] - position.begin[first_entry]) / lanes;
     const unsigned width = delta_width(position.outputs);
     bit_reader deltas(deltas_, position.begin[delta_bit]);
     panel.format = weight_panel::as_lanes;
     panel.lists_per_output = 1;
-    if (panel.window_starts.size() < count) panel.window_starts.resize(count);
-    deltas.read_prefix_sums({panel.window_starts.data(), count}, width);
+    if (panel.window_starts.size() < window_count) panel.window_starts.resize(window_count);
+    deltas.read_prefix_sums({panel.window_starts.data(), window_count}, width);
     panel.interleaved = {.codes_format = window_traits<T>::format,
                          .lane_count = lanes,
-                         .step_count = count,
+                         .step_count = window_count,
                          .window_starts = panel.window_starts.data(),
                          .codes = codes_.data() + position.begin[first_entry],
                          .weights = weights_.data() + position.begin[first_entry] * sizeof(T),
@@ -209,19 +223,19 @@ template <class T> class reader : public weights_reader {
   enum position_field { delta_bit, first_entry };
   unsigned delta_width(range panel) const { return static_cast<unsigned>(widths_[panel_count<T>(panel.begin)]); }
 
-  const size_t inputs_, outputs_;
+  const size_t input_count_, output_count_;
   const std::byte* widths_;
   std::span<const std::byte> deltas_, codes_, weights_;
-  const uint64_t entries_;
+  const uint64_t entry_count_;
 };
 
-template <class T, uint32_t id> constexpr sparse_encoding make_encoding(sum_order order) {
+template <class T, uint32_t id> constexpr sparse_encoding make_encoding(accumulation_mode order) {
   return {id, order, 0, encode<T, id>, make_reader<reader<T>>};
 }
 
 }  // namespace
 
-const sparse_encoding fp32_windows = make_encoding<float, 0x1ACC1790>(sum_order::fp32);
-const sparse_encoding fp16_windows = make_encoding<uint16_t, 0x83A3227E>(sum_order::fp16);
+const sparse_encoding fp32_windows = make_encoding<float, 0x1ACC1790>(accumulation_mode::fp32);
+const sparse_encoding fp16_windows = make_encoding<uint16_t, 0x83A3227E>(accumulation_mode::fp16);
 
 }  // namespace velt

@@ -37,7 +37,7 @@ void normalize_batch(const normalization_filter& filter, const filter_call& call
   normalization_data data{};
   std::ranges::transform(layer.values, data.begin(), [](const float_tensor& tensor) { return tensor.element_ptr(0); });
   if (training) {
-    data[norm_inverse] = filter.inverse_variance + first_sample * filter.channels();
+    data[norm_inv_std] = filter.inverse_variance + first_sample * filter.channels();
     data[norm_x_hat] = filter.x_hat + first_sample * filter.sample_count();
   }
   normalize({.epsilon = parameters.epsilon,

@@ -103,13 +103,13 @@ class backward_pass {
                               const F& add_run) {
     std::fill_n(sums.g, (chunk.group_count + 7) / 8 * 8, 0.0f);
     std::fill_n(sums.gx, (chunk.group_count + 7) / 8 * 8, 0.0f);
-    const bool has_many_runs = chunk.member_runs.end > max_fp32_terms;
+    const bool has_many_runs = chunk.runs.end > max_fp32_terms;
     double totals[2][image_groups::max_groups];
     std::optional<precise_sums> precise_g, precise_gx;
     if (has_many_runs)
       precise_g.emplace(sums.g, chunk.group_count, totals[0]),
           precise_gx.emplace(sums.gx, chunk.group_count, totals[1]);
-    for_each_subrange(chunk.member_runs, has_many_runs ? 1024 : chunk.member_runs.end, [&](range runs) {
+    for_each_subrange(chunk.runs, has_many_runs ? 1024 : chunk.runs.end, [&](range runs) {
       groups.visit_runs({chunk.offset, chunk.group_count, runs}, add_run);
       if (has_many_runs) precise_g->flush_sums(), precise_gx->flush_sums();
     });
@@ -164,7 +164,7 @@ class backward_pass {
     // Whether gamma varies within a group. If each group has a single element, it doesn't.
     const bool gamma_varies = groups.has_broadcast_statistics() && (filter_.type == filter_type::layer_normalization ||
                                                                     filter_.type == filter_type::group_normalization);
-    const auto members = static_cast<float>(groups.member_count());
+    const auto members = static_cast<float>(groups.group_size());
     groups.for_each_group_chunk(threads(), [&](const group_chunk& chunk) {
       group_sums sums;
       sum_gradients(groups, chunk, gamma_varies, sums);

@@ -93,14 +93,14 @@ class scaling_converter {
   void operator()(void* out, const void* in, size_t n, const block_scales& scales) const {
     float values[chunk_size];
     to_fp32_.convert(n, in, values);
-    if (is_quantizing_) for (size_t i = 0; i < n; ++i) values[i] = values[i] * scales.scale[i] + scales.zero[i];
-    else for (size_t i = 0; i < n; ++i) values[i] = (values[i] - scales.zero[i]) / scales.scale[i];
+    if (is_quantizing_) for (size_t i = 0; i < n; ++i) values[i] = values[i] * scales.scales[i] + scales.zero_points[i];
+    else for (size_t i = 0; i < n; ++i) values[i] = (values[i] - scales.zero_points[i]) / scales.scales[i];
     if (!converts_32_bit_integers_)
       return void(convert_values(n, VELTDataTypeFloat32, values, {}, output_type_, out, {}));
     int32_t rounded[chunk_size];
     convert_values(n, VELTDataTypeFloat32, values, {}, output_type_, rounded, {});
-    keep_unscaled_integers(static_cast<int32_t*>(out), static_cast<const int32_t*>(in), rounded, n, scales.scale,
-                           scales.zero);
+    keep_unscaled_integers(static_cast<int32_t*>(out), static_cast<const int32_t*>(in), rounded, n, scales.scales,
+                           scales.zero_points);
   }
 
  private:

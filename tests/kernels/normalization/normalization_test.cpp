@@ -164,8 +164,8 @@ template <class T> void check_rms_norm(double tolerance) {
     for (const uint32_t scale_axes : {0u, 2u}) {
       operand<T> x({4, 70}, all_axes, -300, 300, row_gap), y({4, 70}, all_axes, 0, 0, row_gap),
           scale({4, 70}, scale_axes, 1, 2);
-      run_l2_norm({.epsilon = 1, .uses_mean = true, .factor_first = row_gap == 0}, x.tensor, y.tensor, scale.tensor,
-                  2);
+      run_l2_norm({.epsilon = 1, .uses_mean = true, .norm_before_scale = row_gap == 0}, x.tensor, y.tensor,
+                  scale.tensor, 2);
       const std::array<view, 3> tensors{x.tensor, y.tensor, scale.tensor};
       for_each_position(tensors, 1, [&](const auto& group) {
         double squares = 0;

@@ -128,7 +128,7 @@ TEST(Dequantize, RefusesWhatDoesNotFit) {
   EXPECT_TRUE(is_rejected([&](dequantizer& w) { w.out = other_shape.shape; }));
   EXPECT_TRUE(is_rejected([&](dequantizer& w) { w.out = integers.shape; }));
   EXPECT_TRUE(is_rejected([&](dequantizer& w) { w.scale = integers.shape; }));
-  EXPECT_TRUE(is_rejected([&](dequantizer& w) { w.zero = integers.shape; }));
+  EXPECT_TRUE(is_rejected([&](dequantizer& w) { w.zero_point = integers.shape; }));
   EXPECT_TRUE(is_rejected([&](dequantizer& w) { w.table = table.shape; }));
   EXPECT_TRUE(is_rejected([&](dequantizer& w) { w.scale.data = nullptr; }));
 }

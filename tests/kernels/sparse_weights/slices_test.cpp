@@ -103,7 +103,7 @@ TEST(SparseSlices, GiveWhatDenseWeightsGive) {
   for (const sparse_encoding* encoding : encodings)
     for (const auto& [inputs, outputs] : {std::pair<size_t, size_t>{300, 160}, {700, 96}, {1500, 64}, {2000, 224}})
       for (const size_t rows : {1, 70}) {
-        const bool is_fp32 = encoding->order == sum_order::fp32;
+        const bool is_fp32 = encoding->accumulation == accumulation_mode::fp32;
         sparse_matrix weights(inputs, outputs, is_fp32 ? VELTDataTypeFloat32 : VELTDataTypeFloat16, rows == 1);
         // Slices have 0 to 32 weights. Their inputs are adjacent or far apart.
         for (size_t i = 0; i < inputs; i += 1 + (random() % 40 == 0 ? random() % 600 : random() % 6))

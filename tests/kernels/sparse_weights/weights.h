@@ -85,14 +85,17 @@ struct encoded_matrix {
 inline encoded_matrix encode_as(const sparse_encoding& encoding, sparse_matrix& weights, size_t batch = 1,
                                 const sparsity_options* options = nullptr) {
   VELTNDArrayDescriptor out{}, in = weights.describe();
-  dense_weights w{.w = {}, .inputs = weights.inputs, .outputs = weights.outputs, .bytes = weights.bytes.size() - 1};
-  w.w.rank = 2;
-  w.w.size[0] = weights.inputs;
-  w.w.size[1] = weights.outputs;
-  w.w.stride[0] = static_cast<ptrdiff_t>(weights.column_major ? weights.outputs : 1);
-  w.w.stride[1] = static_cast<ptrdiff_t>(weights.column_major ? 1 : weights.inputs);
-  w.w.data = in.data;
-  w.w.data_type = in.data_type;
+  dense_weights w{.matrix = {},
+                  .input_count = weights.inputs,
+                  .output_count = weights.outputs,
+                  .byte_size = weights.bytes.size() - 1};
+  w.matrix.rank = 2;
+  w.matrix.size[0] = weights.inputs;
+  w.matrix.size[1] = weights.outputs;
+  w.matrix.stride[0] = static_cast<ptrdiff_t>(weights.column_major ? weights.outputs : 1);
+  w.matrix.stride[1] = static_cast<ptrdiff_t>(weights.column_major ? 1 : weights.inputs);
+  w.matrix.data = in.data;
+  w.matrix.data_type = in.data_type;
   return encoding.encode(w, {{.options = options, .batch_size = batch}, out}) ? encoded_matrix(out) : encoded_matrix();
 }
 
@@ -105,13 +108,13 @@ inline std::vector<const sparse_encoding*> all_encodings() {
 // Returns weights that the encoding supports. Most groups of inputs have two nonzero weights.
 inline sparse_matrix make_weights(const sparse_encoding& encoding) {
   // These encodings align a section to 16384 bytes, but must be smaller than the dense weights.
-  const bool is_aligned_to_16k = encoding.order == sum_order::bias_first ||
-                                 encoding.order == sum_order::fp16_with_fp16_bias ||
-                                 (encoding.order == sum_order::fp32 && encoding.vxa_generation != 0);
+  const bool is_aligned_to_16k = encoding.accumulation == accumulation_mode::bias_first ||
+                                 encoding.accumulation == accumulation_mode::fp16_with_fp16_bias ||
+                                 (encoding.accumulation == accumulation_mode::fp32 && encoding.vxa_generation != 0);
   const bool supports_any_size =
       &encoding == &fp32_windows || &encoding == &fp16_windows || &encoding == &structured_14_16;
   sparse_matrix weights(is_aligned_to_16k ? 512 : 64, supports_any_size ? 100 : 96,
-                        encoding.order == sum_order::fp32 ? VELTDataTypeFloat32 : VELTDataTypeFloat16);
+                        encoding.accumulation == accumulation_mode::fp32 ? VELTDataTypeFloat32 : VELTDataTypeFloat16);
   const size_t step = &encoding == &structured_6_8 || &encoding == &structured_5_8 ? 4 : 8;
   for (size_t o = 0; o < weights.outputs; ++o)
     for (size_t i = o % step; i < weights.inputs; i += step)
