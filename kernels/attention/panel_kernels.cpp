@@ -7,13 +7,13 @@
 namespace velt::VELT_ISA {
 namespace {
 
-using row_lanes = twice<lanes>;                          // adjacent rows of a column
+using row_lanes = twice<lanes>;                          // has elements of adjacent rows in the same column
 constexpr size_t rows_at_once = lane_count<row_lanes>;
 static_assert(panel_rows % rows_at_once == 0);
 
-template <class V> V round_to_fp16(V x) { return rounded<f16>(x); }
+template <class V> V round_lanes(V x) { return rounded<f16>(x); }
 
-// Returns an approximation of e^x for x <= 0. Returns 0 for NaN.
+// Returns an approximation of e^x for x <= 0. If x is NaN, the result is 0.
 template <class V> V approximate_exp(V x) {
   x = max(x, V(std::bit_cast<float>(0xc2ce8ed0)));
   const V n = truncate(x * V(log2_e)), r = subtract_ln2(x, n);
@@ -41,17 +41,17 @@ void softmax_rows(float* panel, size_t keys, const float* scale) {
   for (size_t r = 0; r < panel_rows; r += rows_at_once) {
     row_lanes max_score(-65504.0f), sum(0.0f);
     transform_columns(panel, keys, r, [&](row_lanes x, size_t) {
-      if (scale) x = round_to_fp16(x * row_lanes(*scale));
+      if (scale) x = round_lanes(x * row_lanes(*scale));
       max_score = max(x, max_score);
       return x;
     });
     transform_columns(panel, keys, r, [&](row_lanes x, size_t) {
-      const row_lanes e = round_to_fp16(approximate_exp(round_to_fp16(x - max_score)));
+      const row_lanes e = round_lanes(approximate_exp(round_lanes(x - max_score)));
       sum = sum + e;
       return e;
     });
-    const row_lanes factor = round_to_fp16(row_lanes(1.0f) / sum);
-    transform_columns(panel, keys, r, [&](row_lanes x, size_t) { return round_to_fp16(x * factor); });
+    const row_lanes factor = round_lanes(row_lanes(1.0f) / sum);
+    transform_columns(panel, keys, r, [&](row_lanes x, size_t) { return round_lanes(x * factor); });
   }
 }
 
@@ -63,16 +63,17 @@ void rms_normalize_rows(float* panel, size_t columns, const half* scale, float e
       sum_of_squares = sum_of_squares + x * x;
       return x;
     });
-    const row_lanes factor = round_to_fp16(row_lanes(1.0f) / sqrt(sum_of_squares + row_lanes(epsilon)) * sqrt_columns);
+    const row_lanes factor = round_lanes(row_lanes(1.0f) / sqrt(sum_of_squares + row_lanes(epsilon)) * sqrt_columns);
     transform_columns(panel, columns, r, [&](row_lanes x, size_t c) {
-      return round_to_fp16(x * factor * row_lanes(to_float(scale[c])));
+      return round_lanes(x * factor * row_lanes(to_float(scale[c])));
     });
   }
 }
 
-void rotate_rows(float* panel, size_t columns, const half* cos, const half* sin, size_t row_count, float scale) {
+void rotate_rows(float* panel, size_t columns, const half* cos, const half* sin, size_t row_count,
+                 float scale) {
   constexpr size_t table_rows = 32;
-  const auto multiply = [](row_lanes x, row_lanes y) { return round_to_fp16(x * y); };
+  const auto multiply = [](row_lanes x, row_lanes y) { return round_lanes(x * y); };
   for (size_t r = 0; r < row_count; r += rows_at_once)
     for (size_t c = 0; c + 1 < columns; c += 2) {
       const size_t table_offset = r / table_rows * table_rows * columns + c * table_rows + r % table_rows;
@@ -81,8 +82,8 @@ void rotate_rows(float* panel, size_t columns, const half* cos, const half* sin,
       };
       float *const x_out = panel + c * panel_rows + r, *const y_out = x_out + panel_rows;
       const row_lanes x = row_lanes::load(x_out), y = row_lanes::load(y_out);
-      const row_lanes rotated_x = round_to_fp16(multiply(load_angles(cos, 0), x) - multiply(load_angles(sin, 1), y));
-      const row_lanes rotated_y = round_to_fp16(multiply(load_angles(sin, 0), x) + multiply(load_angles(cos, 1), y));
+      const row_lanes rotated_x = round_lanes(multiply(load_angles(cos, 0), x) - multiply(load_angles(sin, 1), y));
+      const row_lanes rotated_y = round_lanes(multiply(load_angles(sin, 0), x) + multiply(load_angles(cos, 1), y));
       multiply(rotated_x, row_lanes(scale)).store(x_out);
       multiply(rotated_y, row_lanes(scale)).store(y_out);
     }
@@ -90,8 +91,8 @@ void rotate_rows(float* panel, size_t columns, const half* cos, const half* sin,
 
 void scale_rows_by_gates(float* panel, size_t columns, const float* gates) {
   for (size_t r = 0; r < panel_rows; r += rows_at_once) {
-    const row_lanes factor = round_to_fp16(sigmoid(row_lanes::load(gates + r)));
-    transform_columns(panel, columns, r, [&](row_lanes x, size_t) { return round_to_fp16(x * factor); });
+    const row_lanes factor = round_lanes(sigmoid(row_lanes::load(gates + r)));
+    transform_columns(panel, columns, r, [&](row_lanes x, size_t) { return round_lanes(x * factor); });
   }
 }
 
@@ -123,7 +124,7 @@ bool softmax_row(half* weights, float* scores, size_t n, float scale) {
 
 }  // namespace
 
-constinit const panel_kernels panel_table = {round_values, add_values,          softmax_rows, rms_normalize_rows,
+constinit const panel_kernels panel_table = {round_values,          add_values,          softmax_rows,    rms_normalize_rows,
                                              rotate_rows,  scale_rows_by_gates, softmax_row};
 
 }  // namespace velt::VELT_ISA

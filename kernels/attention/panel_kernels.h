@@ -18,14 +18,15 @@ struct panel_kernels {
   // `scale` first, unless it is null. The exponential function has an error of up to 0.24 percent, which is part of the
   // expected results.
   void (*softmax_rows)(float* panel, size_t keys, const float* scale);
-  // RMS normalization. Divides each row by its root mean square, and multiplies column c by scale[c]. `epsilon` is
+  // Divides every row by its root mean square ("RMS normalization"), and multiplies column c by scale[c]. `epsilon` is
   // added to the sum of squares.
   void (*rms_normalize_rows)(float* panel, size_t columns, const half* scale, float epsilon);
   // Applies a rotary embedding to pairs of adjacent columns, and multiplies the result by `scale`. Only processes the
   // first `row_count` rows, rounded up to a multiple of 16. `cos` and `sin` consist of blocks of 32 rows: the value for
   // (row, column) is at row / 32 * 32 * columns + column * 32 + row % 32.
-  void (*rotate_rows)(float* panel, size_t columns, const half* cos, const half* sin, size_t row_count, float scale);
-  // Multiplies each row by the sigmoid of its gate.
+  void (*rotate_rows)(float* panel, size_t columns, const half* cos, const half* sin, size_t row_count,
+                      float scale);
+  // Multiplies each row by the sigmoid of its value in `gates`.
   void (*scale_rows_by_gates)(float* panel, size_t columns, const float* gates);
   // Stores softmax(scores * scale) for a single row in `weights`, with the same exponential function as `softmax_rows`.
   // Overwrites the scores. If all exponentials are 0, returns false and doesn't write `weights`.

@@ -14,7 +14,7 @@ template <class E> struct rounded_fp32 {
 };
 template <class E> using stored_type = std::conditional_t<std::is_same_v<E, f32>, f32, rounded_fp32<E>>;
 
-// Converts booleans to lanes with all bits set or cleared, for one or two vectors.
+// Loads booleans as masks, in which all bits of a lane are equal.
 struct boolean_lanes : mask_of<f32> {
 #ifdef __AVX512F__
   static lane_pair load_pair(const boolean* p) {
@@ -24,7 +24,7 @@ struct boolean_lanes : mask_of<f32> {
 #endif
 };
 
-// Computes x[i] = transform(x[i], mask[first + i]) for n scores, and updates the maximum of the row.
+// Replaces x[i] by transform(x[i], mask[first + i]) for i < n, and updates the maximum of the row.
 template <class Mask, class F>
 void transform_scores(float* x, size_t n, const Mask& mask, size_t first, running_maximum& row_maximum, F transform) {
   using V = unrolled_lanes;

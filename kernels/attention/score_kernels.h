@@ -12,15 +12,16 @@ namespace velt {
 inline constexpr size_t keys_per_score_block = 128;
 
 struct score_mask {
-  const void* const* rows = nullptr;         // a pointer to the mask of each query; null if there is no mask
-  bool is_broadcast = false;                 // the mask of a query is a single element, for all keys
+  // An array with a pointer to each query's mask, or null if there is no mask.
+  const void* const* rows = nullptr;
+  bool is_broadcast = false;                 // whether a query's mask has a single element for all keys
 };
 
 struct score_matrix {
   float* scores;
   size_t block_stride;                       // distance between blocks of 128 keys, in elements
   size_t queries, keys;
-  const void* scale = nullptr;               // a single element, or null
+  const void* scale = nullptr;               // points to a single element; may be null
   bool divides_by_scale = false;
   // If `boolean_mask.rows` isn't null, some scores are replaced by the element `fill_value`: those whose boolean is
   // true if `fills_where_true` is set, or those whose boolean is false otherwise.
@@ -38,7 +39,7 @@ struct score_kernels {
   void (*scale_scores)(float* scores, size_t queries, size_t keys, const float* factors);
 };
 
-// The tables for fp32, fp16 and bf16.
+// There are kernels for fp32, fp16 and bf16, in this order.
 VELT_BUILDS(score_kernels, score_table, [3]);
 
 }  // namespace velt

@@ -55,10 +55,10 @@ void accumulate_output_row(const convolution& conv, const image_planes& input, s
     // the weights are reversed already.
     const auto tap = static_cast<size_t>(kernel_row * columns.window_size + padded_column -
                                          (conv.has_transposed_weights ? first_output : last_output));
-    vector_axpy(&weight_at(conv, group, channel % conv.output_channels, c, tap),
-                sums + (conv.has_transposed_weights ? first_output : columns.out_size - 1 - last_output),
-                static_cast<size_t>(last_output - first_output + 1),
-                *static_cast<const float*>(
+    add_scaled_vector(&weight_at(conv, group, channel % conv.output_channels, c, tap),
+                      sums + (conv.has_transposed_weights ? first_output : columns.out_size - 1 - last_output),
+                      static_cast<size_t>(last_output - first_output + 1),
+                      *static_cast<const float*>(
                     input.element_ptr(image, group * conv.input_channels + c, rows.begin + row, column)));
   });
 }

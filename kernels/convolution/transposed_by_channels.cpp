@@ -34,9 +34,9 @@ void scatter_row(const convolution& conv, const float* input_row, const float* k
     if (first_output >= axis.out_size) return;
     const int64_t skipped_taps = std::clamp<int64_t>(-first_output, 0, axis.window_size),
                   first_inside_output = std::max<int64_t>(first_output, 0);
-    vector_axpy(kernel + skipped_taps, sums + first_inside_output,
-                static_cast<size_t>(std::min(axis.window_size - skipped_taps, axis.out_size - first_inside_output)),
-                input_row[x * conv.input.column_stride]);
+    add_scaled_vector(kernel + skipped_taps, sums + first_inside_output,
+                      static_cast<size_t>(std::min(axis.window_size - skipped_taps, axis.out_size - first_inside_output)),
+                      input_row[x * conv.input.column_stride]);
   }
 }
 

@@ -19,12 +19,12 @@ struct segment_rows {
   struct strides { ptrdiff_t segment_stride, row_stride; } source, destination;
 };
 
-// Short rows whose bytes are permuted. Rows are contiguous in the destination, and have at most
-// `max_permuted_row_bytes` bytes. The bytes of a row also lie close together in the source. Examples are swapped color
-// channels, removed channels, and mirrored images.
+// Rows whose bytes are permuted by a copy, such as pixels with swapped color channels, pixels that lose a channel, or
+// mirrored images. In the destination, each row has at most `max_permuted_row_bytes` bytes, and all rows are
+// contiguous. In the source, the bytes of a row must lie within `max_permuted_row_bytes` bytes.
 inline constexpr size_t max_permuted_row_bytes = 16;
 struct permuted_rows {
-  size_t element_bytes, row_bytes, row_count;    // element_bytes: number of bytes that stay adjacent
+  size_t element_bytes, row_bytes, row_count;         // `element_bytes` is the number of bytes that stay adjacent
   ptrdiff_t source_row_stride;                   // in bytes, not 0
   // source_offsets[i]: position of byte i of a destination row, relative to the start of the source row.
   ptrdiff_t source_offsets[max_permuted_row_bytes];
@@ -32,7 +32,7 @@ struct permuted_rows {
   size_t batch_count = 1;
   ptrdiff_t source_batch_stride = 0, destination_batch_stride = 0;
 
-  // Whether vector shuffles support the permutation, and there are enough rows to make shuffles faster.
+  // Whether `permute_rows` supports this permutation with vector shuffles, and there are enough rows for them to pay.
   bool can_shuffle_rows() const {
     constexpr auto max_distance = static_cast<ptrdiff_t>(max_permuted_row_bytes);
     const auto [min_offset, max_offset] = std::minmax_element(source_offsets, source_offsets + row_bytes);

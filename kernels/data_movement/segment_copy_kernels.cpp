@@ -101,8 +101,8 @@ void copy_words(size_t, size_t count, const std::byte* source, ptrdiff_t source_
     std::memcpy(destination, source, Bytes);
 }
 
-// Copies segments of Bytes to 2 * Bytes bytes. Copies the first and the last Bytes bytes of each segment, which may
-// overlap.
+// Copies segments whose size is between Bytes and 2 * Bytes. Copies the first and the last Bytes of each segment, which
+// may overlap.
 template <size_t Bytes>
 void copy_overlapping_pairs(size_t bytes, size_t count, const std::byte* source, ptrdiff_t source_stride,
                             std::byte* destination, ptrdiff_t destination_stride) {
@@ -155,8 +155,8 @@ const size_kernels& kernels_for_size(size_t bytes) {
 }
 
 #ifdef __AVX512BW__
-// Copies contiguous segments to strided ones, such as some columns of a matrix. Each masked store writes several
-// segments. Returns the number of copied segments. The last segments aren't copied if they don't fill a store.
+// Copies contiguous segments to a strided destination, for example to some columns of a matrix. Each masked store
+// writes several segments. Returns the number of copied segments. The caller must copy the remaining ones.
 size_t interleave_columns(size_t bytes, size_t count, const std::byte* source, std::byte* destination,
                           size_t destination_stride) {
   const size_t segment_words = bytes / 2, word_stride = destination_stride / 2,
@@ -253,7 +253,7 @@ void permute_rows_with(const permuted_rows& permutation, const std::byte* source
   const ptrdiff_t last_row_offset = (row_count - 1) * permutation.source_row_stride,
                   source_begin = *min_offset + std::min<ptrdiff_t>(0, last_row_offset),
                   source_end = *max_offset + 1 + std::max<ptrdiff_t>(0, last_row_offset);
-  // Returns the number of shuffles that are possible from row r on.
+  // Returns how many shuffles can be executed from row r on without leaving the memory of the rows.
   const auto count_shuffles = [&](ptrdiff_t r) {
     const ptrdiff_t load_offset = r * permutation.source_row_stride + first_byte,
                     source_bytes_left = permutation.source_row_stride > 0 ? source_end - load_offset - Shuffle::size

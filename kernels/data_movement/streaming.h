@@ -14,8 +14,8 @@
 
 namespace velt {
 
-// Whether a result of `bytes` bytes is evicted from the caches before it is read again, if `threads` threads write it
-// (0: all).
+// Whether non-temporal stores pay for a result of `bytes` bytes, because it is too large to stay in the caches until it
+// is read. `threads` is the number of threads that write the result, or 0 for all cores.
 inline bool exceeds_caches(size_t bytes, size_t threads) {
   return bytes > cached_bytes_per_core * resolve_thread_count(threads);
 }
@@ -27,15 +27,17 @@ inline void stream_copy(void* destination, const void* source, size_t bytes) {
   _mm_sfence();
 }
 
-inline constexpr size_t min_streamed_bytes = 8192;  // in bytes; shorter results are written with ordinary stores
+// Minimum size in bytes of a run that is written with non-temporal stores.
+inline constexpr size_t min_streamed_bytes = 8192;
 
-// Computes n elements and writes them to `out` with non-temporal stores. f(result, first, count) computes `count`
-// elements, beginning with element `first`, and stores them in `result`. Elements must not depend on each other.
-template <class F> void stream_elements(void* out, size_t element_size, size_t n, F&& f) {
+// Computes n elements, and writes them to `out` with non-temporal stores. For this, compute_elements(result, first,
+// count) must store `count` elements in `result`, beginning with element `first`. Elements must not depend on each
+// other.
+template <class F> void stream_elements(void* out, size_t element_size, size_t n, F&& compute_elements) {
   // In bytes, except `min_count`. f computes at least `min_count` elements per call, because it might use other code
   // for fewer.
   constexpr size_t buffer_size = 4096, cache_line = 64, min_count = 16;
-  if (n * element_size < min_streamed_bytes) return f(out, size_t{0}, n);
+  if (n * element_size < min_streamed_bytes) return compute_elements(out, size_t{0}, n);
   alignas(cache_line) std::byte buffer[buffer_size + min_count * sizeof(uint64_t)];
   const stream_kernel stream = for_this_processor(stream_bytes);
   std::byte* destination = static_cast<std::byte*>(out);
@@ -44,7 +46,7 @@ template <class F> void stream_elements(void* out, size_t element_size, size_t n
   for (size_t first = 0; first < n;
        first += count, destination += count * element_size, count = buffer_size / element_size) {
     if (n - first < count + min_count) count = n - first;
-    f(static_cast<void*>(buffer), first, count);
+    compute_elements(static_cast<void*>(buffer), first, count);
     stream(destination, buffer, count * element_size);
   }
   _mm_sfence();

@@ -1,4 +1,4 @@
-// Adds rows to sums, for the gradients of embedding tables. Each row has its own sum, which may be anywhere in memory.
+// Adds rows to sums. Each row has its own sum. This is used for the gradients of embedding tables.
 #pragma once
 
 #include "foundation/element.h"

@@ -19,17 +19,17 @@ namespace {
 // A sum consists of eight partial sums, to which the products are added in turn. `packed_panels` therefore computes
 // eight matrix products, one for each partial sum. In its panels, the values for a partial sum (every eighth value of
 // k) are contiguous.
-constexpr size_t panel_k = 8 * k_block_size;
-// So many neurons of a packed panel stay in L2 for all rows of input.
+constexpr size_t inputs_per_panel = 8 * k_block_size;
+// Number of neurons whose packed weights stay in the L2 cache while all rows are computed.
 constexpr size_t l2_panel_neurons = 256;
 constexpr size_t max_tile_neurons = 512, max_tile_rows = 128;  // size of a tile whose weights are packed
-// For up to this number of rows, copying the weights takes too long.
+// With up to this number of rows, copying the weights takes longer than it saves.
 constexpr size_t max_unpacked_rows = 3;
-constexpr size_t max_outer_product_neurons = 4096;   // maximum size of a tile
-// Size of a tile whose weights aren't packed.
+constexpr size_t max_outer_product_neurons = 4096;   // maximum size of a tile that `outer_products` computes
+// These are the limits of a tile whose weights aren't packed.
 constexpr size_t max_unpacked_sums = 3 * max_outer_product_neurons, max_unpacked_tile_rows = 32;
-// Size of an operand that is converted to fp32 first.
-constexpr size_t max_converted_values = max_tile_rows * panel_k;
+// This is the largest part of an operand that is converted to fp32 at once.
+constexpr size_t max_converted_values = max_tile_rows * inputs_per_panel;
 constexpr size_t max_l2_weights = 1 << 15;           // so many weights stay in L2, together with other data
 // A layer with up to this number of weights may still be in L2 from the last call.
 constexpr size_t max_warm_weights = 1 << 18;
@@ -37,54 +37,59 @@ constexpr size_t max_warm_weights = 1 << 18;
 constexpr size_t max_exact_blocks = 8;
 
 struct panels {
-  // The leading dimension is a cache line longer than the data. With a power of two, the eight partial sums would map
-  // to the same cache sets.
-  static constexpr size_t ldc = max_tile_neurons + 16;
+  // The stride is a cache line longer than the data. If it were a power of two, the eight partial sums would share the
+  // same cache sets.
+  static constexpr size_t sums_stride = max_tile_neurons + 16;
 
   alignas(64) float w[8][max_tile_neurons / micropanel_rows * micropanel_stride];
   alignas(64) float x[8][max_tile_rows * k_block_size + 16];
-  alignas(64) float partial_sums[8][max_tile_rows * ldc + 16];
-  alignas(64) int32_t integer_sums[max_tile_rows * ldc];
+  alignas(64) float partial_sums[8][max_tile_rows * sums_stride + 16];
+  alignas(64) int32_t integer_sums[max_tile_rows * sums_stride];
   alignas(64) float unpacked_sums[max_unpacked_sums + 8];
   alignas(64) float bias[max_outer_product_neurons + 8];
   alignas(64) float converted_values[max_converted_values];
 };
 
-// How the weights are read. All algorithms add products in the same order.
+// These algorithms differ in how they read the weights. All of them add products in the same order.
 enum class algorithm {
-  // Reads contiguous weights of each neuron in place, for few rows of input.
+  // Reads weights in place; for few rows, if the weights of each neuron are contiguous.
   dot_products,
-  // Computes several neurons in a register, and reads the weights again for each row.
+  // Computes several neurons in a register; reads the weights again for each row.
   neuron_lanes,
-  outer_products,                                    // reads columns of weights in place, for up to 32 rows of input
+  // Reads weights in place; for up to 32 rows, if the weights of each input are contiguous.
+  outer_products,
   packed_panels                                      // packs weights and inputs; supports all layers
 };
 
 struct layer_args {
-  size_t neurons, k, rows;
-  operand w, x;                                      // shape of w: (neurons, k); shape of x: (k, rows)
+  size_t neurons, input_count, rows;
+  // `w` has the dimensions neurons and inputs, and `x` has inputs and rows.
+  operand w, x;
+  // `y` has the dimensions neurons and rows, and `bias` has one value for each neuron.
   matrix y, bias;                                    // shape of y: (neurons, rows); shape of bias: (neurons)
   const VELTActivation& activation;
-  // int8 or int16, if both operands have this type and only the sums are scaled. Otherwise 0.
+  // This is int8 or int16 if both operands have this type and the sums are scaled at the end. Otherwise, it is 0.
   VELTDataType integer_type = 0;
   float scale = 1;
-  bool uniform_sums = false;                         // all neurons have the same order of additions
+  bool uniform_sums = false;                         // whether additions have the same order for all neurons
   const weight_scales* scales = nullptr;             // scales of weights that are dequantized in registers, or null
   velt::algorithm algorithm = algorithm::packed_panels;
 
+  // Returns whether the weights of each neuron are contiguous.
   bool is_row_major() const { return w.stride[1] == 1; }             // whether the weights of a neuron are contiguous
   // Whether sums are so short that `neuron_lanes` is fastest. k is then too small for the registers of `dot_products`
   // and for the eight partial sums of `outer_products`, and there are too few rows of input to pack the weights. The
   // limit grows with the number of rows, because transposed weights are used for all of them.
   bool has_short_sums() const {
-    return k < (is_row_major() && rows > 1 ? 24 + 4 * rows : 16) && rows <= max_outer_product_columns;
+    return input_count < (is_row_major() && rows > 1 ? 24 + 4 * rows : 16) && rows <= max_outer_product_columns;
   }
   bool is_integer() const { return integer_type != 0; }
   bool is_int8() const { return integer_type == VELTDataTypeInt8; }
   // Returns how many products are added before the first full group of 8. For int16, the last K % 8 products are added
   // after the last full group instead.
-  size_t leading_product_count() const { return integer_type == VELTDataTypeInt16 ? 0 : k % 8; }
-  // Whether kernels can read an operand in place. Other operands are converted to fp32 first, one tile at a time.
+  size_t leading_product_count() const { return integer_type == VELTDataTypeInt16 ? 0 : input_count % 8; }
+  // Returns whether kernels can read an operand in place. Other operands are converted to fp32 first, one tile at a
+  // time.
   bool can_read_in_place(const operand& source) const { return !source.table && (is_integer() || source.is_float()); }
   // Whether `compute_dot_products` and `compute_neuron_lanes` can read the inputs in place. This requires that each row
   // of input is contiguous.
@@ -93,12 +98,12 @@ struct layer_args {
   }
   bool can_buffer_inputs() const {
     return can_read_inputs_in_place() ||
-           std::min(rows, max_unpacked_tile_rows) * round_up(k, 8) <= max_converted_values;
+           std::min(rows, max_unpacked_tile_rows) * round_up(input_count, 8) <= max_converted_values;
   }
 };
 
 bool suits_outer_products(const layer_args& layer) {
-  constexpr size_t min_contiguous_neurons = 64;      // reading fewer contiguous weights at a time is slow
+  constexpr size_t min_contiguous_neurons = 64;      // fewer contiguous neurons would be slow to read
   return layer.w.stride[0] == 1 && layer.rows <= max_outer_product_columns &&
          (layer.neurons >= min_contiguous_neurons || layer.is_integer());
 }
@@ -109,24 +114,26 @@ bool suits_dot_products(const layer_args& layer) {
   const fully_connected_kernels& kernels = for_this_processor(fully_connected_table);
   const size_t max_rows =
       layer.is_int8() && layer.neurons >= 16 ? kernels.max_int8_rows : 4 * kernels.max_dot_product_rows;
-  if (!layer.is_row_major() || !layer.can_buffer_inputs() || (layer.k < 8 && !layer.is_integer())) return false;
+  if (!layer.is_row_major() || !layer.can_buffer_inputs() || (layer.input_count < 8 && !layer.is_integer()))
+    return false;
   if (layer.is_int8() && (layer.w.table || !layer.can_read_inputs_in_place())) return false;
-  return (layer.rows <= max_rows && (layer.can_read_in_place(layer.w) || 16 * layer.k <= max_converted_values)) ||
-         (layer.is_integer() && layer.k * layer.neurons <= max_small_layer_weights);
+  return (layer.rows <= max_rows &&
+          (layer.can_read_in_place(layer.w) || 16 * layer.input_count <= max_converted_values)) ||
+         (layer.is_integer() && layer.input_count * layer.neurons <= max_small_layer_weights);
 }
 
-// Whether `neuron_lanes` is the fastest algorithm. This is the case for small layers, and for layers with short sums,
-// which are split into tiles of some neurons. It is also the case for few rows of input and column-major weights, which
-// are read in place in long runs.
+// Returns whether `neuron_lanes` is the best algorithm. This is the case for small layers, and for layers with few
+// inputs, which are split into tiles of some neurons. Among other layers, it is best if there are few rows and the
+// weights of each input are contiguous.
 bool suits_neuron_lanes(const layer_args& layer) {
-  const size_t weight_count = layer.k * layer.neurons;
+  const size_t weight_count = layer.input_count * layer.neurons;
   if (layer.is_integer()) return false;
   if (!layer.is_row_major() && suits_outer_products(layer) && !layer.has_short_sums())
     return layer.rows * weight_count <= 1 << 14;
   if (weight_count <= for_this_processor(fully_connected_table).max_neuron_lane_weights || layer.has_short_sums())
     // Row-major weights must be transposed, which takes too long for a single row with long sums.
     return !layer.is_row_major() ||
-           (layer.rows * layer.neurons >= 2 * layer.k && (layer.rows > 1 || layer.has_short_sums())) ||
+           (layer.rows * layer.neurons >= 2 * layer.input_count && (layer.rows > 1 || layer.has_short_sums())) ||
            !suits_dot_products(layer);
   return !layer.is_row_major() && layer.rows <= max_unpacked_rows && layer.w.stride[0] == 1 && layer.w.is_float() &&
          layer.can_buffer_inputs();
@@ -139,19 +146,20 @@ algorithm choose_algorithm(const layer_args& layer) {
                                        : algorithm::packed_panels;
 }
 
-// Computes a tile of the output: some neurons for some rows of input. The first neuron is a multiple of 16.
+// Computes a tile of the output: some of the neurons for some of the rows. The number of the first neuron is a multiple
+// of 16.
 class tile_computation {
  public:
   tile_computation(const layer_args& layer, const matrix_tile& tile) : layer_(layer), tile_(tile) {}
 
-  void compute() {
+  void compute_tile() {
     if (layer_.scales) compute_dequantizing_dot_products();
     else if (layer_.algorithm == algorithm::dot_products) compute_dot_products();
     else if (layer_.algorithm == algorithm::neuron_lanes) compute_neuron_lanes();
     else compute_partial_sums();
     if (!layer_.is_integer() && layer_.w.is_float() && layer_.is_row_major() && !layer_.uniform_sums)
       recompute_last_neurons();
-    apply_epilogue();
+    finish_and_store_sums();
   }
 
  private:
@@ -161,16 +169,16 @@ class tile_computation {
     const unpacked_layer args = make_unpacked_layer();
     const size_t rows_per_pass = layer_.is_int8() ? 1 : kernels_.max_dot_product_rows,
                  pass_count = ceil_div(args.rows, rows_per_pass);
-    // Weights that are read in several passes must stay in L2. Weights that are converted for a single pass must stay
-    // in L1.
+    // Weights that are read in several passes must stay in the L2 cache. Those that are converted for a single pass
+    // must stay in L1.
     const bool reads_weights_once = layer_.can_read_in_place(layer_.w) && pass_count == 1;
     const size_t max_weights = pass_count == 1 ? max_l2_weights / 4 : max_l2_weights,
                  neurons_per_block =
-                     reads_weights_once ? tile_.height() : std::max<size_t>(max_weights / (layer_.k + 1) / 8 * 8, 8);
+                     reads_weights_once ? tile_.height() : std::max<size_t>(max_weights / (layer_.input_count + 1) / 8 * 8, 8);
     for (range neurons; neurons.end < tile_.height();) {
       neurons = {neurons.end, std::min(neurons.end + neurons_per_block, tile_.height())};
-      const matrix w =
-          make_readable(layer_.w, {{tile_.rows.begin + neurons.begin, tile_.rows.begin + neurons.end}, {0, layer_.k}});
+      const matrix w = make_readable(
+          layer_.w, {{tile_.rows.begin + neurons.begin, tile_.rows.begin + neurons.end}, {0, layer_.input_count}});
       for (size_t pass = 0; pass < pass_count; ++pass) {
         const range rows = {args.rows * pass / pass_count, args.rows * (pass + 1) / pass_count};
         unpacked_layer pass_args = args;
@@ -178,45 +186,45 @@ class tile_computation {
         pass_args.neurons = neurons.end - neurons.begin, pass_args.rows = rows.end - rows.begin;
         pass_args.x = static_cast<const char*>(args.x) +
                       rows.begin * static_cast<size_t>(args.x_stride) * (layer_.is_int8() ? 1 : sizeof(float));
-        pass_args.out = sums_ + rows.begin * ldc_ + neurons.begin;
+        pass_args.out = sums_ + rows.begin * sums_stride_ + neurons.begin;
         pass_args.is_cached =
-            pass > 0 || !layer_.can_read_in_place(layer_.w) || layer_.neurons * layer_.k <= max_warm_weights;
+            pass > 0 || !layer_.can_read_in_place(layer_.w) || layer_.neurons * layer_.input_count <= max_warm_weights;
         kernels_.for_type[w.type_index].compute_dot_products(pass_args);
       }
     }
   }
 
-  // Not inlined, because its stack frame would slow down small fp32 layers.
+  // This function isn't inlined, because its large stack frame would slow down small fp32 layers.
   [[gnu::noinline]] void compute_dequantizing_dot_products() {
     unpacked_layer args = make_unpacked_layer();
     args.w = layer_.w.element_ptr(tile_.rows.begin, 0), args.w_stride = layer_.w.stride[0],
     args.neurons = tile_.height();
     kernels_.dequantizing_dot_products[layer_.w.data_type == VELTDataTypeUInt8](
-        args, layer_.scales->starting_at_row(tile_.rows.begin, layer_.k));
+        args, layer_.scales->starting_at_row(tile_.rows.begin, layer_.input_count));
   }
 
   void compute_neuron_lanes() {
     unpacked_layer args = make_unpacked_layer();
-    matrix w = make_readable(layer_.w, {tile_.rows, {0, layer_.k}});
+    matrix w = make_readable(layer_.w, {tile_.rows, {0, layer_.input_count}});
     const size_t padded_neurons = round_up(tile_.height(), 8);
     args.neurons = tile_.height();
     const bool has_partial_register = args.neurons != padded_neurons && args.rows > max_unpacked_rows &&
-                                      layer_.k * padded_neurons <= std::size(panels_.w[0]);
-    if (w.stride[0] != 1 || has_partial_register) {  // full registers are faster
-      pack_matrix(w, {.columns = layer_.k, .rows = args.neurons, .out = panels_.w[0], .out_stride = padded_neurons});
+                                      layer_.input_count * padded_neurons <= std::size(panels_.w[0]);
+    if (w.stride[0] != 1 || has_partial_register) {  // the neurons are padded, since full registers are faster
+      pack_matrix(w, {.columns = layer_.input_count, .rows = args.neurons, .out = panels_.w[0], .out_stride = padded_neurons});
       w = matrix(panels_.w[0], VELTDataTypeFloat32, 1, static_cast<ptrdiff_t>(padded_neurons));
       args.neurons = padded_neurons;
     }
     args.w = w.data, args.w_stride = w.stride[1];
     // If k is less than 8, there is only one partial sum, so this is a plain matrix product. The kernel for matrix
     // products computes several rows at a time in full registers.
-    if (layer_.k > 0 && layer_.k < 8 && w.type_index == 0 && tile_.height() % 8 == 0)
+    if (layer_.input_count > 0 && layer_.input_count < 8 && w.type_index == 0 && tile_.height() % 8 == 0)
       gemm_.accumulate_panel_product({{.m = args.neurons,
                                        .n = args.rows,
-                                       .k = args.k,
+                                       .k = args.input_count,
                                        .b = static_cast<const float*>(args.x),
                                        .ldb = static_cast<size_t>(args.x_stride),
-                                       .output = gemm_output::partial_sums(sums_, ldc_, false)},
+                                       .output = gemm_output::partial_sums(sums_, sums_stride_, false)},
                                       static_cast<const float*>(args.w),
                                       micropanel_rows,
                                       static_cast<size_t>(args.w_stride)});
@@ -228,23 +236,23 @@ class tile_computation {
   // place. Sets `sums_` to the memory where the kernel stores contiguous rows of sums.
   unpacked_layer make_unpacked_layer() {
     sums_ = panels_.unpacked_sums;
-    ldc_ = tile_.height();
-    // The kernel can store the sums directly in y.
-    if (layer_.y.type_index == 0 && layer_.y.stride[0] == 1 && layer_.y.stride[1] > 0 && ldc_ % 8 == 0) {
+    sums_stride_ = tile_.height();
+    // The sums are stored directly in y if it has the right type and strides.
+    if (layer_.y.type_index == 0 && layer_.y.stride[0] == 1 && layer_.y.stride[1] > 0 && sums_stride_ % 8 == 0) {
       sums_ = reinterpret_cast<float*>(layer_.y.element_ptr(tile_.rows.begin, tile_.columns.begin));
-      ldc_ = static_cast<size_t>(layer_.y.stride[1]);
+      sums_stride_ = static_cast<size_t>(layer_.y.stride[1]);
     }
-    unpacked_layer args{.k = layer_.k,
+    unpacked_layer args{.input_count = layer_.input_count,
                         .rows = tile_.width(),
                         .x = layer_.x.element_ptr(0, tile_.columns.begin),
                         .x_stride = layer_.x.stride[1],
                         .out = sums_,
-                        .out_stride = ldc_};
+                        .out_stride = sums_stride_};
     if (layer_.can_read_inputs_in_place()) return args;
-    args.x_stride = static_cast<ptrdiff_t>(round_up(layer_.k, 8));
-    pack_matrix(make_readable(layer_.x, {{0, layer_.k}, tile_.columns}),
+    args.x_stride = static_cast<ptrdiff_t>(round_up(layer_.input_count, 8));
+    pack_matrix(make_readable(layer_.x, {{0, layer_.input_count}, tile_.columns}),
                 {.columns = args.rows,
-                 .rows = layer_.k,
+                 .rows = layer_.input_count,
                  .out = panels_.x[0],
                  .out_stride = static_cast<size_t>(args.x_stride)});
     args.x = panels_.x[0];
@@ -255,11 +263,11 @@ class tile_computation {
 
   void compute_partial_sums() {
     sums_ = panels_.partial_sums[0];
-    ldc_ = panels::ldc;
+    sums_stride_ = panels::sums_stride;
     const size_t leading_count = layer_.leading_product_count(),
-                 end = leading_count + (layer_.k - leading_count) / 8 * 8;
-    const size_t block_count = ceil_div(std::max<size_t>(end - leading_count, 1), panel_k - 8 * panel_offset_);
-    // Blocks of about equal size that fill registers.
+                 end = leading_count + (layer_.input_count - leading_count) / 8 * 8;
+    const size_t block_count = ceil_div(std::max<size_t>(end - leading_count, 1), inputs_per_panel - 8 * panel_offset_);
+    // blocks have equal sizes, which are multiples of a register's size
     const size_t block_size = round_up(ceil_div(end - leading_count, block_count), 64);
     for (size_t i = 0; i < block_count; ++i) {
       const size_t k = std::min(leading_count + i * block_size, end),
@@ -272,11 +280,13 @@ class tile_computation {
       if (layer_.is_int8()) kernels_.convert_to_floats(sums_ + offset, panels_.integer_sums + offset, n);
       else kernels_.add_partial_sums(sums_ + offset, part_stride, n);
     });
-    if (end < layer_.k) accumulate_block({end, layer_.k}, 0, true);  // adds the last k % 8 products of int16
+    // for int16, these products don't fill a group of eight
+    if (end < layer_.input_count) accumulate_block({end, layer_.input_count}, 0, true);
     if (layer_.algorithm != algorithm::outer_products) return;
     sums_ = panels_.partial_sums[1];
-    ldc_ = round_up(tile_.height(), micropanel_rows);
-    gemm_.store_outer_products({.c = sums_, .ldc = ldc_}, panels_.partial_sums[0], tile_.height(), tile_.width());
+    sums_stride_ = round_up(tile_.height(), micropanel_rows);
+    gemm_.store_outer_products({.c = sums_, .ldc = sums_stride_}, panels_.partial_sums[0], tile_.height(),
+                               tile_.width());
   }
 
   static constexpr size_t part_stride = sizeof(panels::partial_sums) / sizeof(float) / 8;
@@ -286,7 +296,7 @@ class tile_computation {
   template <class F> void for_each_run(F&& f) const {
     if (layer_.algorithm == algorithm::outer_products)
       return f(0, round_up(tile_.height(), micropanel_rows) * tile_.width());
-    for (size_t row = 0; row < tile_.width(); ++row) f(row * ldc_, tile_.height());
+    for (size_t row = 0; row < tile_.width(); ++row) f(row * sums_stride_, tile_.height());
   }
 
   void accumulate_integers(bool is_first) {
@@ -295,8 +305,8 @@ class tile_computation {
     });
   }
 
-  // Adds the products for a range of k to the eight partial sums, in groups of 8 values of k. Partial sum 0 also gets
-  // the products of the `leading_count` values before the range, and those of an incomplete group.
+  // Adds the products for the range k of inputs. Full groups of eight products are added to the eight partial sums. An
+  // incomplete group is added to partial sum 0, and so are the products of the `leading` inputs before the range.
   void accumulate_block(range k, size_t leading_count, bool accumulate) {
     const bool has_full_groups = (k.end - k.begin) % 8 == 0;
     const size_t group_count = has_full_groups ? (k.end - k.begin) / 8 : k.end - k.begin;
@@ -321,7 +331,7 @@ class tile_computation {
               .n = tile_.width(),
               .k = panel_offset_ + group_count - begin,
               .b = panels_.x[part] + begin,
-              .output = gemm_output::partial_sums(panels_.partial_sums[part] + n, ldc_, accumulate)},
+              .output = gemm_output::partial_sums(panels_.partial_sums[part] + n, sums_stride_, accumulate)},
              panels_.w[part] + n / micropanel_rows * micropanel_stride + begin * micropanel_rows});
     }
   }
@@ -362,7 +372,7 @@ class tile_computation {
                has_full_groups ? sizeof panels_.w[0] / sizeof(float) : micropanel_rows);
   }
 
-  // Packs the inputs of a tile, one row after the other. The values for a partial sum are contiguous in its panel.
+  // Packs the inputs, row by row. The inputs that belong to the same partial sum are contiguous in its panel.
   void pack_inputs(range k, size_t leading_count, bool has_full_groups) {
     const matrix x = make_readable(layer_.x, {{k.begin - leading_count, k.end}, tile_.columns});
     for (size_t row = 0; row < tile_.width(); ++row) {
@@ -379,7 +389,8 @@ class tile_computation {
     }
   }
 
-  // Returns a tile of an operand that kernels can read: the operand itself, or an fp32 copy in `converted_values`.
+  // Returns a tile of an operand that kernels can read. This is the operand itself, or a copy that is converted to
+  // fp32.
   matrix make_readable(const operand& source, const matrix_tile& tile) const {
     return layer_.can_read_in_place(source) ? source.submatrix(tile.rows.begin, tile.columns.begin)
                                             : read_values(source, tile, panels_.converted_values);
@@ -408,7 +419,7 @@ class tile_computation {
   }
 
   void recompute_neuron(size_t row, size_t neuron, size_t set_count) {
-    constexpr size_t max_terms = 4096;               // a multiple of 8 * set_count
+    constexpr size_t max_terms = 4096;               // must be a multiple of 8 * set_count
     interleaved_sum sum = {};
     const auto accumulate = [&](size_t k, size_t n) {
       const float* x = reinterpret_cast<const float*>(layer_.x.element_ptr(k, row));
@@ -418,23 +429,25 @@ class tile_computation {
       }
       kernels_.for_type[layer_.w.type_index].multiply_accumulate(sum, set_count, layer_.w.element_ptr(neuron, k), x, n);
     };
-    const size_t leading_count = layer_.k % 8;
+    const size_t leading_count = layer_.input_count % 8;
     if (leading_count > 0) accumulate(0, leading_count);
-    for (size_t k = leading_count; k < layer_.k; k += max_terms) accumulate(k, std::min(max_terms, layer_.k - k));
+    for (size_t k = leading_count; k < layer_.input_count; k += max_terms)
+      accumulate(k, std::min(max_terms, layer_.input_count - k));
     float totals[8];
     for (size_t i = 0; i < 8; ++i)
       totals[i] = (sum.partial_sums[0][i] + sum.partial_sums[1][i]) + (sum.partial_sums[2][i] + sum.partial_sums[3][i]);
-    sums_[(row - tile_.columns.begin) * ldc_ + (neuron - tile_.rows.begin)] =
+    sums_[(row - tile_.columns.begin) * sums_stride_ + (neuron - tile_.rows.begin)] =
         ((totals[0] + totals[1]) + (totals[2] + totals[3])) + ((totals[4] + totals[5]) + (totals[6] + totals[7]));
   }
 
   // --- Scale, bias, activation, rounding --------------------------------------------------------------
 
-  // Applies scale, bias and activation to the sums, and stores the results in y. Contiguous rows are processed in one
-  // call.
-  void apply_epilogue() {
+  // Multiplies the sums by the scale, adds the bias, applies the activation, and stores the results in y. Contiguous
+  // rows are processed together.
+  void finish_and_store_sums() {
     const size_t n = tile_.height();
-    const bool is_contiguous = ldc_ == n && layer_.y.stride[0] == 1 && layer_.y.stride[1] == static_cast<ptrdiff_t>(n);
+    const bool is_contiguous =
+        sums_stride_ == n && layer_.y.stride[0] == 1 && layer_.y.stride[1] == static_cast<ptrdiff_t>(n);
     const size_t rows_per_call =
         is_contiguous ? std::clamp<size_t>(max_outer_product_neurons / n, 1, tile_.width()) : 1;
     const float* bias = layer_.bias.data ? panels_.bias : nullptr;
@@ -442,7 +455,7 @@ class tile_computation {
     for (size_t i = 1; bias && i < rows_per_call; ++i) std::copy_n(bias, n, panels_.bias + i * n);
     for (size_t row = 0; row < tile_.width(); row += rows_per_call) {
       const size_t count = std::min(rows_per_call, tile_.width() - row) * n;
-      float* row_sums = sums_ + row * ldc_;
+      float* row_sums = sums_ + row * sums_stride_;
       kernels_.scale_and_add_bias(row_sums, layer_.scale, bias, count);
       if (!is_softmax(layer_.activation.function))
         apply_bias_and_activation(VELTDataTypeFloat32, row_sums, row_sums, layer_.activation, count, 0);
@@ -459,7 +472,7 @@ class tile_computation {
   // Each panel begins with this number of floats, which are reserved for up to 7 leading products.
   const size_t panel_offset_ = layer_.leading_product_count() > 0 ? 8 : 0;
   float* sums_ = nullptr;                            // the sum for neuron n and row r of input is sums_[r * ldc_ + n]
-  size_t ldc_ = 0;
+  size_t sums_stride_ = 0;
 };
 
 void apply_softmax(const layer_args& layer, VELTDataType type) {
@@ -479,9 +492,9 @@ void apply_softmax(const layer_args& layer, VELTDataType type) {
   }
 }
 
-// Returns the number of threads for a layer. It is 1 if the layer has fewer weights than the square of `limit`, which
-// shrinks with the number of rows.
-size_t choose_thread_count(size_t k, size_t neurons, size_t rows, threading_thresholds sizes, size_t small_step) {
+// Returns the number of threads for a layer. Small layers use a single thread: those that have fewer weights than the
+// square of `limit`, which shrinks with the number of rows.
+size_t choose_thread_count(size_t input_count, size_t neurons, size_t rows, threading_thresholds sizes, size_t small_step) {
   const size_t max_threads = get_global_config().default_thread_count;
   if (max_threads == 1) return 1;
   size_t limit = sizes.min_sqrt_weights;
@@ -491,14 +504,15 @@ size_t choose_thread_count(size_t k, size_t neurons, size_t rows, threading_thre
       limit = limit < step ? 0 : limit - step;
       if (limit == 0 || 2 * level - 1 >= rows) break;
     }
-  return k * neurons < limit * limit ? 1 : std::min(max_threads, neurons);
+  return input_count * neurons < limit * limit ? 1 : std::min(max_threads, neurons);
 }
 
 size_t choose_thread_count(const layer_args& layer) {
-  if (!layer.is_integer()) return fully_connected_thread_count(layer.k, layer.neurons, layer.rows);
+  if (!layer.is_integer()) return fully_connected_thread_count(layer.input_count, layer.neurons, layer.rows);
   const global_config& config = get_global_config();
-  return layer.is_int8() ? choose_thread_count(layer.k, layer.neurons, layer.rows, config.int8_fully_connected, 64)
-                         : choose_thread_count(layer.k, layer.neurons, layer.rows, config.int16_fully_connected, 32);
+  return layer.is_int8()
+             ? choose_thread_count(layer.input_count, layer.neurons, layer.rows, config.int8_fully_connected, 64)
+             : choose_thread_count(layer.input_count, layer.neurons, layer.rows, config.int16_fully_connected, 32);
 }
 
 // The size of a tile: number of neurons, and number of rows of input.
@@ -511,14 +525,14 @@ tile_size max_tile_size(const layer_args& layer) {
     case algorithm::dot_products: return {max_unpacked_sums / max_unpacked_tile_rows, max_unpacked_tile_rows};
     case algorithm::neuron_lanes: {
       const size_t max_weights = for_this_processor(fully_connected_table).max_neuron_lane_weights,
-                   // Number of neurons whose weights stay in L1.
-                   l1_neurons = round_up(max_weights / std::max<size_t>(layer.k, 1), 16),
+                   // `l1_neurons` is the number of neurons whose weights stay in the L1 cache
+                   l1_neurons = round_up(max_weights / std::max<size_t>(layer.input_count, 1), 16),
                    max_neurons = layer.has_short_sums() ? std::min(neurons_for_sums(max_unpacked_sums), l1_neurons)
                                                         : max_outer_product_neurons,
                    neurons = std::min(layer.neurons, max_neurons);
       const size_t max_rows = layer.can_read_inputs_in_place()
                                   ? layer.rows
-                                  : max_converted_values / std::max<size_t>(round_up(layer.k, 8), 8);
+                                  : max_converted_values / std::max<size_t>(round_up(layer.input_count, 8), 8);
       return {neurons, std::min(max_unpacked_sums / neurons, max_rows)};
     }
     case algorithm::outer_products:
@@ -539,8 +553,8 @@ size_t neurons_per_tile(const layer_args& layer, size_t max_neurons, size_t row_
   return std::clamp(round_up(ceil_div(layer.neurons, ceil_div(4 * threads, row_tiles)), 16), min_neurons, max_neurons);
 }
 
-// Inlined, because a function call would slow down small layers.
-[[gnu::always_inline]] inline int compute_layer(layer_args& layer, VELTDataType y_type, size_t threads) {
+// This function is inlined, because a call would slow down small layers.
+[[gnu::always_inline]] inline int compute_layer(layer_args& layer, VELTDataType out_type, size_t threads) {
   if (!is_gemm_float(layer.y.type_index) || (layer.bias.data && !is_gemm_float(layer.bias.type_index))) return -1;
   if (!check_float_activation(layer.activation)) return -1;
   if (layer.neurons == 0 || layer.rows == 0) return 0;
@@ -555,14 +569,14 @@ size_t neurons_per_tile(const layer_args& layer, size_t max_neurons, size_t row_
     const size_t n = index / row_tiles * tile_neurons, row = index % row_tiles * tile_rows;
     tile_computation(layer,
                      {{n, std::min(n + tile_neurons, layer.neurons)}, {row, std::min(row + tile_rows, layer.rows)}})
-        .compute();
+        .compute_tile();
   };
   try {
     if (threads == 1)
       for (size_t index = 0; index < tile_count; ++index) compute_tile(index, 0);
     else
       parallel_apply(tile_count, threads, compute_tile);
-    if (is_softmax(layer.activation.function)) apply_softmax(layer, y_type);
+    if (is_softmax(layer.activation.function)) apply_softmax(layer, out_type);
   } catch (const std::bad_alloc&) {
     return report_failure("VELT Fully Connected: no memory for panels");
   }
@@ -572,7 +586,7 @@ size_t neurons_per_tile(const layer_args& layer, size_t max_neurons, size_t row_
 layer_args make_layer_args(const view& x, const view& w, const view& bias, const view& y,
                            const VELTActivation& activation) {
   return {.neurons = y.size[0],
-          .k = w.size[0],
+          .input_count = w.size[0],
           .rows = y.size[1],
           .w = operand(w, w.stride[1], w.stride[0]),
           .x = operand(x, x.stride[0], x.stride[1]),
@@ -583,15 +597,15 @@ layer_args make_layer_args(const view& x, const view& w, const view& bias, const
 
 }  // namespace
 
-size_t fully_connected_thread_count(size_t k, size_t neurons, size_t rows) {
-  return choose_thread_count(k, neurons, rows, get_global_config().fp32_fully_connected, 32);
+size_t fully_connected_thread_count(size_t input_count, size_t neurons, size_t rows) {
+  return choose_thread_count(input_count, neurons, rows, get_global_config().fp32_fully_connected, 32);
 }
 
 bool check_float_activation(const VELTActivation& activation) {
   if (activation.function != VELTActivationFunctionIntegerLinearSaturate &&
       activation.function != VELTActivationFunctionIntegerLinearSaturatePerChannel)
     return true;
-  apply_bias_and_activation(VELTDataTypeFloat32, nullptr, nullptr, activation, 0, 0);   // logs the error
+  apply_bias_and_activation(VELTDataTypeFloat32, nullptr, nullptr, activation, 0, 0);   // this call logs the error
   return false;
 }
 
@@ -608,7 +622,7 @@ int fully_connected(const view& x, const view& quantized_weights, const weight_s
   const bool has_8_bit_weights =
       quantized_weights.data_type == VELTDataTypeInt8 || quantized_weights.data_type == VELTDataTypeUInt8;
   if (!has_8_bit_weights || !layer.x.is_float() || !layer.is_row_major() || layer.rows != 1 ||
-      !layer.can_buffer_inputs() || !can_multiply_codes(scales, layer.neurons, layer.k))
+      !layer.can_buffer_inputs() || !can_multiply_codes(scales, layer.neurons, layer.input_count))
     return -1;
   return compute_layer(layer, y.data_type, threads);
 }
@@ -644,12 +658,14 @@ int fully_connected_batch(const view& x, const view& w, const view& bias, const 
     });
     return status;
   };
-  // If there are more batch items than threads, each item is computed by one thread. Otherwise, each item is split
-  // among the threads.
+  // If there are many batch items, they are distributed among the threads. If there are few, the work of each item is
+  // split.
+  // With fewer multiplications, waking threads would take longer than it saves.
   constexpr size_t min_parallel_macs = 1 << 20;      // for fewer multiply-accumulates, waking threads takes too long
   const size_t item_count = batch.run_count(), thread_count = resolve_thread_count(threads);
   if (item_count < thread_count || thread_count == 1) return compute_items({0, item_count}, threads);
-  if (layer.k * layer.neurons * layer.rows * item_count < min_parallel_macs) return compute_items({0, item_count}, 1);
+  if (layer.input_count * layer.neurons * layer.rows * item_count < min_parallel_macs)
+    return compute_items({0, item_count}, 1);
   std::atomic<int> status = 0;
   parallel_apply(item_count, thread_count, [&](size_t item, size_t) {
     if (const int result = compute_items({item, item + 1}, 1)) status = result;

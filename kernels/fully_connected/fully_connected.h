@@ -49,7 +49,7 @@ int fully_connected_batch(const view& x, const view& w, const view& bias, const 
 // For layers with other kinds of weights. `fully_connected_thread_count` returns the number of threads that is fastest
 // for an fp32 layer. `check_float_activation` logs an error and returns false if an activation isn't defined for
 // floating-point values.
-size_t fully_connected_thread_count(size_t k, size_t neurons, size_t rows);
+size_t fully_connected_thread_count(size_t input_count, size_t neurons, size_t rows);
 bool check_float_activation(const VELTActivation& activation);
 
 // Computes the gradient of the weights: dw(i, n) is the sum of x(i, r) * dy(n, r) over the rows r, added in this order.

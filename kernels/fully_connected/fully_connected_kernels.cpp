@@ -19,7 +19,7 @@ template <class T> float to_fp32_value(T x) {
   else return to_float(x);
 }
 
-// Whether the K % 8 products that don't fill a group are added last, instead of first.
+// Whether the products that don't fill a group of eight are added last, instead of first.
 template <class Element> constexpr bool adds_remainder_last = std::is_same_v<typename Element::type, int16_t>;
 
 // --- Contiguous neurons -----------------------------------------------------------------------------
@@ -29,6 +29,7 @@ template <class Element> constexpr bool adds_remainder_last = std::is_same_v<typ
 size_t neurons_per_stream(const unpacked_layer& args) { return (args.neurons + 3) / 4; }
 
 template <class T> struct neuron_streams {
+  // Numbers past the last neuron are replaced by that of the last neuron.
   size_t neuron[4];                                  // after the last neuron, the last one is repeated
   const T* w[4];
 
@@ -38,12 +39,12 @@ template <class T> struct neuron_streams {
       w[n] = static_cast<const T*>(args.w) + static_cast<ptrdiff_t>(neuron[n]) * args.w_stride;
     }
   }
-  // Prefetches the weights that stream n reads next, because hardware prefetchers stop at the end of each page.
+  // Prefetches what stream n reads next, because the processor's own prefetching stops at the end of each page.
   void prefetch(size_t n, size_t k) const { __builtin_prefetch(w[n] + k + 2048 / sizeof(T)); }
 };
 
-// A register holds the partial sums for one row of input, or for two rows with AVX-512. Up to `max_row_registers` such
-// registers fit into the register file, together with the weights.
+// A register has the partial sums of one row of input, or of two rows with AVX-512. Up to `max_row_registers` registers
+// of rows can be used at once, since others are needed for the weights.
 #ifdef __AVX512F__
 using row_lanes = lane_pair;
 constexpr size_t max_row_registers = 4;
@@ -90,8 +91,8 @@ void compute_four_neurons(const unpacked_layer& args, size_t first_neuron) {
     for (size_t k = begin; k < end; ++k) sum += to_fp32_value(w[n][k]) * x[r][k];
     return sum;
   };
-  const size_t remainder = args.k % 8, leading = adds_remainder_last<Element> ? 0 : remainder,
-               end = args.k - remainder + leading;
+  const size_t remainder = args.input_count % 8, leading = adds_remainder_last<Element> ? 0 : remainder,
+               end = args.input_count - remainder + leading;
   row_lanes partial_sums[Registers][4];
   // Written in this form, so that the sums stay in registers; a loop would store them in memory.
   for (auto& [a, b, c, d] : partial_sums) a = b = c = d = row_lanes(0.0f);
@@ -112,7 +113,7 @@ void compute_four_neurons(const unpacked_layer& args, size_t first_neuron) {
       return extract_row(partial_sums[r / rows_per_register][n], r % rows_per_register);
     };
     store_four_sums<Element>(args, r, streams, sums_of_neuron,
-                             [&](size_t n, float sum) { return add_products(r, n, end, args.k, sum); });
+                             [&](size_t n, float sum) { return add_products(r, n, end, args.input_count, sum); });
   }
 }
 
@@ -138,14 +139,15 @@ void sum_leading_lanes(lane_pair (&p)[4], size_t count) {
   p[2] = _mm512_maskz_permute_ps(0x0101, sums.v, 0xaa), p[3] = _mm512_maskz_permute_ps(0x0101, sums.v, 0xff);
 }
 
-// Returns the sums of eight neurons from their partial sums. Each register has the partial sums of two neurons.
+// Returns the sums of eight neurons. Each element of p has the partial sums of two neurons.
 lanes reduce_partial_sums(const lane_pair (&p)[4]) {
   const lane_pair halves = add_adjacent(add_adjacent(p[0], p[1]), add_adjacent(p[2], p[3]));
   return (even_quarters(halves, halves) + odd_quarters(halves, halves)).lower();
 }
 
-// Returns the sums of eight neurons for a row of input. The weights of neuron n begin at w + w_offsets[n]. A register
-// holds the products of two neurons, and `leading_mask` selects the first k % 8 products of both.
+// Returns the sums of eight neurons for a row of input. The weights of neuron n begin at w + w_offsets[n]. Each
+// register has the products of two neurons. `leading_mask` keeps the first k % 8 products of both, where k is the
+// number of inputs.
 template <class Element>
 lanes compute_eight_neurons(const typename Element::type* w, const ptrdiff_t (&w_offsets)[8], const float* x, size_t k,
                             lane_pair leading_mask) {
@@ -172,7 +174,8 @@ lanes compute_eight_neurons(const typename Element::type* w, const ptrdiff_t (&w
 // number of neurons isn't a multiple of 8, the last eighths overlap.
 template <class Element> void compute_single_row(const unpacked_layer& args) {
   static constexpr float lane_indices[8] = {0, 1, 2, 3, 4, 5, 6, 7};
-  const lane_pair leading_mask = broadcast_to_rows(lanes::load(lane_indices) < lanes(static_cast<float>(args.k % 8)));
+  const lane_pair leading_mask =
+      broadcast_to_rows(lanes::load(lane_indices) < lanes(static_cast<float>(args.input_count % 8)));
   const size_t stream_length = (args.neurons + 7) / 8;
   float* out[8];
   ptrdiff_t w_offsets[8];
@@ -183,7 +186,8 @@ template <class Element> void compute_single_row(const unpacked_layer& args) {
   const auto* w = static_cast<const typename Element::type*>(args.w);
   for (size_t n = 0; n < stream_length; ++n, w += args.w_stride) {
     float sums[8];
-    compute_eight_neurons<Element>(w, w_offsets, static_cast<const float*>(args.x), args.k, leading_mask).store(sums);
+    compute_eight_neurons<Element>(w, w_offsets, static_cast<const float*>(args.x), args.input_count, leading_mask)
+        .store(sums);
     for (size_t i = 0; i < 8; ++i) out[i][n] = sums[i];
   }
 }
@@ -191,7 +195,7 @@ template <class Element> void compute_single_row(const unpacked_layer& args) {
 
 template <class Element, bool Prefetch> void compute_all_neurons(const unpacked_layer& args) {
 #ifdef __AVX512F__
-  if (!Prefetch && args.rows == 1 && (!adds_remainder_last<Element> || args.k % 8 == 0))
+  if (!Prefetch && args.rows == 1 && (!adds_remainder_last<Element> || args.input_count % 8 == 0))
     return compute_single_row<Element>(args);
 #endif
   const auto compute_with_register_count = [&]<size_t... Registers>(std::index_sequence<Registers...>) {
@@ -208,8 +212,8 @@ template <class Element> void compute_dot_products(const unpacked_layer& args) {
   else compute_all_neurons<Element, true>(args);
 }
 
-// Loads 8 quantized weights of the first neuron. If registers hold two neurons, also loads 8 weights of the fifth
-// neuron.
+// Loads eight codes (quantized weights) of the first neuron. If registers have room for two neurons, those of the fifth
+// neuron follow.
 template <class T> row_lanes load_quantized_weights(const T* const* codes, size_t k) {
 #ifdef __AVX512F__
   return codes_to_floats<T>(load_codes_of_two_rows(codes[0] + k, codes[4] + k));
@@ -218,7 +222,7 @@ template <class T> row_lanes load_quantized_weights(const T* const* codes, size_
 #endif
 }
 
-// Loads the scales or zero points of the same neurons. Each value is broadcast to all weights of its neuron.
+// Loads the scale or the zero point of the same neurons, and repeats it for all codes of its neuron.
 row_lanes load_scales(const float* const* scales, size_t n) {
 #ifdef __AVX512F__
   return {lanes(scales[0][n]), lanes(scales[4][n])};
@@ -233,14 +237,14 @@ row_lanes load_scales(const float* const* scales, size_t n) {
 template <class T, bool has_zero, bool is_half>
 void multiply_quantized_weights(const unpacked_layer& args, const weight_scales& all_scales) {
   constexpr size_t stream_count = 4 * rows_per_register;
-  const size_t stream_length = (args.neurons + stream_count - 1) / stream_count, leading = args.k % 8;
+  const size_t stream_length = (args.neurons + stream_count - 1) / stream_count, leading = args.input_count % 8;
   const auto* const x = static_cast<const float*>(args.x);
   const T* quantized_weights[stream_count];
   const float *scales[stream_count], *zeros[stream_count];
   float* out[stream_count];
-  for (size_t i = 0; i < stream_count; ++i) {        // the last parts overlap
+  for (size_t i = 0; i < stream_count; ++i) {        // the last parts of the layer may overlap
     const size_t begin = std::min(i * stream_length, args.neurons - stream_length);
-    const weight_scales stream_scales = all_scales.starting_at_row(begin, args.k);
+    const weight_scales stream_scales = all_scales.starting_at_row(begin, args.input_count);
     quantized_weights[i] = static_cast<const T*>(args.w) + static_cast<ptrdiff_t>(begin) * args.w_stride;
     scales[i] = stream_scales.scales, zeros[i] = stream_scales.zero_points, out[i] = args.out + begin;
   }
@@ -249,7 +253,7 @@ void multiply_quantized_weights(const unpacked_layer& args, const weight_scales&
     row_lanes partial_sums[4];
     auto& [a, b, c, d] = partial_sums;
     a = b = c = d = row_lanes(0.0f);
-    for (size_t k = 0; k < args.k; ++block) {
+    for (size_t k = 0; k < args.input_count; ++block) {
       const auto make_dequantizer = [&](size_t i) -> weight_dequantizer<row_lanes, has_zero, is_half> {
         return {load_scales(scales + i, block), has_zero ? load_scales(zeros + i, block) : row_lanes(0.0f),
                 rounding_factor(all_scales.type)};
@@ -276,7 +280,7 @@ template <class T> void dequantizing_dot_products(const unpacked_layer& args, co
       scales, [&]<bool has_zero, bool is_half>() { multiply_quantized_weights<T, has_zero, is_half>(args, scales); });
 }
 
-// Multiplies sixteen pairs of int8 values, and adds the products to four exact int32 sums.
+// Multiplies sixteen pairs of int8 values, and returns four exact sums of four products each.
 __m128i multiply_int8(__m128i a, __m128i b) {
   const auto upper_half = [](__m128i x) { return _mm_cvtepi8_epi16(_mm_srli_si128(x, 8)); };
   return _mm_add_epi32(_mm_madd_epi16(_mm_cvtepi8_epi16(a), _mm_cvtepi8_epi16(b)),
@@ -293,16 +297,16 @@ void int8_dot_products(const unpacked_layer& args) {
       __m128i sums[4];
       for (__m128i& sum : sums) sum = _mm_setzero_si128();
       size_t k = 0;
-      for (; args.k - k >= 16; k += 16) {
+      for (; args.input_count - k >= 16; k += 16) {
         const __m128i row = load_sixteen(x + k);
         for (size_t n = 0; n < 4; ++n) streams.prefetch(n, k);
         for (size_t n = 0; n < 4; ++n) sums[n] = _mm_add_epi32(sums[n], multiply_int8(load_sixteen(w[n] + k), row));
       }
-      if (k < args.k) {
+      if (k < args.input_count) {
         int8_t row[16] = {}, weights[16] = {};
-        std::memcpy(row, x + k, args.k - k);
+        std::memcpy(row, x + k, args.input_count - k);
         for (size_t n = 0; n < 4; ++n) {
-          std::memcpy(weights, w[n] + k, args.k - k);
+          std::memcpy(weights, w[n] + k, args.input_count - k);
           sums[n] = _mm_add_epi32(sums[n], multiply_int8(load_sixteen(weights), load_sixteen(row)));
         }
       }
@@ -339,16 +343,16 @@ void multiply_accumulate(interleaved_sum& sum, size_t set_count, const void* wei
 
 // --- Neurons in lanes -------------------------------------------------------------------------------
 
-// Returns the sums of the neurons in a register. load(k) returns their weights for k, and input(k) returns the input
-// that they are multiplied by.
+// Returns the sums of as many neurons as V has lanes. load(k) returns their weights for input k, and input(k) returns
+// this input.
 template <class V, class Load, class Input> V sum_neuron_lanes(const unpacked_layer& args, Load load, Input input) {
-  const size_t leading = args.k % 8;
+  const size_t leading = args.input_count % 8;
   V p[8];
   auto& [p0, p1, p2, p3, p4, p5, p6, p7] = p;
   p0 = p1 = p2 = p3 = p4 = p5 = p6 = p7 = V(0.0f);
   const auto accumulate = [&](V& sum, size_t k) { sum = sum + load(k) * input(k); };
   for (size_t k = 0; k < leading; ++k) accumulate(p0, k);
-  for (size_t k = leading; k < args.k; k += 8)
+  for (size_t k = leading; k < args.input_count; k += 8)
     for (size_t part = 0; part < 8; ++part) accumulate(p[part], k + part);
   return sum_pairwise(p);
 }
@@ -362,7 +366,7 @@ constexpr bool has_wide_neuron_lanes = false;
 
 template <class Element> void compute_neuron_lanes(const unpacked_layer& layer) {
   using type = typename Element::type;
-  // A local copy that no store can alias, so that it stays in registers.
+  // This copy stays in registers, because the compiler knows that stores don't change it.
   const unpacked_layer args = layer;
   const auto* x = static_cast<const float*>(args.x);
   float* out = args.out;
@@ -446,15 +450,15 @@ void tiny_dot_products(const tiny_layer& layer) {
   for (size_t r = 0; r < layer.rows; ++r)
     for (size_t n = 0; n < layer.neurons; ++n)
       layer.y[r * layer.y_stride + n] =
-          tiny_dot_product(layer.w + n * layer.w_stride, layer.x + r * layer.x_stride, layer.k);
+          tiny_dot_product(layer.w + n * layer.w_stride, layer.x + r * layer.x_stride, layer.input_count);
 }
 
-// Computes the sums of the neurons in N registers, beginning with neuron n. `load` reads a register of weights, or the
-// last few weights of a row.
+// Computes the sums of N registers of neurons, from neuron n on. `load` reads a register of weights, or fewer weights
+// at the end of a row.
 template <size_t N, class Load>
 void sum_tiny_neurons(const tiny_layer& layer, const float* x, size_t n, Load load, lanes (&sums)[N]) {
   for (lanes& s : sums) s = lanes(0.0f);
-  for (size_t k = 0; k < layer.k; ++k)
+  for (size_t k = 0; k < layer.input_count; ++k)
     for (size_t v = 0; v < N; ++v) sums[v] = sums[v] + load(layer.w + k * layer.w_stride + n + 8 * v) * lanes(x[k]);
 }
 

@@ -20,12 +20,14 @@ struct unpacked_layer {
   // `compute_dot_products` requires that the weights of a neuron are contiguous, and `compute_neuron_lanes` that the
   // weights for a value of k are contiguous.
   const void* w = nullptr;
+  // Distance in elements between the weights of two neurons, or of two inputs.
   ptrdiff_t w_stride = 0;                    // distance between neurons, or between values of k, in elements
-  size_t neurons = 0, k = 0, rows = 0;
+  size_t neurons = 0, input_count = 0, rows = 0;
   const void* x = nullptr;                   // int8 if w is int8, otherwise fp32; each row is contiguous
   ptrdiff_t x_stride = 0;                    // distance between rows, in elements
-  float* out = nullptr;                      // neuron n of row r is stored in out[r * out_stride + n]
+  float* out = nullptr;                      // the result of neuron n for row r is stored in out[r * out_stride + n]
   size_t out_stride = 0;
+  // Whether the weights are probably in a cache, so that they needn't be prefetched.
   bool is_cached = false;                    // the weights are probably in a cache, so they aren't prefetched
 };
 
@@ -35,9 +37,10 @@ struct interleaved_sum { float partial_sums[4][8]; };
 // A layer with up to a few thousand multiply-accumulates, all in fp32. Its kernels are called directly, and have an
 // order of additions of their own.
 struct tiny_layer {
-  size_t neurons = 0, k = 0, rows = 0;
+  size_t neurons = 0, input_count = 0, rows = 0;
   const float* w = nullptr;
-  size_t w_stride = 0;                       // distance between rows of w, or between columns in `tiny_neuron_lanes`
+  // Distance between the weights of two neurons, or of two inputs in `tiny_neuron_lanes`.
+  size_t w_stride = 0;
   const float* x = nullptr;
   size_t x_stride = 0;
   float* y = nullptr;
@@ -45,12 +48,12 @@ struct tiny_layer {
 };
 
 struct fully_connected_element_kernels {
-  // Computes neurons as dot products, and reads each weight once. There are at most `max_dot_product_rows` rows of
-  // input. For floating-point weights, k is at least 8.
+  // Computes a dot product for each neuron and row, and reads each weight once. There are at most
+  // `max_dot_product_rows` rows. If the weights are floats, there are at least eight inputs.
   void (*compute_dot_products)(const unpacked_layer&);
-  // Computes several neurons in each register. Reads all weights again for each row of input, so they should fit into
-  // L1. Stores full groups of eight neurons in the order of rows, so that rows of the output may be contiguous. Only
-  // supports floating-point weights.
+  // Computes several neurons in a register. It reads all weights again for each row, so they should fit into the L1
+  // cache. Full groups of eight neurons are stored in the order of rows, so `out_stride` may equal the number of
+  // neurons. Weights must be floats.
   void (*compute_neuron_lanes)(const unpacked_layer&);
   // Adds n products of contiguous elements to `sum`. If n is less than 8, these are the leading products, which are
   // added to the first partial sum. Otherwise, n is a multiple of 8. Except in the last call, n is also a multiple of 8
@@ -62,20 +65,25 @@ struct fully_connected_kernels {
   fully_connected_element_kernels for_type[gemm_type_count];
   // Compute a single row of input with int8 weights (element 0) or uint8 weights (element 1).
   void (*dequantizing_dot_products[2])(const unpacked_layer&, const weight_scales&);
-  size_t max_dot_product_rows;               // number of rows of input per call; int8 has no limit
-  // For more rows of input, a matrix product is faster than int8 dot products.
+  // Maximum number of rows for `compute_dot_products`, except for int8, which has no limit.
+  size_t max_dot_product_rows;
+  // Up to this number of rows, int8 dot products are faster than the general matrix product.
   size_t max_int8_rows;
+  // Up to this number of weights, `compute_neuron_lanes` is faster than the general matrix product.
   size_t max_neuron_lane_weights;      // for more weights, a matrix product is faster than neurons in lanes
   // Adds the eight partial sums sums[i + part * part_stride], and stores the result in sums[i], for i < n. Rounds n up
   // to a multiple of 8.
   void (*add_partial_sums)(float* sums, size_t part_stride, size_t n);
-  // Adds eight partial sums, which are integers in fp32, to the integer totals[i]. If `is_first`, overwrites totals[i].
+  // Converts eight partial sums, whose values are integers, and adds them to totals[i]. If `is_first` is set, the old
+  // value of totals[i] is ignored.
   void (*accumulate_integers)(int32_t* totals, const float* partial_sums, size_t part_stride, size_t n, bool is_first);
   void (*convert_to_floats)(float* out, const int32_t* in, size_t n);
-  // Computes x[i] = x[i] * scale + bias[i]. `bias` may be null.
+  // Sets x[i] to x[i] * scale + bias[i]. `bias` may be null.
   void (*scale_and_add_bias)(float* x, float scale, const float* bias, size_t n);
-  void (*tiny_dot_products)(const tiny_layer&);  // for row-major w; uses 4 partial sums, or 16 if k >= 64
-  void (*tiny_neuron_lanes)(const tiny_layer&);  // for column-major w; adds products in the order of k
+  // For contiguous weights of each neuron; has 4 partial sums, or 16 for at least 64 inputs.
+  void (*tiny_dot_products)(const tiny_layer&);
+  // For contiguous weights of each input; adds products in the order of inputs.
+  void (*tiny_neuron_lanes)(const tiny_layer&);
 };
 
 VELT_BUILDS(fully_connected_kernels, fully_connected_table);

@@ -62,7 +62,8 @@ value_table::value_table(const view& tensor, bool is_unscaled) {
 
 void value_table::read_elements(const char* data, size_t first, size_t n, float* out) const {
   const code_kernels& kernels = for_this_processor(code_kernel_table);
-  if (bits == 4) {                                   // 4-bit elements are looked up without unpacking them first
+  // The values of 4-bit elements are looked up without unpacking the elements first.
+  if (bits == 4) {
     static constexpr float zero = 0, one = 1;
     nibble_values table;
     std::copy_n(values, 16, table.values);

@@ -6,14 +6,15 @@
 
 namespace velt {
 
-// Lookup table with the values of palette indices, and of integers with less than 8 bits.
+// A table with the values of all possible elements. It is used for palette indices and for integers of less than 8
+// bits.
 struct value_table {
-  // Size of an element; 0 if the type needs no table or isn't supported.
+  // Number of bits of an element; 0 if the type needs no table or can't be read.
   unsigned bits = 0;
   float values[256];
 
   value_table() = default;
-  // If `is_unscaled`, the values are integers without data_scale and data_bias.
+  // If `is_unscaled` is set, the values of integers aren't changed by data_scale and data_bias.
   value_table(const view& tensor, bool is_unscaled);
   static bool is_used_for(VELTDataType type) { return element_bits(type) < 8 || is_indexed(type); }
   static bool is_subbyte_integer(VELTDataType type);
@@ -22,7 +23,7 @@ struct value_table {
     const unsigned byte = static_cast<uint8_t>(data[index * bits / 8]);
     return values[byte >> (index * bits % 8) & ((1u << bits) - 1)];
   }
-  // Converts n contiguous elements, beginning with element `first`.
+  // Converts n contiguous elements to fp32, beginning with element `first`.
   void read_elements(const char* data, size_t first, size_t n, float* out) const;
 };
 

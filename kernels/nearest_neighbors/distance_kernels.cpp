@@ -30,7 +30,7 @@ void compute_distances(const float* samples, size_t stride, size_t features, con
   }
 }
 
-// Returns the square root of a squared distance. Returns 0 for NaN, so that no distance is a NaN.
+// Returns the square root, or 0 for negative numbers and NaN, so that no distance is a NaN.
 template <class V> V clamped_sqrt(V square) { return sqrt(max(square, V(0.0f))); }
 
 float compute_single_distance(const float* x, const float* y, size_t n) {

@@ -35,9 +35,9 @@ struct distance_kernels {
                         float* out);
   function *fp32, *fp16, *fp16_fp32_sums;
 
-  // Computes the distances between x and each y from their dot products. If the vectors are so close that cancellation
-  // would make the result inaccurate, computes the distance from their elements instead.
-  void (*from_products)(const product_distance_args&, float* out);
+  // Computes the distances between x and each y from their dot products. If two vectors are so close to each other that
+  // this would be inaccurate, the distance is computed from their elements instead.
+  void (*compute_from_products)(const product_distance_args&, float* out);
 
   // Write the indices of all distances below a limit in ascending order, and return their number. `find_below_each` has
   // a separate limit for each distance, and `find_below` a single limit.

@@ -9,9 +9,9 @@
 
 namespace velt {
 
-// Which part of a GRU cell to compute. The comments list outputs | inputs, in the order in which arrays are passed. r,
-// z and e are the values of the reset gate, the update gate and the candidate state. Each of them is computed from an
-// input part and a recurrent part. "delta" is the gradient of a value.
+// The passes of a GRU cell, each with its outputs and, after the "|", its inputs. r is the value of the reset gate, z
+// that of the update gate, and e the candidate for the new state. Each is computed from the sum of an input part and a
+// recurrent part. "delta" means the gradient of a value.
 enum class gru_pass : uint8_t {
   forward,          // new state | input parts of z, r, e; recurrent parts of z, r, e; old state
   training,         // new state, r, z, e, 1 - z | the inputs of `forward`
@@ -28,8 +28,9 @@ constexpr size_t gru_input_count(gru_pass pass) {
   return pass == gru_pass::update_backward ? 4 : pass == gru_pass::reset_backward ? 5 : 7;
 }
 
-// Computes a part of the cell for arrays of n contiguous elements. `forward` supports fp32 and fp16, and all others
-// support fp32 and bf16. For other types, logs an error, returns -1 and writes nothing.
+// Computes a pass for contiguous arrays of n elements. `out` and `in` have the arrays in the order that `gru_pass`
+// lists. `forward` supports fp32 and fp16, and the other passes support fp32 and bf16. For other types, logs an error,
+// writes nothing, and returns -1.
 int compute_gru_gates(gru_pass pass, VELTDataType type, void* const* out, const void* const* in, size_t n);
 bool supports_gru_gates(gru_pass pass, VELTDataType type);
 

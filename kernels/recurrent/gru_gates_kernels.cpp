@@ -42,6 +42,7 @@ struct forward {
     return {x[gates::state] * z + (e - z * e)};
   }
 };
+// For the last elements of a row, the new state is computed by another formula.
 struct forward_fp32 : forward {                  // the last elements of a row use another formula for the new state
   using forward::compute;
   static std::array<float, 1> compute(const float* x) {
@@ -77,7 +78,7 @@ struct reset_backward {
 
 // Computes a part of the cell for n elements. The last n % ScalarTail elements are computed one by one.
 template <class Pass, class Element, size_t ScalarTail>
-void compute_rows(void* const* out, const void* const* in, size_t n) {
+void compute_pass(void* const* out, const void* const* in, size_t n) {
   using type = typename Element::type;
   const auto input = [&](size_t k) { return static_cast<const type*>(in[k]); };
   const auto output = [&](size_t k) { return static_cast<type*>(out[k]); };
@@ -105,9 +106,9 @@ void compute_rows(void* const* out, const void* const* in, size_t n) {
 }  // namespace
 
 constinit const gru_kernels gru_gates[4] = {
-    {compute_rows<forward_fp32, f32, 4>, compute_rows<forward, f16, 4>},
-    {compute_rows<training, f32, 4>, compute_rows<training, b16, 8>},
-    {compute_rows<update_backward, f32, 4>, compute_rows<update_backward, b16, 8>},
-    {compute_rows<reset_backward, f32, 4>, compute_rows<reset_backward, b16, 8>}};
+    {compute_pass<forward_fp32, f32, 4>, compute_pass<forward, f16, 4>},
+    {compute_pass<training, f32, 4>, compute_pass<training, b16, 8>},
+    {compute_pass<update_backward, f32, 4>, compute_pass<update_backward, b16, 8>},
+    {compute_pass<reset_backward, f32, 4>, compute_pass<reset_backward, b16, 8>}};
 
 }  // namespace velt::VELT_ISA

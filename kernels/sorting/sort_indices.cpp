@@ -17,7 +17,7 @@ using entry = uint64_t;
 constexpr entry make_entry(uint32_t key, size_t position) { return entry{key} << 32 | static_cast<uint32_t>(position); }
 constexpr int32_t position_of(entry e) { return static_cast<int32_t>(static_cast<uint32_t>(e)); }
 
-constexpr size_t max_short_row = 32;   // shorter rows are sorted faster by std::sort than by radix sort
+constexpr size_t max_short_row = 32;   // rows up to this length are sorted faster by comparisons than by digits
 
 struct index_row {
   int32_t* indices;

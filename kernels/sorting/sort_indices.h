@@ -1,4 +1,4 @@
-// Argsort: finds the order of the elements in a row.
+// Sorts a single row, and returns the positions of the elements instead of their values.
 #pragma once
 
 #include <velt/types.h>
@@ -13,11 +13,10 @@ constexpr bool can_sort_indices(VELTDataType type) {
          type == VELTDataTypeInt8 || type == VELTDataTypeInt16 || type == VELTDataTypeInt32;
 }
 
-// Stores the position of the i-th smallest (or largest) element in indices[i * index_stride]. Equal elements keep their
-// order in both directions, and NaNs come last.
-//
-// The row has n < 2^31 elements. Strides are in elements. Returns false, and writes nothing, if the type isn't
-// supported or the allocation fails.
+// Stores the position of the i-th smallest element in indices[i * index_stride], or of the i-th largest one if
+// `ascending` is false. There are n elements, less than 2^31. Strides are in elements. Equal elements keep their order
+// in both directions, and NaNs come last. If the type isn't supported or memory is exhausted, nothing is written, and
+// the function returns false.
 bool sort_indices(VELTDataType type, size_t n, const void* values, ptrdiff_t stride, int32_t* indices,
                   ptrdiff_t index_stride, bool ascending);
 

@@ -17,19 +17,20 @@ bool supports_top_k(VELTDataType type) { return top_k_types::index_of(type) < to
 
 namespace {
 
-// Whether any of n floating-point elements is a NaN. Ignoring the sign, the bits of a NaN are a larger integer than
-// those of infinity.
+// Returns whether any of n floating-point elements is a NaN. Without the sign, the bits of a NaN are a larger number
+// than those of infinity.
 template <class Word> bool contains_nan_bits(const void* first, ptrdiff_t stride, size_t n, Word infinity) {
   const auto scan = [&](auto known_stride) {
     const Word* p = static_cast<const Word*>(first);
-    int is_found = 0;                            // an int, because the compiler doesn't vectorize the loop with a bool
+    // This is an int, because the compiler can't vectorize the loop with a bool.
+    int is_found = 0;
     for (size_t i = 0; i < n; ++i, p += known_stride)
       is_found |= static_cast<Word>(*p << 1) > static_cast<Word>(infinity << 1);
     return is_found != 0;
   };
   return stride == 1 ? scan(std::integral_constant<ptrdiff_t, 1>()) : scan(stride);
 }
-bool has_nan(VELTDataType type, const void* first, ptrdiff_t stride, size_t n) {
+bool column_contains_nan(VELTDataType type, const void* first, ptrdiff_t stride, size_t n) {
   return type == VELTDataTypeFloat32    ? contains_nan_bits<uint32_t>(first, stride, n, 0x7f800000)
          : type == VELTDataTypeFloat16  ? contains_nan_bits<uint16_t>(first, stride, n, 0x7c00)
          : type == VELTDataTypeBFloat16 ? contains_nan_bits<uint16_t>(first, stride, n, 0x7f80)
@@ -51,7 +52,7 @@ void top_k_search::search_column(const void* first, ptrdiff_t stride) {
   uint32_t* const positions = reinterpret_cast<uint32_t*>(buffer_.get());
   // Sorts the whole column. The result has n positions, which fit into the buffer: it has 160 bytes for each of k
   // results, and k is at least n / 32. Columns with a NaN aren't sorted, because a sort would always put the NaN last.
-  if (is_sort_faster() && !has_nan(type_, first, stride, n_) &&
+  if (is_sort_faster() && !column_contains_nan(type_, first, stride, n_) &&
       sort_indices(type_, n_, first, stride, reinterpret_cast<int32_t*>(positions), 1, ascending_))
     return;
   kernels_->search_column({first, stride, n_, k_, positions, positions + 8 * (k_ + 1)});
@@ -66,11 +67,11 @@ const uint32_t* top_k_search::positions() const { return reinterpret_cast<const 
 
 namespace {
 
-// Columns of a tensor that have a constant distance.
+// Columns of a tensor that all have the same distance from the next one.
 struct column_set {
   std::byte* data;
   ptrdiff_t column_stride, stride;  // distance between columns, and between the elements of a column; in elements
-  size_t element_size;       // in bytes
+  size_t element_size;       // size of an element in bytes
 
   column_set(const view& v, ptrdiff_t offset, ptrdiff_t column_stride, size_t axis)
       : data(static_cast<std::byte*>(v.data)), column_stride(column_stride), stride(v.stride[axis]),
@@ -90,7 +91,8 @@ void copy_element(std::byte* out, const void* in, size_t element_size) {
   else std::memcpy(out, in, 1);
 }
 
-// Up to these limits, eight contiguous columns are transposed and searched together.
+// Eight rows are transposed and searched at once if they have up to `max_transposed_length` elements, and up to
+// `max_transposed_results` results are needed.
 constexpr size_t max_transposed_length = 256, max_transposed_results = 49;
 
 // Whether the tensor has no gaps between its elements. Its dimensions may be in any order.
@@ -125,7 +127,7 @@ static bool search_columns(const view& input, const view& values, const view& in
       return false;
     transpose_2d(in.element_size, column_length, 8, in.element_ptr(column, 0), static_cast<size_t>(in.column_stride),
                  transposed, 8);
-    if (has_nan(input.data_type, transposed, 1, 8 * column_length)) return false;
+    if (column_contains_nan(input.data_type, transposed, 1, 8 * column_length)) return false;
     return search.search_eight_columns(transposed, 8), true;
   };
   for_each_inner_loop(column_nest, column_range, [&](const auto& offset, size_t adjacent_count) {
@@ -160,7 +162,7 @@ bool find_top_k(const view& input, const view& values, const view& indices, size
   sort_by_output_stride(column_nest);
   merge_dimensions(column_nest);
 
-  // Estimated time to compare an element, relative to adding one in a sum.
+  // Cost of comparing an element, relative to the cost of adding an element to a sum.
   constexpr size_t element_cost = 4;
   work_split split =
       split_groups(column_nest.run_count(), 1, element_cost * std::max<size_t>(input.size[axis], 1), single_thread);

@@ -1,4 +1,4 @@
-// Top-k search: finds the k largest or smallest elements of each column.
+// Finds the k largest or smallest elements of columns ("top-k").
 #pragma once
 
 #include "foundation/index_types.h"
@@ -12,15 +12,16 @@
 
 namespace velt {
 
-bool supports_top_k(VELTDataType type);  // true for fp32, fp16, bf16, int8, int16, int32, uint8 and uint16
-// Whether the positions of the results can be stored in this type.
+// Returns whether elements of this type can be searched: fp32, fp16, bf16, int8, int16, int32, uint8, or uint16.
+bool supports_top_k(VELTDataType type);
+// Returns whether the positions of the results can be stored with this type.
 constexpr bool is_top_k_index_type(VELTDataType type) {
   return type == VELTDataTypeInt32 || type == VELTDataTypeUInt16;
 }
 
-// Whether columns of n elements can be searched: all positions must fit into 32 bits and into `index_type`, which is 0
-// if positions aren't stored.
-constexpr bool can_search_top_k(int64_t n, VELTDataType index_type) {
+// Returns whether `index_type` can represent all positions in a column of n elements. `index_type` is 0 if positions
+// aren't stored.
+constexpr bool can_hold_top_k_positions(int64_t n, VELTDataType index_type) {
   return can_hold_indices(VELTDataTypeUInt32, n) && can_hold_indices(index_type, n);
 }
 
@@ -40,7 +41,7 @@ class top_k_search {
   // may change their order, depending on the other columns.
   void search_eight_columns(const void* first, ptrdiff_t stride);
   const uint32_t* positions() const;
-  // Whether k is so large that sorting the whole column is faster than a search.
+  // Returns whether k is so large that sorting the whole column is faster than searching it.
   bool is_sort_faster() const { return can_sort_ && k_ >= n_ / 32 + 32; }
 
  private:

@@ -49,10 +49,10 @@ template <bool ascending, class T, class V> bool all_rank_behind_threshold(const
   }
 }
 
-// Calls visit(r, x) for each element r, from `begin` on, that is better than the current threshold(). Stops and returns
-// false if `visit` returns false.
-template <bool ascending, class T, class Last, class Enter>
-bool for_each_candidate(const top_k_column& args, size_t begin, Last&& threshold, Enter&& visit) {
+// Calls visit(r, x) for each element x that doesn't rank behind threshold(). r is its position, and begins at `begin`.
+// If `visit` returns false, the loop ends, and the function returns false.
+template <bool ascending, class T, class Threshold, class Visit>
+bool for_each_candidate(const top_k_column& args, size_t begin, Threshold&& threshold, Visit&& visit) {
   const T* const column = static_cast<const T*>(args.first);
   for (size_t r = begin; r < args.n;) {
     if (args.stride == 1 && args.n - r >= block_size && all_rank_behind_threshold<ascending>(column + r, threshold())) {
@@ -95,11 +95,11 @@ template <class T, bool ascending> class candidate_buffer {
   // Returns the worst of the k best elements. Only valid after the buffer was full once.
   auto threshold() const { return threshold_; }
   // Adds element r. Returns false if it is a NaN, whose rank would depend on the elements before it.
-  bool add_candidate(size_t r) {
-    const T x = load(r);
+  bool add_candidate(size_t position) {
+    const T x = load(position);
     if constexpr (!std::integral<T>)
       if (to_comparable(x) != to_comparable(x)) return false;
-    candidates_[count_++] = uint64_t{order_key(x, ascending)} << 32 | static_cast<uint32_t>(r);
+    candidates_[count_++] = uint64_t{order_key(x, ascending)} << 32 | static_cast<uint32_t>(position);
     if (count_ < 2 * k_) return true;
     std::nth_element(candidates_, candidates_ + k_ - 1, candidates_ + count_);
     count_ = k_;
@@ -113,7 +113,7 @@ template <class T, bool ascending> class candidate_buffer {
   }
 
  private:
-  T load(size_t r) const { return first_[static_cast<ptrdiff_t>(r) * stride_]; }
+  T load(size_t position) const { return first_[static_cast<ptrdiff_t>(position) * stride_]; }
 
   const T* first_;
   ptrdiff_t stride_;
@@ -137,7 +137,7 @@ template <class T, bool ascending> bool select_by_partition(const top_k_column& 
 }
 
 // Returns a bit mask of the columns in which the element of this row is better than the column's threshold.
-template <class T, class V> unsigned find_candidates(const T* row, const V* thresholds) {
+template <class T, class V> unsigned find_candidate_columns(const T* row, const V* thresholds) {
   if constexpr (std::integral<T>) {
     unsigned candidates = 0;
     for (unsigned c = 0; c < 8; ++c) candidates |= unsigned{row[c] > thresholds[c]} << c;
@@ -164,7 +164,7 @@ template <class T> bool select_eight_by_partition(const top_k_column& args) {
       if (!add_to_column(c, r)) return false;
   const T* row = static_cast<const T*>(args.first) + static_cast<ptrdiff_t>(initial_count) * args.stride;
   for (size_t r = initial_count; r < args.n; ++r, row += args.stride)
-    for (unsigned candidates = find_candidates(row, thresholds); candidates != 0; candidates &= candidates - 1)
+    for (unsigned candidates = find_candidate_columns(row, thresholds); candidates != 0; candidates &= candidates - 1)
       if (!add_to_column(static_cast<size_t>(std::countr_zero(candidates)), r)) return false;
   for (size_t c = 0; c < 8; ++c) buffers[c].write_best_positions(args.positions + c, 8);
   return true;

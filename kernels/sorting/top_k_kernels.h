@@ -20,7 +20,7 @@ struct top_k_kernels {
   void (*search_column)(const top_k_column&);
   void (*search_eight_columns)(const top_k_column&);
 };
-// Indexed by element type, and by whether the order is ascending.
+// The first index is the type's index in `top_k_types`, and the second one is `ascending`.
 struct top_k_table { top_k_kernels kernels[top_k_types::size][2]; };
 
 VELT_BUILDS(top_k_table, top_k_kernel_table);

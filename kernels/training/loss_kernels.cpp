@@ -45,8 +45,8 @@ struct huber {
     const lanes d = x - t, size = abs(d);
     return select(size <= threshold, lanes(0.5f) * d * d, size * threshold - lanes(0.5f) * threshold * threshold);
   }
-  // Treats a NaN like a large number. The number is positive in forward calls, and has the sign of the NaN in backward
-  // calls.
+  // Forward calls treat a NaN like a large positive number. Backward calls treat it like a large number with the NaN's
+  // sign.
   lanes derivative(lanes x, lanes t) const {
     const lanes d = x - t, sign = sign_bit(d);
     return min(abs(d), threshold) | (is_forward ? and_not(is_nan(d), sign) : sign);
@@ -90,8 +90,8 @@ struct absolute_error {
 
 // --- Access --------------------------------------------------------------------------------------------------------
 
-// Loads eight elements from i on. If fewer than eight are left, loads n elements. The second function loads a vector
-// type V, which may have more than eight lanes.
+// Loads the eight elements that begin at index i, or n elements if n is less than 8. The second function loads a vector
+// of type V, which may have more lanes.
 template <class E> lanes load_elements(const void* data, size_t i, size_t n) {
   const contiguous<E> elements{static_cast<const typename E::type*>(data)};
   return n >= 8 ? elements.load(i) : elements.load(i, n);
@@ -154,9 +154,9 @@ float add_sequentially(float sum, lanes x, size_t n) {
   return sum;
 }
 
-// Calls add_range(range) for ranges that cover all classes. `add_range` must add the values of its classes to `sums`.
-// If there are more classes than an fp32 sum may have terms, the sums of the ranges are added in double precision.
-// `sums` stay in registers if the caller has the attribute `flatten`.
+// Calls `add_range` with ranges that together cover all classes. `add_range` adds their values to `sums`, which stay in
+// registers if the caller has the attribute `flatten`. If there are too many classes for a precise sum in fp32, the
+// sums of the ranges are added in double precision.
 template <bool has_many_classes, class V, size_t N, class F>
 void sum_over_classes(V* const (&sums)[N], size_t class_count, F&& add_range) {
   if constexpr (!has_many_classes) return add_range(range{0, class_count});
@@ -214,8 +214,8 @@ template <class V> V softmax_loss(V log_probability, V label) {
   return and_not((log_probability == V(-infinity)) & (label == V(0.0f)), log_probability * label);
 }
 
-// Calls f(V(0), i) for blocks that cover the elements. V is the widest vector type that has up to `max_width` lanes and
-// fits into the remaining elements.
+// Calls f(V(0), i) for each block of elements, where i is the index of the block's first element. V is the widest
+// vector type that has at most `max_width` lanes and isn't wider than the remaining elements.
 template <size_t max_width, class F> void for_each_wide_block(range elements, const F& f) {
   size_t i = elements.begin;
   if constexpr (constexpr size_t width = lane_count<unrolled_lanes>; width <= max_width)
@@ -289,9 +289,9 @@ template <class E, bool has_few_classes, bool has_many_classes>
   return loss;
 }
 
-// Computes the losses of adjacent positions, one in each lane. Copies the logits to the scratch buffer first. If the
-// stride of the classes is a power of two, the logits map to the same cache sets, and would be evicted before the next
-// pass.
+// Computes the softmax cross entropy of adjacent positions, one in each lane. The logits are copied to the scratch
+// buffer first. Otherwise, if the stride of the classes is a power of two, the logits would share a few cache sets, and
+// would be evicted before they are read again.
 template <class E, bool has_many_classes>
 [[gnu::flatten]] float softmax_columns(const loss_item& item, range position_range) {
   const size_t n = item.position_count;

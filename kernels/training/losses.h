@@ -1,4 +1,4 @@
-// Kernels that compute the loss of a batch item and its gradient.
+// Kernels that compute the loss of an item of a batch, and its gradient.
 #pragma once
 
 #include "foundation/checked.h"
@@ -21,7 +21,8 @@ struct loss_item {
   const void *x, *labels;
   const void* weights;                 // one weight, or one for each element
   bool has_single_weight;
-  const void* out_delta = nullptr;     // gradient of the loss: one value, or one for each loss; null: 1
+  // Gradient of the loss: a single value, or one for each of `losses`; 1 if this is null.
+  const void* out_delta = nullptr;
   bool has_single_out_delta = true;
   float parameter = 0;                 // label smoothing, or the threshold of the Huber loss
   float scale = 1;                     // factor of the gradient
@@ -29,24 +30,28 @@ struct loss_item {
   // entropies over classes, for each position.
   void* losses = nullptr;
   void* gradient = nullptr;
-  bool accumulates = false;            // add the gradient to the content of `gradient`
+  bool accumulates = false;            // whether the gradient is added to the old values of `gradient`
   bool needs_sum = true;
-  bool sums_in_lanes = false;          // add in eight lanes; only for losses of single elements
-  float* scratch = nullptr;            // has `loss_scratch_size` floats
+  // Whether losses are added to eight partial sums in turn, instead of one after the other. Only losses of single
+  // elements support this.
+  bool sums_in_lanes = false;
+  float* scratch = nullptr;            // a buffer with `loss_scratch_size` floats
 };
 
-// Computes the losses of a range, and returns their sum. The range counts elements or, if the classes of a position
-// share a loss, positions. It must begin at a multiple of 8, and end at a multiple of 8 or at the last element. The
-// cosine distance is 1 minus the sum of all products, over all ranges. The entry for the YOLO loss is null.
+// Computes the losses of a range of elements, and returns their sum. If the classes of a position share a loss, the
+// range consists of positions instead. It begins at a multiple of 8, and ends at a multiple of 8 or at the last
+// element. For the cosine distance, the result is a sum of products; the distance is 1 minus the sum over all ranges.
 using loss_kernel = float (*)(const loss_item&, range losses);
-struct loss_kernels { std::array<loss_kernel, 11> fp32, bf16; };     // indexed by VELTLossFunction
+// The kernels of all loss functions, indexed by VELTLossFunction. The entry of the YOLO loss is null.
+struct loss_kernels { std::array<loss_kernel, 11> fp32, bf16; };
 
-// Returns the maximum number of positions whose softmax is computed at once. More positions are faster, but the scratch
-// buffer has values for all of their classes. If it had tens of megabytes, each call would have to map new pages.
+// Returns the maximum number of positions whose softmax is computed at once. A larger number is faster, but the scratch
+// buffer has values for all classes of these positions. If it took tens of megabytes, each call would have to map new
+// memory pages.
 constexpr size_t max_positions_at_once(bool has_many_classes) { return has_many_classes ? 16 : 64; }
 
-// Returns the size of `loss_item::scratch` in floats. Only softmax needs this buffer, for values between its two
-// passes.
+// Returns the number of floats that `loss_item::scratch` must have. Softmax reads its input twice, and stores values
+// there in between. Other losses need no buffer.
 constexpr size_t loss_scratch_size(VELTLossFunction function, size_t class_count, size_t position_count) {
   if (function != VELTLossFunctionSoftmaxCrossEntropy) return 0;
   if (position_count == 1) return align_up(class_count, size_t{8});

@@ -129,7 +129,7 @@ void rmsprop(const optimizer_rmsprop_fields& f, size_t n, const float* gradients
     lanes variance = s[1];
     if constexpr (Centered) {
       s[2] = one_minus_alpha * g + s[2] * alpha;
-      variance = max(lanes(0.0f), s[1] - s[2] * s[2]);       // rounding errors could make it negative
+      variance = max(lanes(0.0f), s[1] - s[2] * s[2]);       // rounding errors could make the difference negative
     }
     const lanes factor = lanes(1.0f) / (sqrt(variance) + epsilon) * rate;
     if constexpr (Momentum) {

@@ -11,12 +11,14 @@
 
 namespace velt {
 
-// The algorithms of the optimizer functions. Functions that clip gradients have a longer parameter record.
+// The algorithm that an optimizer function uses. Functions that also clip gradients take a struct with more fields.
 enum class optimizer_family : uint8_t { sgd, adam, rmsprop };
 struct optimizer_function {
   VELTOptimizerFunction code;
   optimizer_family family;
-  bool decoupled_decay = false, amsgrad = false;  // Adam: AdamW; maximum of the second moments
+  // These are only set for variants of Adam: `decoupled_decay` for AdamW, and `amsgrad` if the maximum of the second
+  // moment is used.
+  bool decoupled_decay = false, amsgrad = false;
   bool clips_gradients = false;
 };
 inline constexpr optimizer_function optimizer_functions[] = {
@@ -33,7 +35,7 @@ inline constexpr optimizer_function optimizer_functions[] = {
     {VELTOptimizerFunctionAdamAMSGradWithClipping, optimizer_family::adam, false, true, true},
     {VELTOptimizerFunctionAdamWAMSGradWithClipping, optimizer_family::adam, true, true, true}};
 
-// Returns null for an unknown function.
+// Returns null if there is no such function.
 constexpr const optimizer_function* find_optimizer_function(VELTOptimizerFunction code) {
   for (const optimizer_function& row : optimizer_functions)
     if (row.code == code) return &row;
@@ -42,7 +44,7 @@ constexpr const optimizer_function* find_optimizer_function(VELTOptimizerFunctio
 
 struct adam_factors { float step; bool decoupled_decay, amsgrad; };
 
-// An optimizer and its parameters. Records with fields for clipping must have been converted to records without them.
+// An optimizer function with the fields that the caller passed. Fields for clipping by norms aren't part of it.
 class optimizer_rule {
  public:
   optimizer_rule(const optimizer_function& function, const void* fields);
@@ -52,7 +54,7 @@ class optimizer_rule {
   template <class Fields> Fields& fields() { return std::get<Fields>(fields_); }
   float& gradient_scale();
 
-  // Call this before the first step. Returns 0, or -1 after logging an error if a field is out of range.
+  // Must be called before the first step. Returns 0, or logs an error and returns -1 if a field is out of range.
   int validate_and_prepare();
   // Updates n elements of a parameter. `state` has the parameter, followed by its accumulators.
   void operator()(size_t n, const float* gradients, float* const* state) const;
@@ -73,9 +75,10 @@ struct optimizer_kernels {
 
   // Computes the sum of squares of each row of n elements.
   void (*sum_squares)(float* sums, const float* x, size_t n, size_t rows, ptrdiff_t row_stride);
-  // Adds the squares of all rows to one sum for each column. Overwrites up to seven values after the sums.
+  // Adds the squares of each column to the column's sum. Up to seven values after the last sum are overwritten.
   void (*add_squares)(double* sums, const float* x, size_t columns, size_t rows, ptrdiff_t row_stride);
-  void (*square_roots)(float* out, const double* sums, size_t n);       // reads up to seven values after the sums
+  // Computes the square roots of n sums. Up to seven values after the last sum may be read.
+  void (*square_roots)(float* out, const double* sums, size_t n);
   void (*clamp)(float* out, const float* x, size_t n, float low, float high);       // a limit that is NaN is ignored
   void (*scale)(float* out, const float* x, size_t n, float factor);
   void (*add_scaled)(float* out, const float* x, size_t n, float factor);           // adds x * factor to `out`

@@ -8,11 +8,11 @@
 
 namespace velt {
 
-// Computes y[i] = a * x[i], rounded once.
-template <class T> void vector_scale(const T* x, T* y, size_t n, T a);
+// Sets y[i] to factor * x[i], rounded once.
+template <class T> void scale_vector(const T* x, T* y, size_t n, T factor);
 
-// Computes y[i] = y[i] + a * x[i]. For float and bf16, the product and the sum are rounded to T. For half, only the sum
-// is rounded.
-template <class T> void vector_axpy(const T* x, T* y, size_t n, T a);
+// Adds factor * x[i] to y[i]. For float and bf16, the product is rounded to T before it is added. For half, only the
+// sum is rounded.
+template <class T> void add_scaled_vector(const T* x, T* y, size_t n, T factor);
 
 }  // namespace velt

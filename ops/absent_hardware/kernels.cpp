@@ -1,5 +1,5 @@
-// Kernel rows for accelerators, and for fused blocks of models, that this library doesn't support. Graphs that were
-// compiled for them can be loaded, but the execution fails at the first such operation.
+// Lists operations of compiled graphs that this library doesn't support, because they need matrix hardware or are
+// blocks of certain models. Executing a graph fails at the first such operation.
 #include "graph/ir/kernel_row.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/absent_hardware/absent.h"

@@ -23,12 +23,12 @@ VELTActivation load_activation(const OpCall& call, const velt_graph_activation_p
 
 namespace {
 
-void run_activation(const VELTActivation& activation, const stored_plan<2>& plan, const activation_operand& out,
-                    const activation_operand& in) {
+void run_planned_activation(const VELTActivation& activation, const stored_plan<2>& plan, const activation_operand& out,
+                            const activation_operand& in) {
   if (is_single_run(plan) && !exceeds_caches(plan.element_count() * element_bytes(out.type), 1))
     apply_activation(activation, out, in, plan.element_count());
   else
-    velt::run_activation(activation, plan.load(), out, in);
+    velt::run_planned_activation(activation, plan.load(), out, in);
 }
 
 template <class Plan>
@@ -37,7 +37,7 @@ int execute_elementwise(const OpCall& call, const velt_graph_activation_params& 
   void *out = call.data(0), *in = call.data(1);
   if (!out || !in) return -1;
   const VELTActivation activation = load_activation(call, record);
-  run_activation(activation, plan, {out, record.data_type}, {in, record.data_type});
+  run_planned_activation(activation, plan, {out, record.data_type}, {in, record.data_type});
   return 0;
 }
 
@@ -83,7 +83,7 @@ constexpr size_t softmax_chunk_elements = 0x10000;
 
 // Splits a softmax into up to 1024 chunks of about `softmax_chunk_elements` elements for threads. Each chunk has a
 // multiple of `granularity` groups.
-void split_for_threads(softmax_plan<2, 1>& plan, size_t granularity) {
+void split_into_chunks(softmax_plan<2, 1>& plan, size_t granularity) {
   const size_t group_count = plan.group_count(), chunk_count = std::min(
         {group_count * plan.group_length() / softmax_chunk_elements, group_count, size_t{1024}});
   if (chunk_count > 1) plan.split_for_threads(((group_count - 1) / chunk_count / granularity + 1) * granularity);
@@ -95,11 +95,13 @@ template <size_t C>
 int compute_softmax(const softmax_plan<2, C>& plan, VELTDataType type, bool is_log, bool has_rows, void* out,
                     void* in) {
   const softmax_kind kind = is_log ? softmax_kind::log_softmax : softmax_kind::softmax;
-  const auto axis_stride = [&](size_t i) { return plan.group.rank ? static_cast<size_t>(plan.group.stride[i][0]) : 0; };
+  const auto axis_stride = [&](size_t i) {
+    return plan.group.rank ? static_cast<size_t>(plan.group.stride[i][0]) : 0;
+  };
   const auto group_stride = [&](size_t i) { return static_cast<size_t>(plan.group_stride[i]); };
   // Passes all blocks of columns to the kernel in one call, so that the kernel can combine narrow blocks.
-  if (!has_rows && plan.has_columns() && plan.outer.rank <= 1) {
-    const std::array<ptrdiff_t, 2> stride{plan.outer.stride[0][0], plan.outer.stride[1][0]};
+  if (!has_rows && plan.has_columns() && plan.outer_nest.rank <= 1) {
+    const std::array<ptrdiff_t, 2> stride{plan.outer_nest.stride[0][0], plan.outer_nest.stride[1][0]};
     for_each_chunk(plan.split, plan.adjacent_groups, 0, [&](range outer, size_t column, size_t n) {
       const auto element_at = [&](void* data, size_t i) {
         return element_ptr(data, type,
@@ -115,7 +117,7 @@ int compute_softmax(const softmax_plan<2, C>& plan, VELTDataType type, bool is_l
     if (has_rows)
       return softmax_each_row(type, kind, {out_groups, group_stride(0)}, {in_groups, group_stride(1)}, n,
                               plan.group_length());
-    // Columns are only processed together if they are adjacent.
+    // Process several columns in one call only if they are adjacent.
     const size_t columns = plan.has_columns() ? n : 1;
     for (size_t group = 0; group < n; group += columns)
       softmax_columns(type, kind, element_ptr(out_groups, type, group * group_stride(0)),
@@ -160,7 +162,7 @@ int execute_softmax_op(const OpCall& call) {
   const bool is_log = record.log_softmax & 1, has_rows = record.axis_size == 0;
   const CachedPlan<softmax_plan<2, 1>> plan(call, [&](softmax_plan<2, 1>& result) {
     result = read_softmax_record(record);
-    if (record.multithreaded && !is_log) split_for_threads(result, has_rows ? 1 : 16);
+    if (record.multithreaded && !is_log) split_into_chunks(result, has_rows ? 1 : 16);
     return true;
   });
   return compute_softmax(*plan, get_tensor_data_type(call.context, call.output()), is_log, has_rows, out, in);

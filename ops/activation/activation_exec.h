@@ -6,7 +6,8 @@
 
 namespace velt {
 
-// Returns the activation function of an operation with its parameters, which are in the record or in inputs.
+// Returns the activation function with its parameters. These are taken from inputs of the operation if there are any,
+// otherwise from the record.
 VELTActivation load_activation(const OpCall& call, const velt_graph_activation_params& record);
 
 int execute_elementwise_activation_op(const OpCall& call);

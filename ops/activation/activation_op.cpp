@@ -109,7 +109,7 @@ int channelwise_activation::validate() {
   return check_inferred_shape(*this, error, result, *output("output"));
 }
 
-// `alpha` and `beta` must be contiguous, so they can't be strided views.
+// Operands may be replaced by any view, except for the parameters, which must stay contiguous.
 bool channelwise_activation::can_use_view(const Tensor& tensor, const Tensor& view) const {
   return (&tensor != input("alpha") && &tensor != find_input("beta")) || view.is_contiguous();
 }
@@ -159,7 +159,7 @@ int softmax::validate() {
   return check_output_has_input_shape(*this);
 }
 
-// Finds a logarithm of the softmax, which can be computed in the same operation.
+// Whether the only user of the softmax is a logarithm, which `apply_fusion` then merges into the softmax.
 bool softmax::find_fusion() {
   const auto* log = dynamic_cast<const unary_arithmetic*>(find_sole_user(output("output")));
   return !log_softmax && log && log->function == VELTArithmeticLogWithEps &&

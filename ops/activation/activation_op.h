@@ -11,11 +11,12 @@ class elementwise_activation : public elementwise_op {
  public:
   explicit elementwise_activation(std::string_view name);
 
-  VELTActivationFunction function;       // the identity if the operator's name is unknown
-  // Inputs with these names replace the values, if weights are stored separately from the graph.
+  VELTActivationFunction function;       // VELTActivationFunctionIdentity if the name is unknown
+  // Parameters of the function; also passed as inputs if weights are stored separately from the graph.
   float alpha = 0, beta = 0;
 
-  // Whether the parameters are inputs. Operations that fuse an activation only support constant parameters.
+  // Whether parameters are passed as inputs. Such an activation can't be fused into the operation before it, which only
+  // supports constant parameters.
   bool has_parameter_inputs() const { return find_input("alpha") || find_input("beta"); }
   VELTActivation to_activation() const { return {function, alpha, beta, {}}; }
 
@@ -30,7 +31,7 @@ class channelwise_activation : public Operation {
  public:
   explicit channelwise_activation(std::string_view name);
 
-  VELTActivationFunction function;       // PReLU or softplus
+  VELTActivationFunction function;       // PReLU per channel, or softplus
 
   std::string to_string() const override;
   int validate() override;
@@ -40,7 +41,7 @@ class channelwise_activation : public Operation {
 
 class softmax : public Operation {
  public:
-  uint64_t axis = 0;                     // dimension of the input; 0 is the outermost
+  uint64_t axis = 0;                     // dimension along which the softmax is computed; 0 is the outermost one
   bool log_softmax = false;
 
   std::string to_string() const override;

@@ -25,8 +25,8 @@ bool are_parameters_valid(const Operands& operands, uint64_t min_elements) {
   return true;
 }
 
-// Whether the function has parameters for each channel. PReLU per channel may also have the kernel id of an elementwise
-// function.
+// Whether the function has parameters for each channel. This is always the case for PReLU per channel, which
+// elementwise kernels also accept.
 bool is_channelwise(const velt_graph_activation_params& record, uint32_t kernel_id) {
   return kernel_id == KERNEL_CHANNELWISE_ACTIVATION || kernel_id == KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC ||
          record.function == VELTActivationFunctionPReLUPerChannel;
@@ -80,11 +80,11 @@ bool verify(const velt_graph_softmax_params& record, const Operands& operands) {
   const auto bits = static_cast<unsigned>(8 * element_bytes(operands.type_of(operands.output())));
   loop_nest<2> nest;
   nest.run_length = record.inner_size;
-  const auto add = [&](uint64_t size, uint64_t out_stride, uint64_t in_stride) {
+  const auto add_dimension = [&](uint64_t size, uint64_t out_stride, uint64_t in_stride) {
     nest.add(size, {static_cast<ptrdiff_t>(out_stride), static_cast<ptrdiff_t>(in_stride)});
   };
-  add(std::max<uint64_t>(record.axis_size, 1), record.out_axis_stride, record.in_axis_stride);
-  add(record.outer_size, record.out_outer_stride, record.in_outer_stride);
+  add_dimension(std::max<uint64_t>(record.axis_size, 1), record.out_axis_stride, record.in_axis_stride);
+  add_dimension(record.outer_size, record.out_outer_stride, record.in_outer_stride);
   return is_nest_in_bounds<2>(nest, {{{operands.bytes_to_storage_end(operands.output()), bits},
                                       {operands.bytes_to_storage_end(operands.input()), bits}}});
 }
@@ -102,11 +102,11 @@ std::optional<velt_graph_softmax_params> make_softmax_record(const view& output,
     record.out_outer_stride = static_cast<uint64_t>(out_stride);
     record.in_outer_stride = static_cast<uint64_t>(in_stride);
   };
-  const loop_nest<2>& outer = plan.outer;
+  const loop_nest<2>& outer = plan.outer_nest;
   if (is_row_softmax(output, input, axis)) {
     if (outer.rank > 0) return std::nullopt;
     record.inner_size = input.size[axis];
-    // a single row gets the strides of a packed tensor
+    // If there is only one row, store the stride of a contiguous tensor.
     const auto packed_stride = static_cast<ptrdiff_t>(record.inner_size);
     if (plan.adjacent_groups == 1) store_outer(1, packed_stride, packed_stride);
     else store_outer(plan.adjacent_groups, plan.group_stride[0], plan.group_stride[1]);

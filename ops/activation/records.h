@@ -41,7 +41,7 @@ static_assert(sizeof(velt_graph_softmax_params) == 64);
 
 struct velt_graph_softmax_dynamic_params {
   uint8_t log_softmax, reserved[3];
-  uint32_t axis;                         // dimension of the input; 0 is the outermost
+  uint32_t axis;                         // dimension along which the softmax is computed; 0 is the outermost one
 };
 static_assert(sizeof(velt_graph_softmax_dynamic_params) == 8);
 
@@ -49,8 +49,8 @@ bool verify(const velt_graph_activation_params& record, const Operands& operands
 bool verify(const velt_graph_softmax_params& record, const Operands& operands);
 bool verify(const velt_graph_softmax_dynamic_params& record, const Operands& operands);
 
-// Whether a softmax uses the kernels for rows. This requires that the axis is contiguous, and that all dimensions after
-// it have size 1. The kernels for rows and for columns round 16-bit types at different steps.
+// Whether a softmax uses the kernel for rows, not that for columns: its axis must be contiguous, and the innermost
+// dimension apart from dimensions of size 1. The two kernels round 16-bit types at different steps.
 inline bool is_row_softmax(const view& output, const view& input, size_t axis) {
   const bool is_innermost =
       std::all_of(output.size + axis + 1, output.size + output.rank, [](size_t size) { return size == 1; });
@@ -76,9 +76,9 @@ inline softmax_plan<2, 1> read_softmax_record(const velt_graph_softmax_params& r
     plan.group.add(record.axis_size, make_strides(record.out_axis_stride, record.in_axis_stride));
     plan.adjacent_groups = record.inner_size;
     plan.group_stride = {1, 1};
-    if (record.outer_size != 1) plan.outer.add(record.outer_size, outer_strides);
+    if (record.outer_size != 1) plan.outer_nest.add(record.outer_size, outer_strides);
   }
-  plan.split = make_single_chunk(plan.outer.run_count(), plan.adjacent_groups);
+  plan.split = make_single_chunk(plan.outer_nest.run_count(), plan.adjacent_groups);
   return plan;
 }
 

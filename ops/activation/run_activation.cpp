@@ -10,8 +10,8 @@
 namespace velt {
 
 // Converts the elements to fp32 in blocks, applies the function, and converts the results.
-void apply_with_conversion(const VELTActivation& activation, const activation_operand& out,
-                           const activation_operand& in, size_t n) {
+void apply_activation_with_conversion(const VELTActivation& activation, const activation_operand& out,
+                                      const activation_operand& in, size_t n) {
   if (activation.function == VELTActivationFunctionIdentity) {
     convert_descriptor_elements(out.data, *out.descriptor, in.data, *in.descriptor, n);
     return;
@@ -27,8 +27,8 @@ void apply_with_conversion(const VELTActivation& activation, const activation_op
   }
 }
 
-// Applies the function to short runs with the given strides. Copies several runs at a time to a contiguous buffer, and
-// copies the results back.
+// Applies an activation to several short runs. Copies the runs to a contiguous buffer, and the results back, so that
+// one kernel call can process many runs.
 static void apply_to_strided_runs(const VELTActivation& activation, activation_operand out, activation_operand in,
                                   const std::array<ptrdiff_t, 2>& strides, size_t run_length, size_t run_count) {
   constexpr size_t max_elements = 1024;
@@ -52,8 +52,8 @@ static void apply_to_strided_runs(const VELTActivation& activation, activation_o
   }
 }
 
-void run_activation(const VELTActivation& activation, const nest_plan<2>& plan, const activation_operand& out,
-                    const activation_operand& in, size_t threads) {
+void run_planned_activation(const VELTActivation& activation, const nest_plan<2>& plan, const activation_operand& out,
+                            const activation_operand& in, size_t threads) {
   const size_t element_size = element_bytes(out.type);
   if (is_single_run(plan) && !exceeds_caches(plan.nest.run_length * element_size, 1))
     return apply_activation(activation, out, in, plan.nest.run_length);
@@ -61,7 +61,7 @@ void run_activation(const VELTActivation& activation, const nest_plan<2>& plan, 
     return parallel_inner_loops(plan, [&](const auto& offset, const auto& strides, size_t n, size_t run_count) {
       apply_to_strided_runs(activation, out.offset_by(offset[0]), in.offset_by(offset[1]), strides, n, run_count);
     }, threads);
-  // If the output overwrites the input, its memory is already in the cache, so streaming stores don't pay.
+  // Don't use streaming stores if the output overwrites the input, because that memory is in the cache already.
   const bool uses_streaming_stores =
       !out.descriptor && out.data != in.data &&
       exceeds_caches(plan.element_count() * element_size, plan.is_parallel() ? threads : 1);

@@ -1,5 +1,5 @@
-// Executes activations, for graphs and classic layers. `plan_activation` and `plan_classic_activation` create plans.
-// Results don't depend on the length of runs.
+// Executes activations for graphs and classic layers. The results don't depend on how the plan groups elements into
+// runs.
 //
 //   const nest_plan<2> plan = plan_activation<2>({y, x}, relu.function, false);
 //   run_activation(relu, plan, {y.data, y.data_type}, {x.data, x.data_type});
@@ -26,7 +26,7 @@ nest_plan<N> plan_activation(const std::array<view, N>& operands, VELTActivation
   return plan;
 }
 
-// Returns the plan for a classic layer. The operands have equal sizes.
+// Returns the plan for a classic layer. All operands must have equal sizes.
 template <size_t N>
 nest_plan<N> plan_classic_activation(const std::array<view, N>& operands, VELTActivationFunction function,
                                      size_t threads) {
@@ -36,28 +36,29 @@ nest_plan<N> plan_classic_activation(const std::array<view, N>& operands, VELTAc
   return plan;
 }
 
-// The data of an operand, and how its elements are stored.
+// The address of an operand, and how its elements are stored.
 struct activation_operand {
   void* data;
   VELTDataType type;
-  // Scale, bias and palette. Null for both operands if they have the same floating-point type.
+  // Scale, bias and palette of the elements. Null for both operands if they have the same floating-point type.
   const VELTNDArrayDescriptor* descriptor = nullptr;
 
   activation_operand offset_by(ptrdiff_t i) const { return {element_ptr(data, type, i), type, descriptor}; }
 };
 
 // Compute out[i] = f(in[i]) for n elements. The types of input and output may differ.
-void apply_with_conversion(const VELTActivation& activation, const activation_operand& out,
-                           const activation_operand& in, size_t n);
+void apply_activation_with_conversion(const VELTActivation& activation, const activation_operand& out,
+                                      const activation_operand& in, size_t n);
 inline void apply_activation(const VELTActivation& activation, const activation_operand& out,
                              const activation_operand& in, size_t n) {
-  if (in.descriptor) apply_with_conversion(activation, out, in, n);
+  if (in.descriptor) apply_activation_with_conversion(activation, out, in, n);
   else apply_bias_and_activation(in.type, out.data, in.data, activation, n, 0);
 }
 
 // --- Slopes for each channel ---------------------------------------------------------------------------------
 
-// Returns the activation with the slope of one channel. If `slopes` is null, returns `activation`.
+// Returns the activation for one channel: a leaky ReLU with the slope of the channel, or `activation` if `slopes` is
+// null.
 inline VELTActivation with_channel_slope(VELTActivation activation, const float* slopes, size_t channel) {
   if (slopes) activation.function = VELTActivationFunctionLeakyReLU, activation.alpha = slopes[channel];
   return activation;
@@ -83,7 +84,7 @@ inline constexpr size_t max_packed_run_length = 63;
 // --- The runner ----------------------------------------------------------------------------------------------
 
 // Applies an activation as `plan` describes, on up to `threads` threads (0: all cores).
-void run_activation(const VELTActivation& activation, const nest_plan<2>& plan, const activation_operand& out,
-                    const activation_operand& in, size_t threads = 0);
+void run_planned_activation(const VELTActivation& activation, const nest_plan<2>& plan, const activation_operand& out,
+                            const activation_operand& in, size_t threads = 0);
 
 }  // namespace velt

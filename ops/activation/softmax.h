@@ -12,17 +12,17 @@
 
 namespace velt {
 
-// How to iterate over the groups of N operands, with the output first. Plans from records have at most `Capacity`
-// dimensions in each nest.
+// How to iterate over sets in N operands, of which the first is the output. Plans that are read from records need only
+// a small `Capacity` for the dimensions of each loop nest.
 template <size_t N, size_t Capacity = 9> struct softmax_plan {
   loop_nest<N, Capacity> group;            // loops over the elements of a group, in the order of the output's memory
   size_t adjacent_groups = 1;              // number of groups that a call processes
-  std::array<ptrdiff_t, N> group_stride{};  // distance between adjacent groups
-  loop_nest<N, Capacity> outer;            // loops over blocks of adjacent groups
-  work_split split;                        // rows are the runs of `outer`, and columns are adjacent groups
+  std::array<ptrdiff_t, N> group_stride{};   // stride from one of these sets to the next, in each operand
+  loop_nest<N, Capacity> outer_nest;       // the loops around the calls; offsets are those of the first adjacent set
+  work_split split;                      // its rows are the runs of `outer_nest`, and its columns the adjacent sets
 
   size_t group_length() const { return group.run_count(); }
-  size_t group_count() const { return outer.run_count() * adjacent_groups; }
+  size_t group_count() const { return outer_nest.run_count() * adjacent_groups; }
   // Whether the elements of each group are contiguous in all operands.
   bool has_rows() const {
     for (const auto& stride : group.stride)
@@ -34,48 +34,49 @@ template <size_t N, size_t Capacity = 9> struct softmax_plan {
 
   // Splits the work for threads. A chunk has at least `groups_per_chunk` groups, if there are enough.
   void split_for_threads(size_t groups_per_chunk) {
-    split = make_single_chunk(outer.run_count(), adjacent_groups);
+    split = make_single_chunk(outer_nest.run_count(), adjacent_groups);
     if (groups_per_chunk < adjacent_groups) split.runs_per_chunk = 1, split.run_chunk_length = groups_per_chunk;
     else split.runs_per_chunk = (groups_per_chunk - 1) / adjacent_groups + 1;
     split.parallel = split.runs_per_chunk < split.run_count || split.run_chunk_length < adjacent_groups;
   }
 };
 
-// Returns a plan for a single thread, which `split_for_threads` can change. Bit k of `axes` is set if dimension k
-// belongs to the groups. The operands have equal sizes, and at least one element.
+// Returns a plan for one thread. Call `split_for_threads` to use more. Bit k of `axes` is set if dimension k belongs to
+// the sets. The operands must have equal sizes, and at least one element.
 template <size_t N> softmax_plan<N> plan_softmax(std::span<const view, N> operands, uint32_t axes) {
   softmax_plan<N> plan;
   const view& out = operands[0];
   for (size_t k = 0; k < out.rank; ++k) {
     std::array<ptrdiff_t, N> strides;
     for (size_t i = 0; i < N; ++i) strides[i] = operands[i].stride[k];
-    (axes >> k & 1 ? plan.group : plan.outer).add(out.size[k], strides);
+    (axes >> k & 1 ? plan.group : plan.outer_nest).add(out.size[k], strides);
   }
-  for (loop_nest<N>* nest : {&plan.group, &plan.outer}) {
+  for (loop_nest<N>* nest : {&plan.group, &plan.outer_nest}) {
     remove_unit_dimensions(*nest);
     sort_by_output_stride(*nest);
     merge_dimensions(*nest);
   }
-  if (plan.outer.rank != 0) {
-    plan.adjacent_groups = plan.outer.size[0];
-    for (size_t i = 0; i < N; ++i) plan.group_stride[i] = plan.outer.stride[i][0];
-    plan.outer.remove_dimension(0);
+  if (plan.outer_nest.rank != 0) {
+    plan.adjacent_groups = plan.outer_nest.size[0];
+    for (size_t i = 0; i < N; ++i) plan.group_stride[i] = plan.outer_nest.stride[i][0];
+    plan.outer_nest.remove_dimension(0);
   }
-  plan.split = make_single_chunk(plan.outer.run_count(), plan.adjacent_groups);
+  plan.split = make_single_chunk(plan.outer_nest.run_count(), plan.adjacent_groups);
   return plan;
 }
 
 // Calls f(first, n, chunk) for n adjacent groups at a time. `first` has the offset of the first group in each operand.
 // One thread processes all groups of a chunk, and `chunk` is the number of the chunk.
-template <size_t N, size_t C, class F> void parallel_softmax(const softmax_plan<N, C>& plan, size_t threads, F&& f) {
+template <size_t N, size_t C, class F>
+void parallel_softmax(const softmax_plan<N, C>& plan, size_t threads, F&& compute_sets) {
   const work_split& split = plan.split;
   for_each_chunk(split, plan.adjacent_groups, threads, [&](range outer, size_t column, size_t n) {
     const size_t columns = split.parallel ? (plan.adjacent_groups - 1) / split.run_chunk_length + 1 : 1;
     const size_t chunk =
         split.parallel ? outer.begin / split.runs_per_chunk * columns + column / split.run_chunk_length : 0;
-    for_each_run(plan.outer, outer, [&](std::array<ptrdiff_t, N> first, size_t) {
+    for_each_run(plan.outer_nest, outer, [&](std::array<ptrdiff_t, N> first, size_t) {
       for (size_t i = 0; i < N; ++i) first[i] += static_cast<ptrdiff_t>(column) * plan.group_stride[i];
-      f(std::as_const(first), n, chunk);
+      compute_sets(std::as_const(first), n, chunk);
     });
   });
 }

@@ -40,10 +40,11 @@ template <size_t N, class Plan>
 void run_or_cache_kernel(const OpCall& call, const arithmetic_kernel& kernel, const Plan& plan,
                          const kernel_operands<N>& operands) {
   const size_t n = plan.element_count();
-  if (is_single_run(plan) && !exceeds_caches(n * element_bytes(operands.type[0]), 1)) {       // the usual case
+  // the usual case: a single kernel call
+  if (is_single_run(plan) && !exceeds_caches(n * element_bytes(operands.type[0]), 1)) {
     const auto run = kernel.run_broadcasting[broadcast_mask_of(plan.broadcast)];
     run(operands.data[0], &operands.data[1], n);
-    // The constants are on the stack of this function, so the call can't be cached.
+    // Don't cache the call if it has constants, because these are on the stack of this function.
     const bool has_constants = N < 4 && operands.data[N];
     if (!has_constants) call.cache_call(run, operands.data, n);
   } else if constexpr (requires { plan.load(); }) {
@@ -55,8 +56,8 @@ void run_or_cache_kernel(const OpCall& call, const arithmetic_kernel& kernel, co
   }
 }
 
-// Loads the shapes of the operands, with the output first. If an input can't be broadcast to the output, logs errors
-// that begin with `message_prefix` and returns false.
+// Loads the shapes of the operands, with the output first. Returns false if an input can't be broadcast to the output,
+// after logging errors that begin with `message_prefix`.
 template <size_t N>
 bool load_broadcast_shapes(const OpCall& call, std::array<view, N>& operands,
                            const char* message_prefix = "VELT Arithmetic") {
@@ -84,7 +85,8 @@ constexpr char no_sme_message[] = "Arithmetic: Attempting to use SME kernel in O
 
 constexpr bool uses_constants(uint32_t function) { return function >= VELTArithmeticInverseWithEps; }
 
-// Returns the value of input number `input`, or `record_value` if there is no such input.
+// Returns a constant of the function. It is the operand `input` if the operation has this operand, otherwise
+// `record_value`.
 float load_constant(const OpCall& call, size_t input, float record_value) {
   return input < call.input_count() ? get_tensor_scalar_as_float(call.context, call.input(input)).value_or(record_value)
                                     : record_value;
@@ -94,7 +96,8 @@ float load_constant(const OpCall& call, size_t input, float record_value) {
 // would have no effect otherwise.
 float avoid_underflow(VELTDataType type, float x) {
   constexpr float min_magnitude = 0x1p-24f;               // smallest positive fp16 number
-  return type == VELTDataTypeFloat16 && x != 0 && std::abs(x) < min_magnitude ? std::copysign(min_magnitude, x) : x;
+  return type == VELTDataTypeFloat16 && x != 0 && std::abs(x) < min_magnitude ? std::copysign(min_magnitude, x)
+                                                                                  : x;
 }
 
 template <class Record, class Plan> int execute_unary(const OpCall& call, const Record& record, const Plan& plan) {
@@ -136,8 +139,8 @@ template <class Record, class Plan> int execute_binary(const OpCall& call, const
 bool plan_binary(const OpCall& call, const velt_graph_arithmetic_binary_dynamic_params& record, nest_plan<3>& plan) {
   std::array<view, 3> operands;
   if (!load_broadcast_shapes(call, operands)) return false;
-  plan = plan_elementwise<3>(operands, run_rule::last_first, is_transcendental_arithmetic_function(record.function),
-                             record.single_thread);
+  plan = plan_elementwise<3>(operands, run_rule::last_axis_first,
+                             is_transcendental_arithmetic_function(record.function), record.single_thread);
   if (plan.nest.run_length == 0) return true;
   const TargetUnit unit = call.op.kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2 ? TargetUnit::SME
                           : call.op.kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC    ? TargetUnit::Default
@@ -190,7 +193,7 @@ int execute_comparison(const OpCall& call, uint32_t comparison, bool single_thre
 }  // namespace
 
 unary_function find_unary_function(const OpCall& call) {
-  // Records for static shapes begin with the fields of this record.
+  // Records of operations with static shapes begin with the same fields, so this works for both.
   const auto& record = op_params<velt_graph_arithmetic_unary_dynamic_params>(call);
   const VELTDataType type = record.data_type;
   if (!uses_constants(record.function)) return {get_unary_arithmetic_kernel(type, record.function), {}};
@@ -212,7 +215,7 @@ int execute_arithmetic_unary_dynamic_op(const OpCall& call) {
     std::array<view, 2> operands;
     if (!load_shapes(call, operands) || !have_same_sizes(operands[0], operands[1])) return false;
     const bool transcendental = is_transcendental_arithmetic_function(record.function);
-    result = plan_elementwise<2>(operands, run_rule::last_first, transcendental, record.single_thread);
+    result = plan_elementwise<2>(operands, run_rule::last_axis_first, transcendental, record.single_thread);
     return true;
   });
   return plan ? execute_unary(call, record, *plan) : -1;
@@ -269,7 +272,7 @@ int execute_arithmetic_ternary_dynamic_op(const OpCall& call) {
   const CachedPlan<nest_plan<4>> plan(call, [&](nest_plan<4>& result) {
     std::array<view, 4> operands;
     if (!load_broadcast_shapes(call, operands)) return false;
-    // A selection is exact, so its results don't depend on the length of runs.
+    // Results of a selection don't depend on how elements are grouped into runs.
     result = plan_elementwise<4>(operands, run_rule::longest, false, record.single_thread);
     return true;
   });

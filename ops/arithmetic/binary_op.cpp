@@ -31,7 +31,7 @@ bool is_arithmetic_type(VELTDataType type) {
   return is_floating(type) || type == VELTDataTypeInt32;
 }
 
-uint32_t dynamic_kernel_id(const target_hardware& hardware, TargetUnit unit) {
+uint32_t dynamic_binary_kernel_id(const target_hardware& hardware, TargetUnit unit) {
   if (unit == TargetUnit::VXA && hardware.vxa_generation >= 2)
     return hardware.vxa_generation == 2 ? KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA2 : KERNEL_ARITHMETIC_BINARY_DYNAMIC_VXA3;
   return unit == TargetUnit::SME && hardware.extension_class() == 2 ? KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2
@@ -42,7 +42,7 @@ uint32_t dynamic_kernel_id(const target_hardware& hardware, TargetUnit unit) {
 
 binary_arithmetic::binary_arithmetic(std::string_view name) : function(find_code(binary_names, name)) {}
 
-std::string binary_arithmetic::to_string() const { return format_call(find_name(binary_names, function)); }
+std::string binary_arithmetic::to_string() const { return format_call(find_operator_name(binary_names, function)); }
 
 int binary_arithmetic::validate() {
   const char* type_message = "binary_arithmetic only supports int32, bf16, fp16 and fp32 operands";
@@ -52,7 +52,7 @@ int binary_arithmetic::validate() {
   const Tensor *a = input("input0"), *b = input("input1"), *out = output("output");
   if (check_same_type(*a, *b, mismatch_message) != 0) return 1;
   if (!is_arithmetic_type(out->data_type)) return reject(*this, MessageLevel::unsupported, type_message);
-  return check_same_type(*a, *out, mismatch_message) != 0 ? 1 : check_broadcast();
+  return check_same_type(*a, *out, mismatch_message) != 0 ? 1 : check_broadcast_shape();
 }
 
 bool binary_arithmetic::can_constexpr_replace() const {
@@ -88,7 +88,7 @@ int binary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& t
       type, function, single_thread, static_cast<uint8_t>(hardware.vxa_generation), hardware.extension_class(), 0};
   IR::gen::Operation call = make_elementwise_call(tensors, 0, {"input0", "input1"});
   if (has_dynamic_operand(*this)) {
-    call.kernel_id = dynamic_kernel_id(hardware, unit);
+    call.kernel_id = dynamic_binary_kernel_id(hardware, unit);
     call.set_parameters(dynamic_record);
   } else {
     const nest_plan<3> plan = plan_elementwise<3>(
@@ -142,7 +142,7 @@ bool is_two(const Tensor* tensor) {
          value == 2;
 }
 
-// Returns the value of a scalar constant that is stored in the graph, and not in a separate file.
+// Returns the value of a scalar constant, or nullopt if the tensor isn't one or is stored in a separate weights file.
 std::optional<float> inline_scalar_value(const Tensor* tensor) {
   return tensor->is_inline_constant() ? read_scalar_constant(tensor) : std::nullopt;
 }
@@ -181,7 +181,7 @@ std::optional<hard_swish> find_hard_swish(const binary_arithmetic& add) {
   const std::optional<float> sixth = inline_scalar_value(other_input(*times_sixth, product));
   Tensor* result = times_sixth->output("output");
   const double tolerance = type == VELTDataTypeFloat16 ? 0.001 : 1e-6;
-  // If the constant had a higher rank, the result would have more dimensions than x.
+  // If a constant has a higher rank than x, the result has further dimensions, which the fused operation wouldn't add.
   if (!sixth || std::abs(*sixth - 1.0 / 6) > tolerance || result->rank() != x->rank()) return std::nullopt;
   return hard_swish{x, result};
 }
@@ -242,7 +242,7 @@ bool binary_arithmetic::apply_fusion() {
 
 binary_relational::binary_relational(std::string_view name) : comparison(find_code(relational_names, name)) {}
 
-std::string binary_relational::to_string() const { return format_call(find_name(relational_names, comparison)); }
+std::string binary_relational::to_string() const { return format_call(find_operator_name(relational_names, comparison)); }
 
 int binary_relational::validate() {
   const VELTDataType a = input("input0")->data_type, b = input("input1")->data_type,
@@ -252,7 +252,7 @@ int binary_relational::validate() {
                  std::string("Relational from ") + data_type_name(a) + " , " + data_type_name(b) + " to " +
                      data_type_name(result) + " is not supported"),
            -1;
-  return check_broadcast();
+  return check_broadcast_shape();
 }
 
 int binary_relational::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {

@@ -12,7 +12,7 @@ class binary_arithmetic : public elementwise_op {
   explicit binary_arithmetic(std::string_view name);
 
   uint32_t function;               // a VELTArithmeticFunctionCode, or `no_code`
-  bool mixed_precision = false;    // an addition of fp16 and fp32 operands
+  bool mixed_precision = false;    // whether this is an addition with both fp16 and fp32 operands
 
   std::string to_string() const override;
   int validate() override;

@@ -18,8 +18,8 @@ uint8_t find_input_use(const Tensor& input, const Operation& op, bool can_overwr
   if (!input.has_dynamic_shape())
     return input.data_size_in_bytes() == output.data_size_in_bytes() ? IR::in_use_during_operation
                                                                      : IR::in_use_throughout;
-  // The output can take the memory if all dynamic sizes of input and output are equal. If another input can be larger,
-  // this is only known at run time.
+  // The output may only overwrite an input of the same size. If the size is dynamic and another input may be larger,
+  // this is decided at run time.
   uint8_t use = IR::in_use_during_operation;
   for (size_t axis_from_end = 1; axis_from_end <= output.rank(); ++axis_from_end) {
     const auto size = [&](const Tensor& tensor) {
@@ -43,7 +43,7 @@ bool elementwise_op::can_overwrite_input(std::string_view name) const {
   return in->data_type == out->data_type && in->shape == out->shape;
 }
 
-std::string_view elementwise_op::find_name(std::span<const NamedCode> table, uint32_t code) {
+std::string_view elementwise_op::find_operator_name(std::span<const NamedCode> table, uint32_t code) {
   for (const NamedCode& entry : table)
     if (entry.code == code) return entry.name;
   return "undefined";
@@ -63,7 +63,7 @@ int elementwise_op::check_same_type(const Tensor& a, const Tensor& b, const char
                 std::string(message) + ": " + data_type_name(a.data_type) + " and " + data_type_name(b.data_type));
 }
 
-int elementwise_op::check_broadcast() const {
+int elementwise_op::check_broadcast_shape() const {
   std::vector<QEF::shape> operands;
   for (const auto& [binding, tensor] : inputs())
     if (binding.starts_with("input")) operands.push_back(shape_of(*tensor));

@@ -16,13 +16,13 @@ class elementwise_op : public Operation {
 
  protected:
   // Returns the name of an operator from its code, or "undefined".
-  static std::string_view find_name(std::span<const NamedCode> table, uint32_t code);
+  static std::string_view find_operator_name(std::span<const NamedCode> table, uint32_t code);
   // Returns "out = operator_name(a, b)", with the inputs in the order of their names.
   std::string format_call(std::string_view operator_name) const;
   // Returns 0 if both tensors have the same type. Otherwise logs `message` with both types, and returns 1.
   int check_same_type(const Tensor& a, const Tensor& b, const char* message) const;
   // Returns 0 if the output has the broadcast shape of the inputs. Otherwise logs an error, and returns 1.
-  int check_broadcast() const;
+  int check_broadcast_shape() const;
   // Whether the output may overwrite an input whose size is only known at run time.
   virtual bool can_overwrite_dynamic_inputs() const { return false; }
   // Creates the serialized operation, and marks inputs whose memory the output may take.

@@ -11,7 +11,7 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Returns views of the output and of the inputs.
+// Returns an array with views of the output and the inputs.
 template <size_t N>
 std::array<view, N> make_operand_views(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs) {
   std::array<view, N> views{view_of(output)};
@@ -68,7 +68,8 @@ binary_function find_binary_function(uint32_t function) {
   }
 }
 
-// Functions with constants. Their results differ from those of the kernels for NaN, and for sums in 16-bit types.
+// Functions with constants have their own implementation here. Its results differ from those of the kernels for NaN,
+// and for sums of 16-bit types.
 using function_with_constants = float (*)(float x, const elementwise_generator& constants);
 function_with_constants find_function_with_constants(uint32_t function) {
   using constants = const elementwise_generator&;
@@ -119,7 +120,7 @@ bool fold_unary(const ConstantDescriptor& output, std::span<const ConstantDescri
   const kernel_operands<2> elements(operands);
   for_each_element<2>(operands, [&](const auto& offset) {
     const void* x = elements.element_at(1, offset[1]);
-    // Kernels compute single elements exactly, but may use approximations for longer runs.
+    // Call the kernel for single elements. For longer runs, it may use approximations.
     kernel->run_broadcasting[1](elements.element_at(0, offset[0]), &x, 1);
   });
   return true;

@@ -22,7 +22,7 @@ bool can_fold_unary(uint32_t function, VELTDataType type);
 // Computes in double precision, and rounds the result once. Integer results saturate.
 bool fold_binary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                  const GeneratorRecord* record);
-// Computes each element on its own, in fp32.
+// Computes a function of one input in fp32, element by element.
 bool fold_unary(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,
                 const GeneratorRecord* record);
 bool fold_select(const ConstantDescriptor& output, std::span<const ConstantDescriptor> inputs,

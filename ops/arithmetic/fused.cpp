@@ -25,19 +25,20 @@ namespace {
 // Size of an intermediate result in bytes; smaller results stay in the caches without fusion, too.
 constexpr int64_t min_fused_bytes = int64_t{1} << 20;
 constexpr size_t max_steps = 8, block_length = input_packer::max_elements;
-constexpr size_t max_short_run_length = 64;            // elements; shorter runs are packed
-constexpr size_t min_run_length = 16;                  // elements, for functions other than basic arithmetic
+constexpr size_t max_short_run_length = 64;            // runs up to this length are packed
+// Minimum number of elements in a kernel call, since some functions compute fewer elements with other results.
+constexpr size_t min_run_length = 16;
 
-bool is_cast(uint32_t kernel) { return kernel == KERNEL_CAST_GENERIC || kernel == KERNEL_CAST_DYNAMIC; }
-bool is_activation(uint32_t kernel) {
-  return kernel == KERNEL_ELEMENTWISE_ACTIVATION || kernel == KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC;
+bool is_cast(uint32_t kernel_id) { return kernel_id == KERNEL_CAST_GENERIC || kernel_id == KERNEL_CAST_DYNAMIC; }
+bool is_activation(uint32_t kernel_id) {
+  return kernel_id == KERNEL_ELEMENTWISE_ACTIVATION || kernel_id == KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC;
 }
-bool is_unary(uint32_t kernel) {
-  return kernel == KERNEL_ARITHMETIC_UNARY || kernel == KERNEL_ARITHMETIC_UNARY_DYNAMIC;
+bool is_unary(uint32_t kernel_id) {
+  return kernel_id == KERNEL_ARITHMETIC_UNARY || kernel_id == KERNEL_ARITHMETIC_UNARY_DYNAMIC;
 }
-bool can_be_fused(uint32_t kernel) {
-  return is_cast(kernel) || is_activation(kernel) || is_unary(kernel) || kernel == KERNEL_ARITHMETIC_BINARY ||
-         kernel == KERNEL_ARITHMETIC_BINARY_DYNAMIC;
+bool can_be_fused(uint32_t kernel_id) {
+  return is_cast(kernel_id) || is_activation(kernel_id) || is_unary(kernel_id) ||
+         kernel_id == KERNEL_ARITHMETIC_BINARY || kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC;
 }
 
 // One of the fused operations. Its input is the output of the previous step. Binary operations have another input, too.
@@ -66,8 +67,8 @@ class fused_step {
     packer.set_input(plan_.nest, 1, plan_.broadcast[1], other_input_.data, element_bytes(other_input_.data_type));
   }
 
-  // Computes n elements, beginning with element `first`. If the other input has short runs, `packer` must have loaded
-  // them.
+  // Computes n elements, starting at element `first` of the output. `in` has the n elements of the previous step. If
+  // the other input has short runs, `packer` must have loaded them (`load_short_runs`).
   void compute(void* out, const void* in, size_t first, size_t n, input_packer* packer) const {
     if (!kernel_) return function_(out, in, n);
     const void* inputs[3] = {in, in};
@@ -140,29 +141,29 @@ class fused_step {
   bool has_long_runs(const OpCall& call) const {
     const uint32_t kernel = call.op.kernel_id;
     const bool is_dynamic = kernel == KERNEL_ARITHMETIC_UNARY_DYNAMIC || kernel == KERNEL_ARITHMETIC_BINARY_DYNAMIC;
-    return !is_dynamic || plan_elementwise<2>(std::array{out_, input_}, run_rule::last_first).nest.run_length > 3;
+    return !is_dynamic || plan_elementwise<2>(std::array{out_, input_}, run_rule::last_axis_first).nest.run_length > 3;
   }
 
   bool init_binary(const OpCall& call, size_t input_index, uint32_t function, bool single_thread) {
-    const bool is_basic = function == VELTArithmeticAdd || function == VELTArithmeticSub ||
-                          function == VELTArithmeticMul || function == VELTArithmeticDiv;
+    const bool is_basic_arithmetic = function == VELTArithmeticAdd || function == VELTArithmeticSub ||
+                                     function == VELTArithmeticMul || function == VELTArithmeticDiv;
     std::array<view, 3> operands;
     if (!load_views(call, operands)) return false;
     out_ = operands[0], input_ = operands[1 + input_index], input_index_ = input_index, single_thread_ = single_thread;
     kernel_ = get_binary_arithmetic_kernel(out_.data_type, function);
     if (!kernel_ || !is_packed(out_) || !is_packed(input_) || !have_same_sizes(out_, input_)) return false;
-    if (!is_basic && !has_long_runs(call)) return false;
+    if (!is_basic_arithmetic && !has_long_runs(call)) return false;
     if (call.input().id == call.input(1).id) return true;
     other_input_ = operands[2 - input_index];
     if (find_mismatched_axis(other_input_, out_) || may_overlap(other_input_, input_)) return false;
     plan_ = plan_elementwise<3>(std::array{out_, other_input_, other_input_}, run_rule::longest);
-    if (!is_basic) return plan_.nest.rank == 0 && element_bytes(out_.data_type) >= sizeof(float);
+    if (!is_basic_arithmetic) return plan_.nest.rank == 0 && element_bytes(out_.data_type) >= sizeof(float);
     return plan_.nest.run_length > max_short_run_length || has_short_runs();
   }
 
   view input_, other_input_, out_;
   bool single_thread_ = false;
-  std::function<void(void* out, const void* in, size_t n)> function_;          // used if `kernel_` is null
+  std::function<void(void* out, const void* in, size_t n)> function_;          // computes the step if `kernel_` is null
   const arithmetic_kernel* kernel_ = nullptr;
   size_t input_index_ = 0;                             // number of the input that the previous step computes
   nest_plan<3> plan_;                                   // operands are the output, and twice the other input
@@ -193,7 +194,7 @@ class fused_steps {
   size_t count() const { return count_; }
 
   void execute() const {
-    const view& out = last().out();
+    const view& out = last_step().out();
     const size_t n = element_count(out), size = element_bytes(out.data_type);
     const bool single_thread = any_step(&fused_step::single_thread);
     nest_plan<1> plan;
@@ -214,14 +215,14 @@ class fused_steps {
   }
 
  private:
-  const fused_step& last() const { return steps_[count_ - 1]; }
+  const fused_step& last_step() const { return steps_[count_ - 1]; }
   template <class F> bool any_step(F f) const {
     return std::any_of(steps_.begin(), steps_.begin() + count_, [&](const fused_step& s) { return std::invoke(f, s); });
   }
 
   // Whether every operand is read before the output overwrites it.
   bool is_aliasing_safe() const {
-    const view& out = last().out();
+    const view& out = last_step().out();
     const auto is_safe = [&](const view& operand) {
       const bool is_in_place = operand.data == out.data && is_packed(operand) && have_same_sizes(operand, out) &&
                                element_bytes(operand.data_type) == element_bytes(out.data_type);
@@ -230,20 +231,21 @@ class fused_steps {
     return is_safe(steps_[0].input()) && !any_step([&](const fused_step& s) { return !is_safe(s.other_input()); });
   }
   bool writes_in_place() const {
-    const void* const out = last().out().data;
+    const void* const out = last_step().out().data;
     return steps_[0].input().data == out || any_step([&](const fused_step& s) { return s.other_input().data == out; });
   }
 
   void compute_blocks(void* out, size_t first, size_t length, std::vector<input_packer>& packers) const {
     alignas(64) std::byte buffers[2][block_length * sizeof(uint64_t)];
-    const size_t element_size = element_bytes(last().out().data_type);
+    const size_t element_size = element_bytes(last_step().out().data_type);
     for (size_t done_count = 0, n; done_count < length; done_count += n) {
       n = std::min(block_length, length - done_count);
       if (const size_t remaining = length - done_count - n; remaining > 0 && remaining < min_run_length)
         n -= min_run_length;
       const void* in = element_ptr(steps_[0].input(), static_cast<ptrdiff_t>(first + done_count));
       for (size_t i = 0; i < count_; ++i) {
-        void* const result = i + 1 < count_ ? buffers[i % 2] : static_cast<std::byte*>(out) + done_count * element_size;
+        void* const result =
+            i + 1 < count_ ? buffers[i % 2] : static_cast<std::byte*>(out) + done_count * element_size;
         steps_[i].compute(result, in, first + done_count, n, &packers[i]);
         in = result;
       }

@@ -92,7 +92,7 @@ bool verify(const velt_graph_arithmetic_ternary_dynamic_params& record, const Op
          have_supported_ranks(operands, 4);
 }
 
-// The executor ignores the shapes in the record, and uses those of the operands.
+// Only the head of the record is checked, because the executor takes shapes and strides from the operands.
 bool verify(const velt_graph_relational_params& record, const Operands& operands) {
   return verify(record.head, operands);
 }

@@ -21,13 +21,14 @@ enum class run_rule : uint8_t {
   // runs.
   longest,
   // Merges dimensions from the last one on, in order. A dimension of size 1 ends a run. For graphs with dynamic shapes.
-  last_first,
+  last_axis_first,
   // Merges dimensions from the first one on, in order. For classic layers.
-  first_first
+  first_axis_first  // Merges dimensions in order, from the first one on. For classic layers.
 };
 
-// Returns the first axis of the input whose size is neither 1 nor that of the output, or nullopt if there is none. Axes
-// are matched from the last one on. If the input has more axes than the output, returns 0.
+// Returns the first axis along which the input can't be broadcast to the output: its size is neither 1 nor that of the
+// output. Axes are matched from the last one on. Returns 0 if the input has more axes than the output, and nullopt if
+// it can be broadcast.
 inline std::optional<size_t> find_mismatched_axis(const view& input, const view& output) {
   if (input.rank > output.rank) return 0;
   const size_t missing_axes = output.rank - input.rank;
@@ -45,15 +46,15 @@ nest_plan<N> plan_elementwise(std::span<const view, N> operands, run_rule rule, 
   nest_plan<N> plan;
   loop_nest<N>& nest = plan.nest;
   for (size_t i = 0; i < output.rank; ++i) {
-    const size_t k = rule == run_rule::last_first ? output.rank - 1 - i : i;
+    const size_t k = rule == run_rule::last_axis_first ? output.rank - 1 - i : i;
     std::array<ptrdiff_t, N> strides{output.stride[k]};
     for (size_t j = 1; j < N; ++j) {
       const view& input = operands[j];
       // Axes are matched from the innermost one on. If the input has fewer axes, the subtraction wraps around to a
       // large number.
-      const size_t input_axis = rule == run_rule::first_first ? k : k - (output.rank - input.rank);
-      const bool is_broadcast = input_axis >= input.rank ||
-                                (input.size[input_axis] == 1 && (output.size[k] > 1 || rule == run_rule::last_first));
+      const size_t input_axis = rule == run_rule::first_axis_first ? k : k - (output.rank - input.rank);
+      const bool is_broadcast = input_axis >= input.rank || (input.size[input_axis] == 1 &&
+                                                             (output.size[k] > 1 || rule == run_rule::last_axis_first));
       strides[j] = is_broadcast ? 0 : input.stride[input_axis];
     }
     nest.add(output.size[k], strides);
@@ -67,8 +68,8 @@ nest_plan<N> plan_elementwise(std::span<const view, N> operands, run_rule rule, 
     sort_by_output_stride(nest);
   }
   merge_dimensions(nest);
-  // Functions with one input support broadcasting only in classic layers.
-  const bool allows_broadcast = N > 2 || rule == run_rule::first_first;
+  // Only classic layers broadcast the input of functions with one input.
+  const bool allows_broadcast = N > 2 || rule == run_rule::first_axis_first;
   const bool is_last_broadcast = nest.rank > 0 && nest.stride[N - 1][0] == 0;
   plan.broadcast = split_off_run(nest, allows_broadcast);
   if constexpr (N == 2) plan.broadcast[1] = allows_broadcast && is_last_broadcast;

@@ -54,7 +54,7 @@ template <size_t N> struct elementwise_runs {
   uint64_t non_contig_rank;
   uint64_t non_contig_size[8];           // innermost dimension first
   uint64_t non_contig_stride[N][8];
-  // Both flags are 0 for small operations: the executor may choose the threads.
+  // If both are 0, there is little work, and the executor may choose the number of threads.
   uint8_t use_dispatch, single_thread, reserved[6];
   uint64_t num_contiguous_regions, regions_per_block, elements_per_block;
 };
@@ -75,7 +75,7 @@ template <size_t N> elementwise_runs<N> make_runs_record(const nest_plan<N>& pla
   return runs;
 }
 
-// Reads a plan from a record. Most operations are a single run, for which no loop nest has to be loaded.
+// Gives access to a serialized plan. Most operations are a single run, so that the loop nest needn't be loaded.
 template <size_t N> struct stored_plan {
   const elementwise_runs<N>& runs;
   std::array<bool, N> broadcast{};

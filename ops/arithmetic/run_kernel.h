@@ -15,8 +15,8 @@
 
 namespace velt {
 
-// The types and addresses of a kernel's operands, with the output first. If the function has constants, `data` has
-// their addresses after the operands.
+// The data types and addresses of a kernel's operands, with the output first. After the operands, `data` contains the
+// addresses of constants if the function has any.
 template <size_t N> struct kernel_operands {
   std::array<VELTDataType, N> type{};
   std::array<void*, 4> data{};
@@ -30,7 +30,8 @@ template <size_t N> struct kernel_operands {
   void* element_at(size_t i, ptrdiff_t element) const { return element_ptr(data[i], type[i], element); }
 };
 
-// Returns the index of a kernel in `arithmetic_kernel::run`: bit j is set if input j is broadcast.
+// Returns an index into `arithmetic_kernel::run`, which has a variant for each combination of broadcast inputs. Bit j
+// is set if input j is broadcast.
 template <size_t N> unsigned broadcast_mask_of(const std::array<bool, N>& broadcast) {
   unsigned mask = 0;
   for (size_t i = 1; i < N; ++i) mask |= unsigned{broadcast[i]} << (i - 1);
@@ -51,7 +52,8 @@ template <size_t N> class kernel_runner {
         exceeds_caches(plan.element_count() * output_element_size_, plan.is_parallel() ? threads : 1);
   }
 
-  bool has_short_runs() const {
+  bool should_pack_inputs() const {
+    // Maximum size of a short run, for the operand with the largest elements.
     constexpr size_t max_short_run_bytes = 128;      // in bytes, for the operand with the largest elements
     size_t max_element_size = output_element_size_;
     for (const VELTDataType type : operands_.type) max_element_size = std::max(max_element_size, element_bytes(type));
@@ -185,7 +187,7 @@ void run_kernel(const arithmetic_kernel& kernel, const nest_plan<N>& plan, const
   // If the only input is broadcast, the kernel fills the run with a single result. tanh computes this result
   // differently from other elements, so runs of one element must use the same kernel.
   const bool is_fill = N == 2 && plan.broadcast[1];
-  if (runner.has_short_runs()) runner.run_packed();
+  if (runner.should_pack_inputs()) runner.run_packed();
   else if (nest.run_length != 1 || nest.rank == 0 || is_fill) runner.run_in_place();
   else runner.run_single_elements();
 }

@@ -37,7 +37,7 @@ bool supports_integers(uint32_t function) {
 unary_arithmetic::unary_arithmetic(std::string_view name) : function(find_code(unary_names, name, 0)) {}
 
 std::string unary_arithmetic::to_string() const {
-  std::string text = format_call(find_name(unary_names, function));
+  std::string text = format_call(find_operator_name(unary_names, function));
   if (function == VELTArithmeticLogWithEps) text.insert(text.size() - 1, ", epsilon=" + format_decimal(epsilon));
   return text;
 }
@@ -146,7 +146,7 @@ int ternary_arithmetic::validate() {
   for (const char* const name : {"input1", "input2"})
     if (check_same_type(*output("output"), *input(name), "ternary_arithmetic requires operands to have same type") != 0)
       return 1;
-  return check_broadcast();
+  return check_broadcast_shape();
 }
 
 bool ternary_arithmetic::can_constexpr_replace() const { return function == VELTArithmeticSelect; }

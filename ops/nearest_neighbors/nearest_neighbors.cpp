@@ -19,8 +19,8 @@ constexpr size_t max_fp16_sum_features = 256;
 
 bool is_supported_sample_type(VELTDataType type) { return type == VELTDataTypeFloat32 || type == VELTDataTypeFloat16; }
 
-// Computes the offsets of arrays that are stored one after another. Sizes and offsets are in elements of 4 bytes.
-// `total_size` is empty after an overflow.
+// Computes the offsets of arrays that follow each other in memory, in elements of 4 bytes. If the total size is too
+// large, `total_size` is empty.
 struct array_layout {
   std::optional<size_t> total_size = 0;
   size_t add_array(size_t rows, size_t columns) {
@@ -36,7 +36,7 @@ struct array_layout {
 neighbor_lists* neighbor_lists::create(uint32_t capacity, uint32_t features, uint32_t k, VELTDataType type,
                                        const filter_parameters* parameters) {
   if (k == 0) return report_failure_with_errno<nullptr>("VELT KNN Create: k must not be 0");
-  // With 16 elements of padding, the features of a sample map to different cache sets.
+  // Without the 16 additional elements, all features of a sample could share the same cache sets.
   const size_t stride = align_up(size_t{capacity}, samples_per_block) + 16;
   array_layout layout;
   const size_t samples_offset = layout.add_array(features, stride),

@@ -12,7 +12,7 @@ namespace velt {
 // are rounded as in fp16 arithmetic. The object and its arrays are a single allocation.
 class neighbor_lists {
  public:
-  // Returns null after logging an error if the arguments are invalid or the allocation fails.
+  // If the arguments are invalid or memory is exhausted, logs an error and returns null.
   static neighbor_lists* create(uint32_t capacity, uint32_t features, uint32_t k, VELTDataType type,
                                 const filter_parameters* parameters);
   static void destroy(neighbor_lists* lists);
@@ -31,11 +31,11 @@ class neighbor_lists {
   VELTDataType type_;
   stored_filter_parameters parameters_;
 
-  float* samples_;        // [features][feature_stride]
-  float* max_distances_;  // [capacity]: largest distance in each list
-  float* distances_;      // [capacity][k], in ascending order
-  int32_t* indices_;      // [capacity][k]; -1 for missing neighbors
-  float* queries_;        // [features][queries_per_pass]
+  float* samples_;        // array [features][stride] with the elements of all samples
+  float* max_distances_;  // array [capacity] with the largest distance in each list
+  float* distances_;      // array [capacity][k] with the distances in each list, in ascending order
+  int32_t* indices_;      // array [capacity][k] with the neighbors in each list, and -1 after the last one
+  float* queries_;        // array [features][queries_per_pass] with the new samples of a pass
 };
 
 }  // namespace velt

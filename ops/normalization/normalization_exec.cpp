@@ -17,17 +17,16 @@ namespace {
 constexpr uint32_t channel_axis = 1u << 1;
 constexpr uint32_t axes_from(size_t axis) { return ~uint32_t{0} << axis; }
 
-// Whether the items along the first dimension are contiguous. Only checks the first stride, not the strides within an
-// item.
+// Whether the stride of the first dimension is that of a contiguous tensor. The other strides aren't checked.
 bool has_contiguous_batch_items(const view& v) {
   ptrdiff_t inner = 1;
   for (size_t k = 1; k < v.rank; ++k) inner *= static_cast<ptrdiff_t>(v.size[k]);
   return v.rank == 0 || v.stride[0] == inner;
 }
 
-// Broadcasts a parameter to the shape of x. The parameter must have a single value, or one value for each index along
-// the dimensions in the bit mask `varying_dimensions`. Its own shape is ignored, but its elements must have a constant
-// stride. Returns false if the number of values or the strides don't fit.
+// Converts a parameter to a view with the shape of x. `varying_dimensions` is a mask of the dimensions along which the
+// parameter varies. It must have one element for each position along these dimensions, or a single one. Its own shape
+// doesn't matter, but the distance of its elements must be constant. Returns false if the number of elements is wrong.
 bool broadcast_to_shape_of(view& parameter, const view& x, uint32_t varying_dimensions) {
   loop_nest<1> nest;
   for (size_t k = parameter.rank; k-- > 0;) nest.add(parameter.size[k], {parameter.stride[k]});
@@ -66,8 +65,8 @@ class norm_operand_loader {
       operand_indices_[norm_mean] = operand_index(1), operand_indices_[norm_inv_std] = operand_index(2);
   }
 
-  // Loads the shapes of all operands. Broadcasts gamma, beta, mean and variance, which vary along `varying_dimensions`.
-  // Returns false if shapes don't match.
+  // Loads the shapes of all operands. `varying_dimensions` is a mask of the dimensions along which gamma, beta and
+  // stored statistics vary. Returns false if shapes don't match.
   bool load_tensor_shapes(normalization_tensors& tensors, uint32_t varying_dimensions) const {
     std::array<view, 8> operands;
     if (!load_shapes(call_, std::span(operands).first(1 + call_.input_count()))) return false;
@@ -95,8 +94,8 @@ class norm_operand_loader {
   const OpCall& call_;
   const norm_inputs inputs_;
   const float epsilon_;
-  // Maps each operand of the normalization to its index among the operands of the operation. 0 for the output and for
-  // missing operands.
+  // The index in the operation's operands for each operand of the normalization. It is 0 for the output and for missing
+  // operands.
   std::array<size_t, norm_operands> operand_indices_;
 };
 
@@ -104,7 +103,7 @@ normalization make_norm_settings(const OpCall& call, norm_traits traits, const f
   return {.type = get_tensor_data_type(call.context, call.output()),
           .unbiased = traits.unbiased,
           .adds_epsilon_to_deviation = traits.adds_epsilon_to_deviation,
-          .activation = activation.get(),
+          .activation = activation.to_activation(),
           .threads = traits.single_thread ? size_t{1} : 0};
 }
 
@@ -178,7 +177,7 @@ void normalize_transposed(normalization settings, const normalized_groups& norma
 // depend on the kind of normalization.
 template <class Record, class F>
 int normalize_groups(const OpCall& call, norm_traits traits, uint32_t covered, uint32_t varying_dimensions,
-                     F&& set_order) {
+                     F&& set_summation_order) {
   struct norm_plan {
     normalization settings;
     normalized_groups groups;
@@ -189,7 +188,7 @@ int normalize_groups(const OpCall& call, norm_traits traits, uint32_t covered, u
     normalization_tensors tensors;
     if (!norm.load_tensor_shapes(tensors, varying_dimensions)) return false;
     new_plan.settings = make_norm_settings(call, traits, record.activation);
-    set_order(new_plan.settings, tensors[norm_x], tensors[norm_out]);
+    set_summation_order(new_plan.settings, tensors[norm_x], tensors[norm_out]);
     new_plan.groups = {tensors, covered, new_plan.settings.four_partial_sums};
     return true;
   });
@@ -240,33 +239,35 @@ std::optional<channel_normalization> read_batch_norm_in_place(const OpCall& call
 }
 
 int execute_instancenorm_op(const OpCall& call, norm_traits traits) {
-  return normalize_groups<velt_graph_norm_params>(call, traits, axes_from(2), channel_axis, [](auto&&...) {});
+  return normalize_groups<velt_graph_norm_params>(call, traits, axes_from(2), channel_axis,
+                                                  [](auto&&...) {});
 }
 
 int execute_channelnorm_op(const OpCall& call, norm_traits traits) {
-  const auto set_order = [](normalization& settings, const view& x, const view& out) {
+  const auto set_summation_order = [](normalization& settings, const view& x, const view& out) {
     settings.rounds_before_addend = x.stride[1] != 1 || out.stride[1] != 1 || x.stride[0] != out.stride[0];
     settings.four_partial_sums = true;
   };
-  return normalize_groups<velt_graph_norm_params>(call, traits, channel_axis, channel_axis, set_order);
+  return normalize_groups<velt_graph_norm_params>(call, traits, channel_axis, channel_axis,
+                                                  set_summation_order);
 }
 
 int execute_layernorm_op(const OpCall& call, norm_traits traits) {
   const uint32_t axes = axes_from(op_params<velt_graph_layernorm_params>(call).axis);
-  const auto set_order = [](normalization& settings, const view& x, const view& out) {
+  const auto set_summation_order = [](normalization& settings, const view& x, const view& out) {
     settings.rounds_before_addend = !has_contiguous_batch_items(x) || !has_contiguous_batch_items(out);
   };
-  return normalize_groups<velt_graph_layernorm_params>(call, traits, axes, axes, set_order);
+  return normalize_groups<velt_graph_layernorm_params>(call, traits, axes, axes, set_summation_order);
 }
 
 int execute_layernorm_v2_op(const OpCall& call, norm_traits traits) {
   const uint32_t axes = op_params<velt_graph_layernorm_v2_params>(call).axes_mask;
-  const auto set_order = [=](normalization& settings, const view& x, const view& out) {
+  const auto set_summation_order = [=](normalization& settings, const view& x, const view& out) {
     const bool are_adjacent = axes && std::has_single_bit((axes >> std::countr_zero(axes)) + 1);
     settings.rounds_before_addend = true;
     settings.four_partial_sums = are_adjacent && has_contiguous_batch_items(x) && has_contiguous_batch_items(out);
   };
-  return normalize_groups<velt_graph_layernorm_v2_params>(call, traits, axes, axes, set_order);
+  return normalize_groups<velt_graph_layernorm_v2_params>(call, traits, axes, axes, set_summation_order);
 }
 
 // --- L2, RMS and local response normalization -----------------------------------------------------------

@@ -9,7 +9,7 @@
 
 namespace velt {
 
-// Properties of a kernel that are determined by its id, not by its record.
+// Properties of a normalization that depend on the kernel id, not on the record.
 struct norm_traits {
   bool single_thread = false;
   bool unbiased = false;                     // divides the squared differences by n - 1, not by n
@@ -22,10 +22,10 @@ int execute_channelnorm_op(const OpCall& call, norm_traits traits);
 int execute_layernorm_op(const OpCall& call, norm_traits traits);          // normalizes over the last dimensions
 int execute_layernorm_v2_op(const OpCall& call, norm_traits traits);       // normalizes over any dimensions
 
-// Whether the kernel id is a batch normalization.
+// Whether the kernel id is one of batch normalization.
 constexpr bool is_batch_norm(uint32_t kernel) { return kernel == KERNEL_BATCHNORM || kernel == KERNEL_BATCHNORM_ST; }
-// Returns the parameters of a batch normalization that the caller applies in place, pixel by pixel. `out` and `x` must
-// be the same image. Returns nullopt if the images or parameters aren't contiguous.
+// Returns the parameters of a batch normalization, for callers that apply it in place to another operation's output. So
+// `out` and `x` must be the same image. Returns nullopt if the image isn't contiguous.
 std::optional<channel_normalization> read_batch_norm_in_place(const OpCall& call);
 
 int execute_spatial_norm_op(const OpCall& call);

@@ -126,7 +126,7 @@ int normalization::generate_ir(IR::gen::Builder& builder, const TensorMap& tenso
     if (const Tensor* tensor = find_input(name)) call.inputs.push_back(tensors.at(tensor));
   };
   for (const char* name : {"mean", "rsqrtvar", "beta", "gamma"}) add_input(name);
-  if (norm != norm_kind::batch) add_input("epsilon");  // for batch normalization, epsilon is part of "rsqrtvar"
+  if (norm != norm_kind::batch) add_input("epsilon");  // for batch normalization, epsilon is already part of "rsqrtvar"
   add_input("addend");
   set_kernel_and_parameters(call, unit);
   if (norm != norm_kind::channel && norm != norm_kind::channel_v2) {

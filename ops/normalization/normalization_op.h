@@ -11,8 +11,9 @@ namespace velt::graph_compiler::op {
 
 enum class norm_kind : uint8_t {
   batch, instance, layer,
-  layer_training,                        // for training: divides the variance by n - 1, not by n
-  channel,                               // divides the variance by n - 1, and adds epsilon to the standard deviation
+  layer_training,                        // divides the variance by n - 1
+  // Also divides the variance by n - 1, and adds epsilon to the standard deviation.
+  channel,
   channel_v2
 };
 
@@ -27,7 +28,7 @@ class normalization : public Operation {
   const norm_kind norm;
   std::string name() const;
   float epsilon = 1e-5f;
-  VELTActivation activation{};           // no activation if `function` is 0
+  VELTActivation activation{};           // activation that was fused into this operation; function 0 if there is none
 
   std::string to_string() const override;
   bool find_fusion() override { return find_fusible_activation() || find_fusible_addition(); }
@@ -44,7 +45,7 @@ class normalization : public Operation {
  protected:
   virtual std::string describe_axes() const { return {}; }
   virtual int check_shapes() const;
-  // Sets the kernel id and the parameters of the serialized operation.
+  // Sets the id of the kernel and its parameters. Single-threaded kernels have ids of their own.
   virtual void set_kernel_and_parameters(IR::gen::Operation& call, TargetUnit unit) const;
   float stored_epsilon() const { return find_input("epsilon") ? -1 : epsilon; }
 

@@ -1,5 +1,5 @@
-// Converts the constant parameters of normalizations when the graph is compiled: all parameters to the type of the
-// output, and the variance of a batch normalization to 1 / sqrt(variance + epsilon).
+// Converts the parameters of normalizations when a model is compiled. All parameters are converted to the type of the
+// output. The variance of a batch normalization is replaced by 1 / sqrt(variance + epsilon).
 #include "foundation/element.h"
 #include "graph/compiler/subgraph.h"
 #include "ops/data_movement/static_copy.h"
@@ -39,7 +39,8 @@ bool generate_inverse_deviations(const ConstantDescriptor& output, std::span<con
   return true;
 }
 
-// Returns a constant without data, with the shape of `prototype` and the data type of the output.
+// Returns a constant with the shape of `prototype` and the type of the operation's output. The caller must set its
+// data.
 std::unique_ptr<TensorConstant> make_constant_like(const normalization& op, const Tensor& prototype, std::string name) {
   auto constant = std::make_unique<TensorConstant>(prototype);
   constant->data_type = op.output("output")->data_type;

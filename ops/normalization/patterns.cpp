@@ -12,14 +12,14 @@
 namespace velt::graph_compiler {
 namespace {
 
-// Returns epsilon, or nullopt if it isn't a non-negative scalar constant.
+// Returns the value of epsilon, or nullopt if it isn't a non-negative scalar constant.
 std::optional<float> read_epsilon(const PatternMatchResult& match) {
   const std::optional<float> epsilon = read_scalar_constant(match["epsilon"]);
   return epsilon && *epsilon >= 0 ? epsilon : std::nullopt;
 }
 
-// Adds a cast to the pattern if the model is converted to fp16. Such models still compute everything from the squares
-// to the root in fp32, with casts before and after.
+// Returns a pattern for a cast of `pattern` if `narrowed`, otherwise `pattern`. Models that are converted to fp16
+// contain these casts, because the squares, their mean and its root stay fp32.
 PatternPointer cast_if_narrowed(bool narrowed, PatternPointer pattern) {
   return narrowed ? produced_by("cast", {{"input", std::move(pattern)}}) : pattern;
 }
@@ -132,8 +132,7 @@ bool has_value_per_element(const Tensor& scale, const Tensor& x) {
   return scale.rank() == 1 && (scale.shape[0] == 1 || scale.shape[0] == x.shape.back());
 }
 
-// `mean_epsilon` is a constant that is added to the mean of squares, and `root_epsilon` an attribute of the rsqrt
-// operator.
+// `mean_epsilon` is added to the mean by an operation of its own. `root_epsilon` is an attribute of the rsqrt operator.
 struct rms_epsilons { float mean_epsilon, root_epsilon; };
 rms_epsilons read_rms_epsilons(const PatternMatchResult& match) {
   return {match.find("epsilon") ? read_epsilon(match).value_or(NAN) : 0,

@@ -9,7 +9,7 @@
 
 namespace velt {
 
-enum : uint32_t {          // _ST: single-threaded variant
+enum : uint32_t {          // ids with ST are for single-threaded execution
   KERNEL_BATCHNORM = 0x900, KERNEL_INSTANCENORM,
   KERNEL_LAYERNORM, KERNEL_CHANNELNORM, KERNEL_CHANNELNORM_V2,
   KERNEL_SPATIAL_NORM, KERNEL_LAYERNORM_TRAIN, KERNEL_LOCAL_RESPONSE_NORM,
@@ -28,7 +28,7 @@ struct fused_activation {
   fused_activation() = default;
   explicit fused_activation(const VELTActivation& activation)
       : function(activation.function), alpha(activation.alpha), beta(activation.beta) {}
-  VELTActivation get() const { return {function, alpha, beta, {}}; }
+  VELTActivation to_activation() const { return {function, alpha, beta, {}}; }
 };
 
 // In all records, a negative epsilon means that epsilon is an input of the operation.
@@ -44,7 +44,8 @@ static_assert(sizeof(velt_graph_norm_params) == 16);
 // Normalizes over the dimensions from `axis` to the last one. `outer` and `inner` are only for other devices: the
 // executors of this library compute them.
 struct velt_graph_layernorm_params {
-  uint64_t outer, inner;                 // product of the static sizes before `axis`, and from `axis` on
+  // Number of positions along the dimensions before `axis`, and along those from `axis` on.
+  uint64_t outer, inner;
   uint32_t axis;
   uint8_t outer_dynamic, inner_dynamic, reserved[2];
   float epsilon;
@@ -65,7 +66,7 @@ static_assert(sizeof(velt_graph_layernorm_v2_params) == 20);
 // in double precision.
 enum class spatial_norm_mode : uint32_t { unspecified, l2_norm, rms_norm, written_rms_norm };
 
-// Normalizes over the dimensions from `axis` on: the last three for `l2_norm`, otherwise the last one.
+// Parameters of L2 and RMS normalization over the dimensions from `axis` on. `mode` determines `axis`.
 struct velt_graph_spatial_norm_params {
   spatial_norm_mode mode;
   float epsilon;
@@ -80,8 +81,8 @@ struct velt_graph_local_response_norm_params {
 };
 static_assert(sizeof(velt_graph_local_response_norm_params) == 16);
 
-// Indices of the optional inputs, which follow the required ones. 0 for missing inputs. Gamma and beta are either both
-// present or both missing. Epsilon is an input if the record contains a negative epsilon.
+// Indices of the optional inputs, or 0 if an input is missing. Optional inputs follow the required ones. Gamma and beta
+// are either both there or both missing. Epsilon is an input if the record has a negative value in its place.
 struct norm_inputs { size_t beta = 0, gamma = 0, epsilon = 0, addend = 0; };
 constexpr norm_inputs find_norm_inputs(size_t count, size_t required_count, bool has_epsilon) {
   const size_t optional_count = count - required_count - has_epsilon;

@@ -9,8 +9,8 @@
 
 namespace velt::graph_compiler::op {
 
-// Returns the following activation if it can be fused. Kernels apply the activation before they add the addend, so this
-// isn't possible after a fused addition.
+// Returns the activation that can be fused into this normalization, or null. There must be no addend yet, because
+// kernels apply the activation before they add it.
 Operation* normalization::find_fusible_activation() const {
   const Tensor& out = *output("output");
   if (find_input("addend") || activation.function != 0) return nullptr;

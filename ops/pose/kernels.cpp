@@ -1,4 +1,4 @@
-// The kernel row of the pose network. The operation has no parameters, since all sizes follow from its operands.
+// Executes the pose network in compiled graphs. The operation has no parameters: all sizes come from its operands.
 #include "graph/ir/kernel_row.h"
 #include "graph/runtime/shape_routines.h"
 #include "ops/data_movement/arrange.h"
@@ -38,7 +38,7 @@ bool verify(const Operands& operands) {
   std::array<view, operand_count> views;
   for (size_t i = 0; i < operand_count; ++i) {
     const IR::SerializedTensor& tensor = operands[i];
-    if (!operands.is_static(tensor)) return true;      // dynamic sizes are checked at each execution
+    if (!operands.is_static(tensor)) return true;      // these sizes are checked when the graph is executed
     views[i] = make_tensor_shape_view(operands.graph, tensor);
   }
   return find_valid_sizes(views).has_value();

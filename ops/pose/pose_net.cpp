@@ -36,13 +36,14 @@ class pose_network {
   bool multiply_matrix(size_t matrix_index, const float* bias, const float* in, float* out,
                        VELTActivationFunction function) const {
     const auto vector = [](const float* data, size_t n) { return matrix_view(data, VELTDataTypeFloat32, n, 1, 1, 0); };
-    const size_t k = layout_.sizes[pose_tensors[matrix_index].inputs],
-                 n = layout_.sizes[pose_tensors[matrix_index].outputs];
+    const size_t input_count = layout_.sizes[pose_tensors[matrix_index].inputs],
+                 output_count = layout_.sizes[pose_tensors[matrix_index].outputs];
     VELTActivation activation{};
     activation.function = function;
-    const view weights = matrix_view(tensors_ + layout_.offset[matrix_index], VELTDataTypeFloat32, k, n,
+    const view weights = matrix_view(tensors_ + layout_.offset[matrix_index], VELTDataTypeFloat32, input_count, output_count,
                                    static_cast<ptrdiff_t>(layout_.row_stride[matrix_index]), 1);
-    return fully_connected(vector(in, k), weights, vector(bias, n), vector(out, n), activation, 1) == 0;
+    return fully_connected(vector(in, input_count), weights, vector(bias, output_count), vector(out, output_count),
+                           activation, 1) == 0;
   }
 
   // Executes an LSTM cell, whose units start at `first_unit` in the state vectors. Gates are stored in the order input,

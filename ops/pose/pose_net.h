@@ -54,13 +54,14 @@ inline constexpr pose_tensor pose_tensors[] = {
 };
 inline constexpr size_t pose_tensor_count = std::size(pose_tensors);
 
-// Offsets of the packed tensors, in floats. Packed matrices are transposed: they have a row for each input.
+// The positions of the tensors in a block of memory, in floats. The tensors follow each other, and matrices have a row
+// for each input.
 struct pose_layout {
   pose_sizes sizes;
   size_t offset[pose_tensor_count], row_stride[pose_tensor_count], end;
 
-  // `begin` is the offset of the first tensor. `last_bias_size` is the number of floats reserved for the bias of the
-  // last layer.
+  // `begin` is the offset of the first tensor, and `last_bias_size` is the number of floats that are reserved for the
+  // bias of the last layer.
   constexpr pose_layout(const pose_sizes& sizes, size_t begin, size_t last_bias_size)
       : sizes(sizes), offset(), row_stride(), end() {
     end = begin;
@@ -72,7 +73,7 @@ struct pose_layout {
                                                                                  : sizes[inputs] * row_stride[i];
     }
   }
-  // The layout of the constant in a graph. It ends with four additional words, which only the VXA reads.
+  // The layout of the weights in a graph's constant. It ends with four floats that only the matrix hardware VXA uses.
   constexpr explicit pose_layout(const pose_sizes& sizes) : pose_layout(sizes, 0, padded_row_size(sizes.output)) {
     end += 4;
   }
@@ -90,7 +91,7 @@ struct pose_step {
   float* scratch[2];
 };
 
-// Computes a time step on the calling thread. Returns 0, or -1 after logging an error.
+// Computes a time step. Returns 0, or logs an error and returns -1. All layers run on the calling thread.
 int run_pose(const pose_layout& layout, const float* tensors, const pose_step& step);
 
 }  // namespace velt

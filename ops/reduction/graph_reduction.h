@@ -7,7 +7,7 @@ namespace velt {
 
 struct graph_reduction {
   VELTReductionFunction function = 0;
-  uint32_t axes = 0;                     // bit k is set if axis k of the input is reduced
+  uint32_t axes = 0;                     // mask of reduced axes: bit k for axis k of the input
   bool keep_dims = false;                // whether reduced axes remain in the output, with size 1
   float epsilon = 0;
   size_t threads = 0;                    // maximum number of threads; 0 for all cores
@@ -15,7 +15,7 @@ struct graph_reduction {
   bool operator==(const graph_reduction&) const = default;
 };
 
-// A reduction with its plan. `args` may not have data pointers yet, which the caller must set before `execute`.
+// A reduction that was planned for given shapes. The addresses in `args` can be set later, before `execute`.
 struct planned_reduction {
   reduction args;
   reduction_plan plan;

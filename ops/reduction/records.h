@@ -30,14 +30,15 @@ struct velt_graph_reduce_params {
   VELTReductionFunction function;
   float epsilon;
   uint8_t keep_dims, padding[3];
-  uint32_t axes;                         // bit k is set if axis k of the input is reduced; axis 0 is the outermost
+  // Mask of reduced axes: bit k for axis k of the input; axis 0 is the outermost one.
+  uint32_t axes;
 };
 static_assert(sizeof(velt_graph_reduce_params) == 24);
 
 struct velt_graph_prefix_sum_params {
   uint8_t exclusive, reverse;
   uint16_t reserved;
-  uint32_t axis;                         // axis 0 is the outermost
+  uint32_t axis;                         // axis along which elements are summed; 0 is the outermost one
   uint8_t single_thread, padding[3];
   VELTDataType compute_type;
 };

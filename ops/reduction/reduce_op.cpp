@@ -141,7 +141,7 @@ SupportedUnits reduce::supported_target_units() const {
   return is_too_small_for_matrix_extension() ? SupportedUnits{} : SupportedUnits{units, true};
 }
 
-uint32_t reduce::choose_kernel(TargetUnit unit) const {
+uint32_t reduce::choose_kernel_id(TargetUnit unit) const {
   const uint32_t extension_kernel = find_matrix_extension_kernel();
   return extension_kernel && unit == TargetUnit::SME &&
                  get_target_hardware(target_of(*this)).matrix_extension >= 0x20000000
@@ -160,7 +160,7 @@ int reduce::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   }
   const velt_graph_reduce_params record{has_single_thread_option(*this), {}, compute_type, function, 0, keep_dims, {},
                                         axis_mask()};
-  return emit_kernel_call(builder, *this, tensors, choose_kernel(unit), record, {"output"}, {"input"});
+  return emit_kernel_call(builder, *this, tensors, choose_kernel_id(unit), record, {"output"}, {"input"});
 }
 
 // --- Prefix sums -----------------------------------------------------------------------------------------------------

@@ -13,7 +13,7 @@ class reduce : public Operation {
 
   VELTReductionFunction function;        // `no_code` if the operator name is unknown
   bool keep_dims = false;                // whether reduced axes remain in the output, with size 1
-  std::vector<int64_t> axes;             // in ascending order; axis 0 is the outermost
+  std::vector<int64_t> axes;             // the reduced axes in ascending order; 0 is the outermost one
 
   std::string to_string() const override;
   int validate() override;
@@ -34,14 +34,14 @@ class reduce : public Operation {
   Operation* find_inverse_transpose() const;
   bool is_too_small_for_matrix_extension() const;
   uint32_t find_matrix_extension_kernel() const;
-  uint32_t choose_kernel(TargetUnit unit) const;
+  uint32_t choose_kernel_id(TargetUnit unit) const;
 };
 
-// Replaces each element by the sum of all elements up to it, along one axis.
+// Replaces each element by the sum of all elements up to this one, along an axis.
 class prefix_sum : public Operation {
  public:
   bool exclusive = false;                // excludes the element itself from the sum
-  bool reverse = false;                  // sums from the last element to the first one
+  bool reverse = false;                  // whether sums begin at the last element
   uint64_t axis = 0;
 
   std::string to_string() const override;

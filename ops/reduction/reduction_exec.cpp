@@ -11,9 +11,9 @@
 
 namespace velt {
 
-// Loads the current shapes of output and input. Returns false if a shape is unknown. Also returns false if the input
-// has more elements than its memory: with strides of 0, a few bytes could describe a tensor so large that its reduction
-// never ends.
+// Loads the current shapes of the output and the input. Returns false if a shape is unknown, or if the memory of the
+// input is too small for its elements. With strides of 0, a few bytes could stand for a huge tensor, whose reduction
+// would take years.
 static bool load_shapes_within_memory(const OpCall& call, view& output, view& input) {
   return load_shapes(call, {&output, &input}) && has_memory_for_all_elements(input);
 }

@@ -1,5 +1,5 @@
-// Computes the similarity of each pair of vectors from two sets: dot product, cosine or distance. Cosines and distances
-// are computed from the dot products, which are a matrix product.
+// Computes the similarities of all pairs of vectors from two sets. A matrix product computes the dot products of all
+// pairs, and cosines and distances are computed from these.
 #include "foundation/default_fp_environment.h"
 #include "foundation/element.h"
 #include "kernels/gemm/internal_gemm.h"
@@ -49,7 +49,7 @@ void compute_cosines(const vector_sets& sets, const float* products, float* leng
 }
 
 void compute_distances(const vector_sets& sets, const float* products, const float* squares, float* out) {
-  const auto distances_from_products = for_this_processor(distance_table).from_products;
+  const auto distances_from_products = for_this_processor(distance_table).compute_from_products;
   const auto *const x = static_cast<const float*>(sets.x), *const y = static_cast<const float*>(sets.y);
   for (uint64_t i = 0; i < sets.x_count; ++i)
     distances_from_products({.x = x + i * sets.length, .y = y, .length = sets.length, .count = sets.y_count,

@@ -1,5 +1,5 @@
-// Kernel rows of `topk`, `argsort` and `non_maximum_suppression`, with their record checks, executors and shape
-// inference.
+// Executes `topk`, `argsort` and `non_maximum_suppression` in compiled graphs. The functions validate the operations'
+// records, compute results, and infer shapes.
 #include "foundation/work_split.h"
 #include "graph/runtime/shape_routines.h"
 #include "kernels/sorting/sort_indices.h"
@@ -58,7 +58,7 @@ int execute_topk_op(const OpCall& call, const view& values, const view& input) {
   expected.size[record.axis] = static_cast<size_t>(record.k);
   if (!have_same_sizes(values, expected) || (has_indices && !(indices.data && have_same_sizes(indices, expected))))
     return -1;
-  if (!can_search_top_k(input.size[record.axis], indices.data_type))
+  if (!can_hold_top_k_positions(input.size[record.axis], indices.data_type))
     return call.fail(unsupported, index_type_too_small);
   const bool single_thread = keeps_to_one_thread<velt_graph_topk_params>(call);
   return find_top_k(input, values, indices, static_cast<size_t>(record.axis), record.ascending, single_thread) ? 0 : -1;
@@ -73,7 +73,8 @@ int execute_argsort_op(const OpCall& call, const view& out, const view& in) {
   nest_plan<2> row_plan;
   for (size_t k = 0; k < in.rank; ++k)
     if (k != axis) row_plan.nest.add(in.size[k], {out.stride[k], in.stride[k]});
-  constexpr size_t element_cost = 32;            // estimated time to sort an element, relative to adding one in a sum
+  // Cost of sorting an element, relative to the cost of adding an element to a sum.
+  constexpr size_t element_cost = 32;
   row_plan.split = split_groups(row_plan.nest.run_count(), 1, element_cost * n, record.single_thread);
   std::atomic<int> status = 0;
   parallel_runs(row_plan, [&](const auto& offset, size_t) {

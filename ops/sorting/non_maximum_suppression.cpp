@@ -41,7 +41,7 @@ struct nms_parameters {
   VELTDataType index_type;
 };
 
-// Inputs, outputs and scratch memory of one batch item.
+// The parts of all tensors that belong to one item of the batch.
 template <class T> struct batch_item {
   strided_table<T> boxes, scores, out_boxes, out_scores;
   std::byte* out_indices;
@@ -51,7 +51,7 @@ template <class T> struct batch_item {
   int32_t* sorted_boxes;
 };
 
-// Writes the best score of each box, over all classes. Ignores NaNs.
+// Writes the best score of each box to `item.best_scores`. NaNs are ignored.
 template <class T> void find_best_scores(const nms_parameters& params, const batch_item<T>& item) {
   reduction maximum;
   maximum.function = VELTReductionMax;

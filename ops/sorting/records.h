@@ -1,4 +1,5 @@
-// Kernel ids and parameters of `topk`, `argsort` and `non_maximum_suppression` in serialized graphs.
+// The records of `topk`, `argsort` and `non_maximum_suppression` in compiled graphs. A record has an operation's
+// parameters.
 #pragma once
 
 #include "graph/ir/kernel_row.h"

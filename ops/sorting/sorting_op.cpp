@@ -34,7 +34,7 @@ int topk::validate() {
   QEF::shape result;
   const std::string error_text = QEF::shape_rules::topk(shape_of(*in), k, axis, {&result, 1});
   if (const int status = check_inferred_shape(*this, error_text, result, *values)) return status;
-  if (!can_search_top_k(in->shape[axis < 0 ? in->rank() - 1 : axis], index_type))
+  if (!can_hold_top_k_positions(in->shape[axis < 0 ? in->rank() - 1 : axis], index_type))
     return reject(*this, unsupported, index_type_too_small);
   return indices ? check_inferred_shape(*this, {}, result, *indices) : 0;
 }

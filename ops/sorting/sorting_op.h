@@ -11,7 +11,7 @@ class topk : public Operation {
  public:
   int32_t k = 1;
   int32_t axis = -1;                     // -1 for the last dimension; other negative values are invalid
-  bool ascending = false;                // selects the smallest elements instead
+  bool ascending = false;                // selects the k smallest elements instead of the largest
 
   std::string to_string() const override;
   int validate() override;
@@ -19,7 +19,7 @@ class topk : public Operation {
   int generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) override;
 };
 
-// Writes the positions of the elements to "output", in the order that sorts "input" along the axis.
+// Writes the positions of the sorted elements of "input" to "output", separately for each row along the axis.
 class argsort : public Operation {
  public:
   int32_t axis = -1;

@@ -25,7 +25,7 @@ std::optional<size_t> count_weights(const VELTNDArrayDescriptor& weights) {
   return count;
 }
 
-// Whether the weights can be encoded without loss.
+// Returns whether the weights have a type whose values can all be encoded.
 bool is_fp32_or_fp16(const VELTNDArrayDescriptor& weights) {
   return weights.data_type == VELTDataTypeFloat32 || weights.data_type == VELTDataTypeFloat16;
 }
@@ -65,7 +65,7 @@ int encode_nonzero_weights(const conv_layer_parameters& layer, const VELTNDArray
   if (!list_nonzero_weights(dense, lists)) return request.is_trial ? -1 : report_failure(too_dense_message);
   request.out->stride[1] = lists.weights.size();
   sparse_convolution_traits traits = sparse_convolution_traits_of(layer);
-  // size of the dense weights without padding
+  // the size of the weights without gaps between them
   traits.dense_bytes = *count_weights(layer.w_desc) * element_bytes(layer.w_desc.data_type);
   if (layer.o_desc.size[2] != traits.output_channels) return -1;
   const bool fp16_sums = request.parameters && accumulates_in_16_bits(*request.parameters),

@@ -9,8 +9,8 @@ namespace velt {
 
 sparse_convolution_traits sparse_convolution_traits_of(const conv_layer_parameters& layer);
 
-// Encodes the dense weights of the layer, and describes the result in `request.out`. Returns 0. Returns -1 if the
-// encoded weights wouldn't be smaller, or after logging an error.
+// Encodes the dense weights of the layer, and describes the result in `request.out`. Returns 0. If encoding wouldn't
+// make the weights smaller, returns -1. If an argument is invalid or memory is exhausted, logs an error and returns -1.
 int convolution_sparsify(const conv_layer_parameters* layer, const convolution_encode_request& request);
 // Like `convolution_sparsify`, but for weights in coordinate format (COO): `indices` contains the output channel, input
 // channel, row and column of each value. Only the descriptor of the layer's dense weights is used, not their data.

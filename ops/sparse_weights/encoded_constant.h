@@ -8,7 +8,7 @@
 
 namespace velt::graph_compiler {
 
-// Whether the model marks the weights as pruned. They may still contain few zeros.
+// Returns whether the model marks the weights as pruned (most of them are 0). They may still be dense.
 bool are_marked_as_pruned(const Tensor& weights);
 
 // Returns a constant that contains the encoded weights in `buffer`, to replace the constant `dense`.

@@ -147,7 +147,7 @@ void compute_channel_gradient(const gradient_task& task, float* result) {
   });
   if (!are_images_separate) return;
   for (size_t image = 1; image < shape.images; ++image)
-    vector_axpy(image_gradients.get() + (image - 1) * weight_count, result, weight_count, 1.0f);
+    add_scaled_vector(image_gradients.get() + (image - 1) * weight_count, result, weight_count, 1.0f);
 }
 
 void compute_batch_gradient(const convolution_shape& shape, const float* images, const float* deltas, float* result) {

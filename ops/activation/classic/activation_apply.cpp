@@ -21,12 +21,12 @@
 namespace velt {
 namespace {
 
-constexpr size_t block_size = 2048;  // number of elements that are converted to fp32 at a time
+constexpr size_t gradient_block_size = 2048;  // number of elements that are converted to fp32 at a time
 
 bool is_gumbel(VELTActivationFunction function) {
   return function == VELTActivationFunctionGumbel || function == VELTActivationFunctionGumbelMax;
 }
-// These functions only exist in records, and aren't supported here.
+// Whether this is a function of integers. Such functions only exist in stored records, and can't be executed.
 bool is_integer_function(VELTActivationFunction function) {
   return function == VELTActivationFunctionIntegerLinearSaturate ||
          function == VELTActivationFunctionIntegerLinearSaturatePerChannel;
@@ -102,7 +102,8 @@ template <size_t N> void split_by_channels(nest_plan<N>& plan, bool transcendent
 
 // --- Forward -------------------------------------------------------------------------------------------------
 
-// Whether elements have to be converted. Kernels support input and output of the same floating-point type directly.
+// Whether elements must be converted to fp32 and back. Kernels support operands directly if both have the same
+// floating-point type.
 bool needs_conversion(const activation_layer_parameters& layer) {
   const VELTDataType type = layer.input_desc.data_type;
   return layer.activation.function == VELTActivationFunctionIdentity || type != layer.output_desc.data_type ||
@@ -133,8 +134,8 @@ void apply_channel_slopes(const activation_filter& filter, const std::array<view
              kernel_operands<3>(operands), filter.thread_count());
 }
 
-// Returns the number of elements of the whole batch if it is contiguous in both tensors, otherwise 0.
-size_t single_run_length(const activation_filter& filter, const filter_call& call) {
+// Returns the number of elements in the whole batch if these are contiguous in both tensors, otherwise 0.
+size_t find_single_run_length(const activation_filter& filter, const filter_call& call) {
   const size_t n = filter.packed_size;
   if (call.batch_size == 1) return n;
   return call.in_stride == n && call.out_stride == n ? n * call.batch_size : 0;
@@ -156,7 +157,8 @@ int check_types(const activation_layer_parameters& layer, bool in_place) {
 
 }  // namespace
 
-// Writes vectors of Gumbel noise, or samples of the categorical distribution that the logits in `in` describe.
+// Computes the functions Gumbel and GumbelMax. The first writes vectors of Gumbel noise. The second chooses random
+// elements, whose probabilities are given by their logarithms.
 static int apply_gumbel(const activation_layer_parameters& layer, const filter_call& call) {
   const VELTNDArrayDescriptor &in = layer.input_desc, &out = layer.output_desc;
   if (descriptor_size_count(out.layout) != 1 || in.data_type != VELTDataTypeFloat32 ||
@@ -183,10 +185,10 @@ static int apply_gumbel(const activation_layer_parameters& layer, const filter_c
 static int apply_to_palette_indices(const activation_filter& filter, const filter_call& call) {
   const depalettized_tensor in(filter.parameters, filter.layer.input_desc, call.in, call.batch_size, call.in_stride);
   if (!in) return report_failure("VELT Activation Apply: failed to allocate memory");
-  activation_filter value_filter = filter;
-  value_filter.layer.input_desc = in.descriptor();
-  return activation_filter_apply_batch(value_filter, {call.batch_size, in.data(), in.batch_stride(), call.out,
-                                                      call.out_stride});
+  activation_filter fp32_filter = filter;
+  fp32_filter.layer.input_desc = in.descriptor();
+  return activation_filter_apply_batch(fp32_filter, {call.batch_size, in.data(), in.batch_stride(), call.out,
+                                                     call.out_stride});
 }
 
 int activation_filter_apply_batch(const activation_filter& filter, const filter_call& call) {
@@ -205,7 +207,7 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
   if (in_size == 0) return apply_to_palette_indices(filter, call);
   if (is_gumbel(function)) return apply_gumbel(layer, call);
   if (is_integer_function(function)) {
-    apply_bias_and_activation(VELTDataTypeFloat32, call.out, call.in, layer.activation, 0, 0);  // logs the error
+    apply_bias_and_activation(VELTDataTypeFloat32, call.out, call.in, layer.activation, 0, 0);  // only logs an error
     return -1;
   }
   const bool narrows_in_place = in_place && element_bytes(layer.output_desc.data_type) < in_size;
@@ -216,7 +218,7 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
   const activation_operand out{call.out, layer.output_desc.data_type, converts_elements ? &layer.output_desc : nullptr};
   const activation_operand in{const_cast<void*>(call.in), layer.input_desc.data_type,
                               converts_elements ? &layer.input_desc : nullptr};
-  if (const size_t n = single_run_length(filter, call);
+  if (const size_t n = find_single_run_length(filter, call);
       n != 0 && !split_classic_layer({1, 1, n, true}, is_transcendental(function), threads).parallel) {
     apply_activation(layer.activation, out, in, n);
     return 0;
@@ -240,7 +242,7 @@ int activation_filter_apply_batch(const activation_filter& filter, const filter_
         },
         threads);
   } else {
-    run_activation(layer.activation, plan_classic_activation(operands, function, threads), out, in, threads);
+    run_planned_activation(layer.activation, plan_classic_activation(operands, function, threads), out, in, threads);
   }
   return 0;
 }
@@ -254,8 +256,8 @@ enum { in_delta, out_delta, forward };
 
 struct layer_gradient {
   std::array<view, 3> operands;
-  VELTNDArrayDescriptor descriptors[3];  // types, scales, biases and palettes of the operands
-  bool forward_is_input;   // whether `forward` is the input; otherwise it is the output
+  VELTNDArrayDescriptor descriptors[3];  // data type, scale, bias and palette of each operand
+  bool forward_is_input;   // whether operand `forward` is the input of the forward call, not its output
   bool accumulate;
   double* slope_deltas;    // gradients of the slopes, or null
   const float* slopes;     // one slope for each channel, or null
@@ -264,8 +266,8 @@ struct layer_gradient {
 
 bool is_present(const VELTNDArrayDescriptor* delta) { return delta && delta->data && delta->size[0] != 0; }
 
-// Computes the gradient of n elements of a run. Processes them in blocks if elements must be converted, or if gradients
-// of slopes are summed.
+// Computes the gradient of n elements from `offset` on. Does this in blocks if elements must be converted to fp32, or
+// if gradients of slopes are summed.
 void compute_run_gradient(const VELTActivation& activation, const layer_gradient& gradient,
                           const std::array<ptrdiff_t, 4>& offset, size_t n) {
   const auto type_of = [&](size_t i) { return gradient.operands[i].data_type; };
@@ -274,10 +276,10 @@ void compute_run_gradient(const VELTActivation& activation, const layer_gradient
                                       (!has_in_delta || type_of(in_delta) == type_of(forward));
   const VELTDataType compute_type = uses_operands_in_place ? type_of(forward) : VELTDataType{VELTDataTypeFloat32};
   const VELTNDArrayDescriptor fp32 = type_descriptor(VELTDataTypeFloat32);
-  alignas(64) float converted[3][block_size];
+  alignas(64) float converted[3][gradient_block_size];
   const size_t max_block = gradient.pixels_per_channel != 0
-                               ? block_size / gradient.pixels_per_channel * gradient.pixels_per_channel
-                               : block_size;
+                               ? gradient_block_size / gradient.pixels_per_channel * gradient.pixels_per_channel
+                               : gradient_block_size;
   const size_t block = uses_operands_in_place && !gradient.slope_deltas ? n : max_block;
   for (size_t i = 0; i < n; i += block) {
     const size_t count = std::min(block, n - i);
@@ -306,8 +308,8 @@ void compute_run_gradient(const VELTActivation& activation, const layer_gradient
   }
 }
 
-// Computes the gradients of short runs with the given strides. Copies several runs at a time to contiguous buffers, and
-// copies the results back.
+// Computes the gradients of several short runs. Copies the runs to contiguous buffers, and the results back, so that
+// one kernel call can process many runs.
 void compute_gradient_of_strided_runs(const VELTActivation& activation, const layer_gradient& gradient,
                                       std::array<ptrdiff_t, 4> offset, const std::array<ptrdiff_t, 4>& strides,
                                       size_t run_length, size_t run_count) {
@@ -316,7 +318,8 @@ void compute_gradient_of_strided_runs(const VELTActivation& activation, const la
   layer_gradient packed_gradient = gradient;
   for (size_t k = 0; k < 3; ++k)
     if (gradient.operands[k].data) packed_gradient.operands[k].data = packed[k];
-  // If batch items share elements of the gradient, runs must be accumulated one after the other.
+  // If runs overlap in the gradient, because batch items share its elements, process one run at a time. So each run is
+  // added to the result of the previous one.
   const size_t runs_per_pass = strides[in_delta] < static_cast<ptrdiff_t>(run_length) ? 1 : max_elements / run_length;
   for (size_t count; run_count != 0; run_count -= count) {
     count = std::min(run_count, runs_per_pass);
@@ -364,8 +367,8 @@ void store_slope_deltas(const VELTNDArrayDescriptor& deltas, const double* sums)
 
 // Computes the gradients of the input and of the slopes. A single thread sums the gradient of a common slope, so that
 // the result doesn't depend on the number of threads.
-int execute_gradient(const activation_filter& filter, layer_gradient& gradient,
-                     const VELTNDArrayDescriptor* slope_deltas) {
+int compute_layer_gradient(const activation_filter& filter, layer_gradient& gradient,
+                           const VELTNDArrayDescriptor* slope_deltas) {
   const VELTActivation activation = gradient.forward_is_input
                                         ? filter.layer.activation
                                         : with_rounded_bounds(filter.layer.activation, filter.layer.output_desc);
@@ -378,8 +381,8 @@ int execute_gradient(const activation_filter& filter, layer_gradient& gradient,
                                      make_slope_index_view(filter.layer, gradient.operands[0])};
   const size_t threads = slope_deltas && !gradient.slopes ? 1 : filter.thread_count();
   nest_plan<4> plan = plan_classic_activation(operands, activation.function, threads);
-  // If batch items share elements of an operand, that operand is broadcast, which kernels don't support. Each element
-  // then becomes a run.
+  // Kernels don't support operands whose elements several batch items share. In this case, each element becomes a run
+  // of its own.
   if (plan.nest.run_length > 1 && (plan.broadcast[out_delta] || plan.broadcast[forward])) {
     plan.nest.add(plan.nest.run_length, {1, !plan.broadcast[out_delta], !plan.broadcast[forward], 0});
     plan.nest.run_length = 1;
@@ -419,14 +422,14 @@ static int apply_backward_to_palette_indices(const activation_filter& filter, co
                                              const filter_gradients& deltas) {
   const depalettized_tensor in(filter.parameters, filter.layer.input_desc, call.in, call.batch_size, call.in_stride);
   if (!in) return report_failure("VELT Activation Apply Backward: failed to allocate memory");
-  activation_filter value_filter = filter;
-  value_filter.layer.input_desc = in.descriptor();
+  activation_filter fp32_filter = filter;
+  fp32_filter.layer.input_desc = in.descriptor();
   return activation_filter_apply_backward_batch(
-      value_filter, {call.batch_size, in.data(), in.batch_stride(), call.out, call.out_stride}, deltas);
+      fp32_filter, {call.batch_size, in.data(), in.batch_stride(), call.out, call.out_stride}, deltas);
 }
 
-// Whether the gradient only depends on the signs of the input. If no slope is negative, the output has the same signs
-// as the input.
+// Whether the gradient depends on nothing but the signs of the input. If no slope is negative, the output has the same
+// signs, so it can replace the input.
 static bool needs_only_signs_of_input(const activation_filter& filter, const filter_gradients& deltas) {
   return filter.channel_slopes && !is_present(deltas.weights_delta) &&
          std::all_of(filter.channel_slopes, filter.channel_slopes + filter.channel_count(),
@@ -493,7 +496,7 @@ int activation_filter_apply_backward_batch(const activation_filter& filter, cons
     gradient.operands[in_delta] = gradient.operands[out_delta];
     gradient.operands[in_delta].data = nullptr;
   }
-  return execute_gradient(filter, gradient, slope_deltas);
+  return compute_layer_gradient(filter, gradient, slope_deltas);
 }
 
 }  // namespace velt

@@ -11,7 +11,7 @@ namespace velt {
 // An activation layer. Calls don't modify it, so several threads may use it at the same time.
 struct activation_filter : filter_record {
   activation_layer_parameters layer;  // with default strides and scales filled in
-  float* channel_slopes;              // for VELTActivationFunctionPReLUPerChannel: one slope for each channel
+  float* channel_slopes;              // slope of each channel for VELTActivationFunctionPReLUPerChannel, otherwise null
   stored_filter_parameters parameters;
   // Number of elements of a batch item, if they are contiguous in both tensors; otherwise 0.
   size_t packed_size;

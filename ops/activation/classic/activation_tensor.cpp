@@ -13,7 +13,7 @@ namespace {
 
 // --- Softmax -------------------------------------------------------------------------------------------------
 
-// Returns the dimensions of the view that a softmax covers, as a mask.
+// Returns a mask of the dimensions that a softmax covers by default.
 uint32_t default_softmax_axes(VELTDataLayout layout, const view& tensor) {
   if (layout == VELTDataLayoutImageCHW) return default_softmax_axes_of_image(tensor.size);
   const bool is_first_major = (layout & 0x8001) == 0x8001;
@@ -53,15 +53,15 @@ int apply_fused_activation(const VELTActivation& fused, VELTDataLayout layout, c
   if (is_softmax(activation.function))
     return apply_softmax(activation, default_softmax_axes(layout, output), {output, output}, parameters, threads);
   const activation_operand elements{output.data, output.data_type};
-  run_activation(activation, plan_classic_activation<2>({output, output}, activation.function, threads), elements,
-                 elements, threads);
+  run_planned_activation(activation, plan_classic_activation<2>({output, output}, activation.function, threads),
+                         elements, elements, threads);
   return 0;
 }
 
 VELTActivation with_rounded_bounds(VELTActivation activation, const VELTNDArrayDescriptor& output) {
   const VELTNDArrayDescriptor fp32 = type_descriptor(VELTDataTypeFloat32);
   const auto round_to_output_type = [&](float& bound) {
-    if (std::isnan(bound)) return;                     // NaN means that there is no bound
+    if (std::isnan(bound)) return;                     // NaN stands for a missing bound
     alignas(8) std::byte element[8];
     convert_descriptor_elements(element, output, &bound, fp32, 1);
     convert_descriptor_elements(&bound, fp32, element, output, 1);

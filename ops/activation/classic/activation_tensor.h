@@ -1,5 +1,5 @@
-// Activations that other classic layers apply to their outputs. Tensors are fp32, fp16 or bf16 views from
-// `ndarray_to_last_major`, with the batch as the last dimension.
+// Activations that are fused into other classic layers, and applied to their outputs. Tensors are fp32, fp16 or bf16
+// views with the innermost dimension first, as `ndarray_to_last_major` returns them. The batch is the last dimension.
 #pragma once
 
 #include "foundation/view.h"
@@ -8,7 +8,7 @@
 
 namespace velt {
 
-// Checks that a layer with this output supports the activation. Logs an error and returns false otherwise.
+// Whether a layer with this output supports the activation. Logs an error if it doesn't.
 bool check_fused_activation(const VELTActivation& activation, const VELTNDArrayDescriptor& output);
 
 // Whether `apply_bias_and_activation` can compute the activation for any part of an output.
@@ -17,9 +17,9 @@ bool is_elementwise_activation(const VELTActivation& activation);
 // Replaces PReLU per channel by leaky ReLU, because layers with a fused activation have one slope for all channels.
 VELTActivation with_single_slope(VELTActivation activation);
 
-// Applies the activation to `output` in place. `layout` is that of the output's descriptor. It determines what a
-// softmax covers: the first dimension, or the channels of an image. Returns 0. If memory is exhausted, logs an error,
-// returns -1 and writes nothing.
+// Applies the activation in place. `layout` is that of the output's descriptor, and determines what a softmax covers:
+// the channels of an image, or the first dimension of other tensors. Returns 0. If memory is exhausted, logs an error,
+// writes nothing and returns -1.
 int apply_fused_activation(const VELTActivation& activation, VELTDataLayout layout, const view& output,
                            const filter_parameters& parameters);
 

@@ -1,4 +1,4 @@
-// Tensors of palette indices with less than 8 bits, converted to fp32 values. Layers process the fp32 tensor instead.
+// Converts tensors of palette indices with fewer than 8 bits to fp32, so that layers can process them.
 #pragma once
 
 #include "foundation/element.h"
@@ -10,12 +10,12 @@ namespace velt {
 
 class depalettized_tensor {
  public:
-  // Looks up the values of all indices in `data`. `descriptor` describes `data` and needs no strides. `data` may be
-  // null.
+  // Converts `data`, whose layout is `descriptor`. `data` may be null, and strides may be 0 for the default strides.
   depalettized_tensor(const filter_parameters& parameters, const VELTNDArrayDescriptor& descriptor, const void* data,
                       size_t batch_size, size_t batch_stride);
 
-  explicit operator bool() const { return is_valid_; }    // false if memory is exhausted or the layout isn't supported
+  // Returns false if memory is exhausted or the layout isn't supported.
+  explicit operator bool() const { return is_valid_; }
   const VELTNDArrayDescriptor& descriptor() const { return descriptor_; }
   const void* data() const { return data_; }
   size_t batch_stride() const { return batch_stride_; }

@@ -10,18 +10,19 @@
 namespace velt {
 namespace {
 
-// Passes groups of elements to softmax kernels, which need fp32 and certain strides. Other operands are copied to fp32
-// buffers, several adjacent groups at a time, and the results are copied back.
+// Calls softmax kernels for sets of elements (see softmax.h). Kernels need fp32 elements and certain strides. Operands
+// that have others are copied to buffers, several adjacent sets at a time, and the results are copied back.
 template <size_t N> class softmax_groups {
  public:
   // `needs_rows`: the elements of each group must be contiguous.
   softmax_groups(uint32_t axes, const std::array<view, N>& operands, bool needs_rows)
-      : operands_(operands), plan_(plan_softmax<N>(operands, axes)), has_columns_(!needs_rows && plan_.has_columns()) {
+      : operands_(operands), plan_(plan_softmax<N>(operands, axes)),
+        processes_columns_(!needs_rows && plan_.has_columns()) {
     const auto is_fp32 = [](const view& tensor) { return tensor.data_type == VELTDataTypeFloat32; };
     const bool overwrites_input = operands[0].data == operands[1].data && !views_equal(operands[0], operands[1]);
     const bool has_supported_strides =
         plan_.has_rows() || (!needs_rows && plan_.group.rank <= 1 &&
-                             (has_columns_ ? !overwrites_input : plan_.group_length() <= max_strided_row_length));
+                             (processes_columns_ ? !overwrites_input : plan_.group_length() <= max_strided_row_length));
     if (has_supported_strides && std::ranges::all_of(operands, is_fp32)) return;
     groups_per_pass_ = std::min(plan_.adjacent_groups,
                                 std::clamp<size_t>(max_elements / plan_.group_length() / 16 * 16, 16, max_groups));
@@ -29,7 +30,8 @@ template <size_t N> class softmax_groups {
 
   // Calls compute(groups, n, length) for all groups, n at a time. `groups` has the buffers of all operands, and the
   // first one receives the results. The old elements of the output are only in the buffer if `reads_result` is set.
-  template <class F> int execute(const filter_parameters& parameters, size_t threads, bool reads_result, F&& compute) {
+  template <class F>
+  int execute(const filter_parameters& parameters, size_t threads, bool reads_result, F&& compute_sets) {
     const size_t group_length = plan_.group_length();
     plan_.split_for_threads(
         split_classic_layer({plan_.group_count(), 1, group_length, false}, true, threads).runs_per_chunk);
@@ -39,7 +41,7 @@ template <size_t N> class softmax_groups {
         for (size_t i = 0; i < N; ++i)
           groups[i] = {static_cast<float*>(operands_[i].data) + first[i], static_cast<size_t>(plan_.group_stride[i]),
                        plan_.group.rank ? static_cast<size_t>(plan_.group.stride[i][0]) : 1};
-        compute(groups, n, group_length);
+        compute_sets(groups, n, group_length);
       });
       return 0;
     }
@@ -52,12 +54,12 @@ template <size_t N> class softmax_groups {
     parallel_softmax(plan_, threads, [&](std::array<ptrdiff_t, N> first, size_t n, size_t chunk) {
       std::array<strided_rows<float>, N> groups;
       for (size_t i = 0; i < N; ++i)
-        groups[i] = {static_cast<float*>(memory.data) + (chunk * N + i) * elements, has_columns_ ? 1 : group_length,
-                       has_columns_ ? groups_per_pass_ : 1};
+        groups[i] = {static_cast<float*>(memory.data) + (chunk * N + i) * elements, processes_columns_ ? 1 : group_length,
+                       processes_columns_ ? groups_per_pass_ : 1};
       for (size_t done_count = 0; done_count < n; done_count += groups_per_pass_) {
         const size_t count = std::min(groups_per_pass_, n - done_count);
         for (size_t i = reads_result ? 0 : 1; i < N; ++i) copy_groups<false>(i, first[i], groups[i], count);
-        compute(groups, count, group_length);
+        compute_sets(groups, count, group_length);
         copy_groups<true>(0, first[0], groups[0], count);
         for (size_t i = 0; i < N; ++i) first[i] += static_cast<ptrdiff_t>(groups_per_pass_) * plan_.group_stride[i];
       }
@@ -66,11 +68,11 @@ template <size_t N> class softmax_groups {
   }
 
  private:
-  // Limits for the buffer of an operand, so that all buffers stay in the cache.
+  // Maximum numbers of sets and elements in the buffer of an operand, so that all buffers stay in the cache.
   static constexpr size_t max_groups = 64, max_elements = 16384;
 
-  // Copies n adjacent groups of operand i to an fp32 buffer, or back if `copies_back`. The first group begins at offset
-  // `first`. Converts contiguous elements in one call.
+  // Converts n adjacent sets of operand i to fp32 buffers or, with `copies_back`, from there. The first set begins at
+  // offset `first`. Contiguous elements are converted in one call.
   template <bool copies_back>
   void copy_groups(size_t i, ptrdiff_t first, const strided_rows<float>& groups, size_t n) const {
     const view& tensor = operands_[i];
@@ -96,7 +98,7 @@ template <size_t N> class softmax_groups {
         element += run_length;
       });
     }
-    if (!has_columns_ && group_nest.rank == 1 && tensor.data_type == VELTDataTypeFloat32) {
+    if (!processes_columns_ && group_nest.rank == 1 && tensor.data_type == VELTDataTypeFloat32) {
       float* const columns = static_cast<float*>(tensor.data) + first;
       const auto stride = static_cast<size_t>(group_nest.stride[i][0]);
       if (copies_back)
@@ -109,10 +111,10 @@ template <size_t N> class softmax_groups {
     for_each_run(group_nest, all_runs(group_nest), [&](const auto& offset, size_t) {
       const size_t k = element % max_rows, rows = std::min(max_rows, plan_.group_length() - (element - k));
       float* const out_rows = groups.data + (element - k);
-      if (copies_back && !has_columns_ && k == 0)
+      if (copies_back && !processes_columns_ && k == 0)
         transpose_2d(sizeof(float), rows, n, out_rows, groups.row_stride, transposed, max_groups);
-      convert(first + offset[i], has_columns_ ? groups.data + element * groups.stride : transposed[k], n);
-      if (!copies_back && !has_columns_ && k + 1 == rows)
+      convert(first + offset[i], processes_columns_ ? groups.data + element * groups.stride : transposed[k], n);
+      if (!copies_back && !processes_columns_ && k + 1 == rows)
         transpose_2d(sizeof(float), n, rows, transposed, max_groups, out_rows, groups.row_stride);
       ++element;
     });
@@ -120,7 +122,7 @@ template <size_t N> class softmax_groups {
 
   const std::array<view, N> operands_;
   softmax_plan<N> plan_;
-  const bool has_columns_;
+  const bool processes_columns_;
   // Number of groups that are copied to buffers at a time; 0: kernels access the operands directly.
   size_t groups_per_pass_ = 0;
 };

@@ -23,9 +23,10 @@ bool check_data_pointers(const arithmetic_filter& filter, const arithmetic_call&
   return !has_batch || call.out_stride != 0 || log_error("VELT Arithmetic Filter: batch_size>1 and out_stride is 0");
 }
 
-using operand_views = std::array<view, 4>;  // the output, followed by the inputs
+using operand_views = std::array<view, 4>;  // views of the output, then of the inputs
 
-// Checks that tensors that share memory have the same descriptor. Logs an error and returns false otherwise.
+// Checks that tensors with the same address have the same descriptor and type. Logs an error and returns false
+// otherwise.
 bool check_forward_aliasing(const arithmetic_filter& filter, const arithmetic_call& call, const operand_views& views) {
   const auto type_of = [&](size_t i) { return filter.operands[i].type; };
   const size_t n = filter.input_count();
@@ -69,7 +70,7 @@ bool compute_outputs(const arithmetic_filter& filter, const operand_views& views
   const std::span<const view, N> tensors(views.data(), N);
   const kernel_operands<N> operands(tensors);
   const size_t threads = filter.thread_count();
-  nest_plan<N> plan = plan_elementwise(tensors, run_rule::first_first);
+  nest_plan<N> plan = plan_elementwise(tensors, run_rule::first_axis_first);
   plan.split = split_classic_layer({plan.nest.run_count(), 1, plan.nest.run_length, true},
                                    filter.function->is_transcendental, threads);
   const bool fuses_activation = is_elementwise_activation(filter.activation) && plan.nest.run_length > 1;
@@ -107,9 +108,9 @@ int arithmetic_filter_apply_batch(const arithmetic_filter& filter, const arithme
   const arithmetic_kernel* const kernel = find_forward_kernel(filter);
   if (!kernel) return -1;
 
-  constexpr decltype(&compute_outputs<2>) compute_for_inputs[] = {compute_outputs<2>, compute_outputs<3>,
-                                                                  compute_outputs<4>};
-  if (compute_for_inputs[filter.input_count() - 1](filter, views, *kernel)) return 0;
+  constexpr decltype(&compute_outputs<2>) compute_by_input_count[] = {compute_outputs<2>, compute_outputs<3>,
+                                                                      compute_outputs<4>};
+  if (compute_by_input_count[filter.input_count() - 1](filter, views, *kernel)) return 0;
   return apply_fused_activation(filter.activation, output.descriptor.layout, views[0], filter.parameters);
 }
 

@@ -20,10 +20,10 @@ constexpr const char* out_of_memory = "VELT Arithmetic Backward: failed to alloc
 struct backward_operands {
   size_t batch_size;
   size_t input_count;
-  // Index of the first input that can have a gradient; the condition of a selection has none.
+  // Index of the first input that can have a gradient; 1 for a selection, whose first input is the condition.
   size_t first_gradient;
   const VELTDescriptorType* types;  // types of the inputs, followed by the type of the output
-  VELTDataType data_type;           // type of all gradients
+  VELTDataType data_type;           // data type of all gradients
   view in[3], in_delta[3], out, out_delta;
   const VELTNDArrayDescriptor* descriptors[3];  // descriptors of the inputs' gradients, or null
   size_t in_delta_stride[3], out_delta_stride;
@@ -50,8 +50,8 @@ struct backward_operands {
 // Whether the gradients depend on the inputs of the forward call.
 bool needs_forward_inputs(const arithmetic_filter& filter, bool has_output) {
   const arithmetic_function& function = *filter.function;
-  const bool reads_none = std::ranges::all_of(function.reads, [](uint8_t mask) { return mask == 0; });
-  if (reads_none && function.has_gradient) return false;
+  const bool reads_no_input = std::ranges::all_of(function.reads, [](uint8_t mask) { return mask == 0; });
+  if (reads_no_input && function.has_gradient) return false;
   return !(function.can_use_output && has_output && filter.activation.function == 0);
 }
 
@@ -91,8 +91,8 @@ bool make_views(const arithmetic_filter& filter, const arithmetic_call& call, co
       return false;
     args.descriptors[i] = deltas.in[i] && deltas.in[i]->data ? deltas.in[i] : nullptr;
     args.in_delta_stride[i] = deltas.in_stride[i];
-    if (args.descriptors[i] &&
-        !make_view(*args.descriptors[i], input.type, deltas.in_stride[i], args.descriptors[i]->data, args.in_delta[i]))
+    if (args.descriptors[i] && !make_view(*args.descriptors[i], input.type, deltas.in_stride[i],
+                                          args.descriptors[i]->data, args.in_delta[i]))
       return false;
   }
   return (!call.out || make_view(output.descriptor, output.type, call.out_stride, call.out, args.out)) &&
@@ -102,7 +102,7 @@ bool make_views(const arithmetic_filter& filter, const arithmetic_call& call, co
 // Whether all elements of a tensor have different offsets. If two elements shared their memory, it would only receive
 // the last part of their sums. The function searches for index differences, not all 0, that lead to the same offset.
 bool have_distinct_offsets(view tensor) {
-  for (size_t n = tensor.rank; n > 1; --n) {     // sorts the dimensions by ascending stride
+  for (size_t n = tensor.rank; n > 1; --n) {     // sort the dimensions by ascending stride
     const ptrdiff_t* const max_stride = std::max_element(tensor.stride, tensor.stride + n);
     tensor = transposed(tensor, static_cast<size_t>(max_stride - tensor.stride), n - 1);
   }
@@ -111,7 +111,7 @@ bool have_distinct_offsets(view tensor) {
     const ptrdiff_t stride = tensor.stride[n], max_index = static_cast<ptrdiff_t>(tensor.size[n]) - 1;
     if (max_index == 0) return recurse(recurse, n, offset, has_moved);
     if (stride == 0) return true;
-    ptrdiff_t max_offset = 0;                    // largest offset that the remaining dimensions can compensate for
+    ptrdiff_t max_offset = 0;                    // The largest offset that the remaining dimensions can compensate.
     for (size_t k = 0; k < n; ++k) max_offset += static_cast<ptrdiff_t>(tensor.size[k] - 1) * tensor.stride[k];
     for (ptrdiff_t i = std::max(-max_index, (-max_offset - offset) / stride);
          i <= std::min(max_index, (max_offset - offset) / stride); ++i)
@@ -140,14 +140,16 @@ bool check_gradient_tensors(const backward_operands& args, const VELTNDArrayDesc
       return log_error("VELT Arithmetic Filter: in_delta%zu->data is NULL but in%zu type is not VELTConstant", n, n);
     if (has_batch && args.types[i] == VELTSample && args.in_delta_stride[i] == 0)
       return log_error("VELT Arithmetic Filter: in%zu type is VELTSample but in_delta_stride[%zu] is 0", n, n);
-    if (args.in_delta[i].data_type != args.data_type || (args.in[i].data && !views_equal(args.in[i], args.in_delta[i])))
+    if (args.in_delta[i].data_type != args.data_type ||
+        (args.in[i].data && !views_equal(args.in[i], args.in_delta[i])))
       return log_error(
           "VELT Arithmetic Filter: arithmetic input_delta and input descriptors must have the same sizes, "
           "strides and data types");
     if (!have_distinct_offsets(args.in_delta[i]))
       return log_error("VELT Arithmetic Filter: elements of in_delta%zu share their memory", n);
   }
-  return (args.out_delta.data_type == args.data_type && (!args.out.data || views_equal(args.out, args.out_delta))) ||
+  return (args.out_delta.data_type == args.data_type &&
+          (!args.out.data || views_equal(args.out, args.out_delta))) ||
          log_error(
              "VELT Arithmetic Filter: arithmetic output_delta and output descriptors must have the same sizes, strides "
              "and data types");
@@ -157,17 +159,18 @@ bool check_shared_gradients(const backward_operands& args, size_t i) {
   const size_t n = i - args.first_gradient;
   for (size_t j = i + 1, m = n + 1; j < args.input_count; ++j, ++m) {
     if (!args.shares_buffer(i, j)) continue;
-    const char* const difference = !views_equal(args.in_delta[i], args.in_delta[j])     ? "descriptors are different"
-                                   : args.types[i] != args.types[j]                     ? "different data types"
-                                   : args.in_delta_stride[i] != args.in_delta_stride[j] ? "different in_delta_stride"
+    const char* const difference = !views_equal(args.in_delta[i], args.in_delta[j]) ? "descriptors are different"
+                                   : args.types[i] != args.types[j]                 ? "different data types"
+                                   : args.in_delta_stride[i] != args.in_delta_stride[j]
+                                       ? "different in_delta_stride"
                                                                                         : nullptr;
     if (difference)
       return log_error("VELT Arithmetic Filter: input%zu delta and input%zu delta has the same data pointer, but %s", n,
                       m, difference);
   }
   for (size_t j = i + 1; j < args.input_count; ++j)
-    if (args.has_gradient(i) && args.in[i].data && args.in[i].data == args.in[j].data && args.has_gradient(j) &&
-        !args.shares_buffer(i, j))
+    if (args.has_gradient(i) && args.in[i].data && args.in[i].data == args.in[j].data &&
+        args.has_gradient(j) && !args.shares_buffer(i, j))
       return log_error(
           "VELT Arithmetic Filter: forward input pointer points to the same array but input gradient pointers "
           "point to different arrays");
@@ -212,12 +215,13 @@ bool check_backward_aliasing(const backward_operands& args) {
 // Whether gradients may overwrite the gradient of the output. The gradient of an input may do so if it doesn't depend
 // on that input. If it is the sum for two inputs, both must be computed in one step, which kernels only do if a tensor
 // is added to itself. Logs an error and returns false otherwise.
-bool may_run_in_place(const backward_operands& args, const arithmetic_function& function, bool from_output) {
+bool check_in_place_gradients(const backward_operands& args, const arithmetic_function& function, bool from_output) {
   for (size_t i = args.first_gradient; i < args.input_count; ++i) {
     if (!args.is_in_place(i)) continue;
     bool is_allowed = from_output || !(function.reads[i] >> i & 1);
     for (size_t j = args.first_gradient; j < args.input_count; ++j)
-      if (j != i && args.shares_gradient(i, j)) is_allowed &= args.input_count == 2 && !(function.reads[i] >> j & 1);
+      if (j != i && args.shares_gradient(i, j))
+        is_allowed &= args.input_count == 2 && !(function.reads[i] >> j & 1);
     if (!is_allowed)
       return log_error(
           "VELT Arithmetic Filter: backward compute for chosen arithmetic function does not allow inplace "
@@ -228,18 +232,20 @@ bool may_run_in_place(const backward_operands& args, const arithmetic_function& 
 
 // --- Gradients that are sums -----------------------------------------------------------------------------------------
 
-// An fp32 sum of this many terms has an error of at most 0.05 %. Longer sums are split into parts.
-constexpr size_t max_terms = 4 * max_fp32_terms;
+// Maximum number of terms in an fp32 sum, whose error is then 0.05 % at most. Longer sums are split, and the parts are
+// computed one after the other.
+constexpr size_t max_terms_per_sum = 4 * max_fp32_terms;
 
-// The buffers in which gradients are computed, and how they are written. Gradients whose buffer has no data aren't
-// computed.
+// The buffers in which the gradients of the inputs are computed, and how kernels write to them. Gradients without data
+// aren't computed.
 struct gradient_buffers {
   view values[3];
   gradient_mode mode[3] = {};
   std::optional<summed_gradient> summed[3];
   bool has_long_sums = false;
 
-  // Allocates the buffers, and doesn't change the gradients. Returns false if memory is exhausted.
+  // Allocates buffers for gradients that are sums. Returns false if memory is exhausted. Doesn't write to the gradients
+  // yet.
   bool allocate(const backward_operands& args, const filter_parameters& parameters) {
     for (size_t i = args.first_gradient; i < args.input_count; ++i) {
       if (!args.has_gradient(i)) continue;
@@ -248,9 +254,9 @@ struct gradient_buffers {
       if (owner != i) {
         values[i] = values[owner];
       } else if (is_sum(args, i) && !args.is_in_place(i)) {
-        const bool is_long = element_count(args.out_delta) > max_terms * element_count(args.in_delta[i]);
+        const bool is_long = element_count(args.out_delta) > max_terms_per_sum * element_count(args.in_delta[i]);
         if (!is_long && values[i].data_type == VELTDataTypeFloat32) continue;
-        values[i] = summed[i].emplace(args.in_delta[i], parameters, is_long).values();
+        values[i] = summed[i].emplace(args.in_delta[i], parameters, is_long).sums();
         if (!values[i].data) return false;
         has_long_sums |= is_long;
       }
@@ -279,9 +285,9 @@ struct gradient_buffers {
     for (const auto& gradient : summed)
       if (gradient) gradient->flush_sums();
   }
-  void finish() const {
+  void write_gradients() const {
     for (const auto& gradient : summed)
-      if (gradient) gradient->finish();
+      if (gradient) gradient->write_gradient();
   }
 
  private:
@@ -309,13 +315,13 @@ const arithmetic_backward_kernel* find_backward_kernel(const arithmetic_filter& 
 // maximum, the output can replace the first input: if both inputs are equal, the gradient belongs to the second input.
 // This is also true if an activation follows whose slope is 0 wherever it changes a value.
 bool check_inputs_not_overwritten(const arithmetic_filter& filter, const backward_operands& args) {
-  constexpr VELTActivationFunction clamps[] = {VELTActivationFunctionIdentity,   VELTActivationFunctionReLU,
-                                               VELTActivationFunctionReLU6,      VELTActivationFunctionClamp,
-                                               VELTActivationFunctionHardShrink, VELTActivationFunctionThresholdedReLU};
-  const bool output_serves_as_input =
+  constexpr VELTActivationFunction clamping_functions[] = {
+      VELTActivationFunctionIdentity, VELTActivationFunctionReLU,       VELTActivationFunctionReLU6,
+      VELTActivationFunctionClamp,    VELTActivationFunctionHardShrink, VELTActivationFunctionThresholdedReLU};
+  const bool output_can_replace_input =
       (filter.function->code == VELTArithmeticMin || filter.function->code == VELTArithmeticMax) &&
-      std::ranges::count(clamps, filter.activation.function) != 0;
-  for (size_t i = output_serves_as_input ? 1 : 0; i < args.input_count; ++i)
+      std::ranges::count(clamping_functions, filter.activation.function) != 0;
+  for (size_t i = output_can_replace_input ? 1 : 0; i < args.input_count; ++i)
     if (filter.read_input_mask() >> i & 1 && args.in[i].data == args.out.data)
       return log_error("VELT Arithmetic Filter: the gradient needs in[%zu], which the output has replaced", i);
   return true;
@@ -329,7 +335,7 @@ std::optional<size_t> find_axis_to_split(const backward_plan& plan, const nest_o
     const view* const gradient = operands[i].tensor;
     if (!gradient) continue;
     const size_t terms = element_count(out_delta) / element_count(*gradient), run_length = plan.nest.run_length;
-    if ((plan.broadcast[i] ? terms / run_length + run_length / 16 : terms) <= max_terms) continue;
+    if ((plan.broadcast[i] ? terms / run_length + run_length / 16 : terms) <= max_terms_per_sum) continue;
     size_t axis = out_delta.rank - 1;
     while (gradient->size[axis] == out_delta.size[axis]) --axis;
     return axis;
@@ -348,7 +354,8 @@ class gradient_computation {
     const backward_plan plan =
         plan_backward(operands, args_.input_count, filter_.function->is_transcendental, filter_.thread_count());
     if (buffers_.has_long_sums)
-      if (const std::optional<size_t> axis = find_axis_to_split(plan, operands)) return compute_halves(operands, *axis);
+      if (const std::optional<size_t> axis = find_axis_to_split(plan, operands))
+        return compute_halves(operands, *axis);
     gradient gradients[3];
     for (size_t i = 0; i < args_.input_count; ++i)
       gradients[i] = {nullptr, buffers_.mode[i], plan.broadcast[first_delta + i],
@@ -391,13 +398,12 @@ void compute_gradients(const arithmetic_filter& filter, const backward_operands&
     const view& forward_tensor = from_output ? args.out : args.in[i];
     const bool is_read = read_mask >> i & 1, has_gradient = buffers.values[i].data;
     if (has_gradient) operands[first_delta + i] = {&buffers.values[i], true};
-    // Inputs that kernels don't read may have smaller sizes than the output. They are only needed if they have a
-    // gradient.
+    // Skip an input that is neither read nor has a gradient. Its size may be smaller than a run.
     if (forward_tensor.data && (is_read || has_gradient)) operands[first_input + i] = {&forward_tensor, is_read};
   }
   buffers.initialize_sums(args);
   gradient_computation(filter, kernel, args, buffers).compute_all(operands);
-  buffers.finish();
+  buffers.write_gradients();
 }
 
 }  // namespace
@@ -430,7 +436,8 @@ int arithmetic_filter_apply_backward_batch(const arithmetic_filter& filter, cons
   args.out_delta_stride = deltas.out_stride;
   if (!make_views(filter, call, deltas, args)) return -1;
 
-  // If there is an activation, its gradient is computed first. It is the output's gradient for the arithmetic function.
+  // With an activation, first compute the gradient of the activation's input, into a buffer. This is the output
+  // gradient for the arithmetic function.
   const void* const activation_delta = args.out_delta.data;
   std::optional<call_scratch> function_delta;
   if (has_activation) {
@@ -442,13 +449,14 @@ int arithmetic_filter_apply_backward_batch(const arithmetic_filter& filter, cons
   const bool from_output = !has_activation && call.out && filter.function->can_use_output;
   if (!check_gradient_tensors(args, deltas.in) || !check_backward_aliasing(args)) return -1;
   const arithmetic_backward_kernel* const kernel = find_backward_kernel(filter, from_output);
-  if (!kernel || !may_run_in_place(args, *filter.function, from_output)) return -1;
+  if (!kernel || !check_in_place_gradients(args, *filter.function, from_output)) return -1;
   if (!from_output && !check_inputs_not_overwritten(filter, args)) return -1;
   if (std::ranges::none_of(args.in_delta, [](const view& v) { return v.data != nullptr; })) return 0;
   gradient_buffers buffers;
   if (!buffers.allocate(args, filter.parameters)) return report_failure_with_errno(out_of_memory);
-  if (has_activation && apply_fused_activation_backward(filter.activation, filter.output().descriptor.layout, args.out,
-                                                        activation_delta, args.out_delta.data, filter.parameters) != 0)
+  if (has_activation &&
+      apply_fused_activation_backward(filter.activation, filter.output().descriptor.layout, args.out,
+                                      activation_delta, args.out_delta.data, filter.parameters) != 0)
     return report_failure("VELT Arithmetic Filter Backward: failed to apply activation backward");
   compute_gradients(filter, args, *kernel, from_output, buffers);
   return 0;

@@ -89,19 +89,19 @@ arithmetic_filter* create_arithmetic_filter(const arithmetic_layer_parameters* l
   const arithmetic_function* const function = find_arithmetic_function(layer->arithmetic_function);
   if (!function) return report_failure_with_errno<nullptr>("VELT Arithmetic Filter: unsupported arithmetic function");
 
-  constexpr const char* failed = "VELT Arithmetic Filter: Failed to init filter";
+  constexpr const char* failure_message = "VELT Arithmetic Filter: Failed to init filter";
   if (!layer->arithmetic_function_fields) {
     log_with_errno("VELT Arithmetic Filter: arithmetic_function_fields is NULL");
-    return report_failure_with_errno<nullptr>(failed);
+    return report_failure_with_errno<nullptr>(failure_message);
   }
   arithmetic_filter filter{{filter_type::arithmetic}, function, {}, layer->activation, {}};
   if (parameters) filter.parameters = *parameters;
   std::copy_n(static_cast<const arithmetic_operand*>(layer->arithmetic_function_fields), function->input_count + 1,
               filter.operands);
-  if (!check_operands(filter)) return report_failure_with_errno<nullptr>(failed);
+  if (!check_operands(filter)) return report_failure_with_errno<nullptr>(failure_message);
   if (filter.activation.function != 0 && !check_fused_activation(filter.activation, filter.output().descriptor)) {
     log_with_errno("VELT Arithmetic: Activation creation failed");
-    return report_failure_with_errno<nullptr>(failed);
+    return report_failure_with_errno<nullptr>(failure_message);
   }
   void* const memory = filter_alloc(parameters, sizeof filter);
   return memory ? new (memory) arithmetic_filter(filter)

@@ -1,5 +1,5 @@
-// The classic arithmetic layer. It computes a function of one, two or three inputs, followed by an activation, and the
-// gradients of both.
+// The classic arithmetic layer. Computes a function of one, two or three inputs, then an activation. Also computes the
+// gradients of the inputs.
 #pragma once
 
 #include "foundation/filter.h"
@@ -39,9 +39,9 @@ extern const filter_family arithmetic_family;
 // Creates a layer. Logs an error and returns null if the parameters are invalid.
 arithmetic_filter* create_arithmetic_filter(const arithmetic_layer_parameters* layer,
                                             const filter_parameters* parameters);
-void destroy_arithmetic_filter(arithmetic_filter* filter);                   // ignores null
+void destroy_arithmetic_filter(arithmetic_filter* filter);                   // does nothing if `filter` is null
 
-// The tensors of a call. Strides are distances between batch items, in elements.
+// The arguments of a forward call. A stride is the distance between batch items, in elements.
 struct arithmetic_call {
   size_t batch_size;
   size_t input_count;
@@ -55,9 +55,9 @@ struct arithmetic_call {
 // nothing.
 int arithmetic_filter_apply_batch(const arithmetic_filter& filter, const arithmetic_call& call);
 
-// The gradients of a call. `arithmetic_filter_apply_backward_batch` computes `in` from `out`. It returns the same
-// values as `arithmetic_filter_apply_batch`. `in` and `out` of the call may be null if the function's gradient doesn't
-// need them.
+// The gradients of the output and the inputs for `arithmetic_filter_apply_backward_batch`, which computes those of the
+// inputs. That function returns 0, or -1 after logging an error. `in` and `out` of its `call` may be null if the
+// gradients don't depend on them.
 struct arithmetic_deltas {
   const VELTNDArrayDescriptor* const* in;
   const size_t* in_stride;

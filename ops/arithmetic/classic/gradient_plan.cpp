@@ -53,7 +53,8 @@ void add_run_totals(float* sums, ptrdiff_t stride, const float* terms, size_t ru
   for (; count > 0; --count, sums += stride, terms += run_length) *sums = sum(terms, run_length) + *sums;
 }
 
-// Computes gradients for several short runs in one kernel call. Strided inputs are packed first (see input_packer.h).
+// Computes several short runs in one kernel call. The inputs are first packed into contiguous blocks (see
+// input_packer.h).
 class packed_backward {
  public:
   packed_backward(const backward_plan& plan, const nest_operands& operands, const gradient (&gradients)[3],
@@ -134,7 +135,8 @@ backward_plan plan_backward(const nest_operands& operands, size_t input_count, b
   };
   backward_plan plan;
   loop_nest<operand_count>& nest = plan.nest;
-  // If an input is broadcast, its gradient is, too. Kernels with one input don't support broadcasting.
+  // Mark an input and its gradient as broadcast if they have one element per run. Kernels with one input don't support
+  // this.
   for (size_t i = 0; i < input_count && input_count > 1; ++i) {
     const size_t operand = operands[first_delta + i].tensor ? first_delta + i : first_input + i;
     plan.broadcast[first_delta + i] = plan.broadcast[first_input + i] =
@@ -175,7 +177,7 @@ backward_plan plan_backward(const nest_operands& operands, size_t input_count, b
   }
   if (nest.run_length == 1 && nest.rank > 0) {
     merge_dimensions(nest);
-    // Sums must be added in the order of the dimensions, so the first dimension becomes the inner loop.
+    // If there are sums, the inner loop must be the first dimension, because the order of the terms must not change.
     const size_t inner_axis = has_sums ? 0 : find_inner_dimension(nest);
     plan.inner_length = nest.size[inner_axis];
     for (size_t i = 0; i < operand_count; ++i) plan.inner_stride[i] = nest.stride[i][inner_axis];

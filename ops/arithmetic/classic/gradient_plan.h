@@ -1,4 +1,4 @@
-// Loop nests that compute gradients of the classic arithmetic layer.
+// Plans and runs the loops that compute the gradients of the classic arithmetic layer.
 #pragma once
 
 #include "foundation/view.h"
@@ -21,17 +21,19 @@ using nest_operands = std::array<nest_operand, operand_count>;
 
 struct backward_plan {
   loop_nest<operand_count> nest;
-  std::array<bool, operand_count> broadcast{};  // which operands supply one element per run
-  // If runs have a single element, the number of runs that a kernel call computes. Otherwise 0.
+  std::array<bool, operand_count> broadcast{};  // whether an operand has one element for a whole run
+  // If runs have a single element, the number of runs that a kernel call computes, otherwise 0.
   size_t inner_length = 0;
   std::array<ptrdiff_t, operand_count> inner_stride{};
   work_split split;
   size_t length() const { return inner_length ? inner_length : nest.run_length; }
 };
 
-// Plans the loops over all operands. A run covers the innermost dimensions in which all operands are contiguous or
-// broadcast. If several threads are used, the dimensions along which gradients are summed become the inner loops. Then
-// one thread adds all terms of an element, in order.
+// Returns a plan for computing the gradients of the inputs. A run covers the innermost dimensions in which all operands
+// are contiguous or broadcast.
+//
+// With several threads, dimensions along which a gradient is summed become the inner loops. So one thread adds all
+// terms of an element, in order.
 backward_plan plan_backward(const nest_operands& operands, size_t input_count, bool transcendental, size_t threads);
 
 // Executes a plan. `gradients` specify how each gradient is written, and their data pointers are ignored: `operands`

@@ -36,7 +36,7 @@ void summed_gradient::initialize_sums(bool accumulate) {
   if (totals_) precise_sums_.emplace(sums, count_, totals_);
 }
 
-void summed_gradient::finish() const {
+void summed_gradient::write_gradient() const {
   if (precise_sums_) precise_sums_->store_totals();
   copy_elements(gradient_, sums_);
 }

@@ -14,13 +14,14 @@ namespace velt {
 class summed_gradient {
  public:
   summed_gradient(const view& gradient, const filter_parameters& parameters, bool is_precise);
-  const view& values() const { return sums_; }   // packed fp32 sums; without data if memory is exhausted
+  // Returns the sums, as a contiguous fp32 tensor without data if memory is exhausted.
+  const view& sums() const { return sums_; }
 
-  void initialize_sums(bool accumulate);         // starts from 0, or from the old gradient if `accumulate` is set
+  void initialize_sums(bool accumulate);              // sets the sums to 0, or to the old gradient if `accumulate`
   void flush_sums() const {
     if (precise_sums_) precise_sums_->flush_sums();
   }
-  void finish() const;                           // writes the sums to the gradient
+  void write_gradient() const;                   // converts the sums to the type of the gradient, and writes them there
 
  private:
   const view gradient_;

@@ -17,7 +17,7 @@ namespace velt {
 embedding_filter* create_embedding_filter(const embedding_layer_parameters& layer,
                                           const filter_parameters* parameters) {
   embedding_filter filter{};
-  if (!load_embedding(layer, "VELT Embedding Create", filter)) return nullptr;
+  if (!load_embedding_parameters(layer, "VELT Embedding Create", filter)) return nullptr;
   filter.type = filter_type::embedding;
   if (parameters) filter.parameters = *parameters;
   void* const memory = filter_alloc(parameters, sizeof filter);
@@ -30,8 +30,8 @@ const embedding_filter& to_embedding_filter(const filter_record& filter) {
   return static_cast<const embedding_filter&>(filter);
 }
 
-// Returns the row of an index. Negative indices count from the end of the table. Values of type uint64 that would be
-// negative as int64 are larger than any row.
+// Returns the row of the table that an index refers to. Negative indices count from the end of the table. If the
+// indices are uint64, those that look negative refer to no row.
 int64_t to_row_index(const embedding_filter& filter, int64_t index) {
   if (index >= 0) return index;
   if (filter.indices.data_type == VELTDataTypeUInt64) return std::numeric_limits<int64_t>::max();
@@ -56,9 +56,9 @@ int apply_embedding(const filter_record& record, const filter_call& call) {
   });
 }
 
-// Returns the first dimension of `delta` that belongs to the indices, or nullopt if the shape is wrong. `delta` is the
-// gradient of the output: it has the dimensions of a row, and then those of the indices. Rows with a single element may
-// omit their dimension.
+// Compares the shape of an output's gradient with that of the indices. Returns the number of the gradient's first
+// dimension that corresponds to a dimension of the indices, or nullopt if the shapes don't match. If rows have a single
+// element, the gradient may omit their dimension.
 std::optional<size_t> find_first_index_dimension(const embedding_filter& filter, const view& delta) {
   const view& indices = filter.indices;
   const size_t rank = filter.row_rank();
@@ -138,8 +138,8 @@ class table_gradient_computation {
  private:
   size_t total_index_count() const { return call_.batch_size * element_count(filter_.indices); }
 
-  // Calls f(row, offset) for each index except the padding index. `offset` is that of the gradient that belongs to the
-  // index.
+  // Calls f(row, offset) for each index except the padding index. `offset` is the position of the row's gradient in
+  // `delta_`.
   template <class F> void for_each_index(const F& f) const {
     for (size_t batch_item = 0; batch_item < call_.batch_size; ++batch_item)
       for_each_position(
@@ -209,10 +209,13 @@ class table_gradient_computation {
   const view& weights_;
   const table_rows result_rows_;
   const size_t row_count_ = filter_.row_count();
-  filter_vector<int32_t> occurrence_counts_;     // for each row, if gradients are scaled; 32 bits save cache
-  // Sums of 16-bit values would stop growing, so the gradients of a row are added in an fp32 buffer. If some rows occur
-  // very often, strided rows also need buffers. `buffer_numbers_` has the number of each row's buffer, counted from 1,
-  // or 0 if the row has none. `buffered_rows_` has the row of each buffer.
+  // How often each row occurs, if gradients are divided by this number. The counters have 32 bits so that they stay in
+  // the cache.
+  filter_vector<int32_t> occurrence_counts_;
+  // The sum of many 16-bit values would be imprecise. So the gradients of each row are added in an fp32 buffer. Rows
+  // that aren't contiguous have buffers, too, if some rows occur very often. `buffer_numbers_` has the number of each
+  // row's buffer, which is at least 1, or 0 if the row has no buffer. `buffered_rows_` has the rows in the order of
+  // their buffers.
   filter_vector<size_t> buffer_numbers_, buffered_rows_;
   // Rows that occur more than `max_fp32_terms` times need partial sums. But for a huge table, it would take too much
   // memory to count the occurrences of every row. So the rows are divided into classes by their lowest bits, and

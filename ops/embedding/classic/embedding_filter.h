@@ -1,4 +1,4 @@
-// The embedding layer. It looks up the rows of an embedding table, and computes the gradient of the table.
+// The embedding layer. It copies rows of an embedding table to the output, and accumulates the gradients of these rows.
 #pragma once
 
 #include "foundation/filter.h"
@@ -8,8 +8,8 @@
 
 namespace velt {
 
-// The last dimension of the table counts its rows. The output has the dimensions of a row, followed by those of the
-// indices.
+// An embedding layer with its parameters. The last dimension of `table` is the number of rows. The output has the
+// dimensions of a row, followed by the dimensions of the indices.
 struct embedding_filter : filter_record {
   view table, indices, output;
   int64_t padding_index;
@@ -23,7 +23,7 @@ struct embedding_filter : filter_record {
 
 extern const filter_family embedding_family;
 
-// Creates a filter. Returns null after logging an error if the parameters are invalid.
+// Logs an error and returns null if the parameters are invalid.
 embedding_filter* create_embedding_filter(const embedding_layer_parameters& layer, const filter_parameters* parameters);
 
 }  // namespace velt

@@ -15,7 +15,8 @@ bool is_index_type(VELTDataType type) {
   return result;
 }
 
-bool load_embedding(const embedding_layer_parameters& layer, const char* message_prefix, embedding_filter& filter) {
+bool load_embedding_parameters(const embedding_layer_parameters& layer, const char* message_prefix,
+                               embedding_filter& filter) {
   const auto reject_layer = [&](const char* reason) { return log_error("%s: %s", message_prefix, reason); };
   if (!is_index_type(layer.i_desc.data_type))
     return reject_layer("Only 8, 16, 32 and 64 bit integer types may be used as input data type.");
@@ -50,7 +51,7 @@ bool are_contiguous(const view& tensor, range dimensions, size_t first_stride) {
   return true;
 }
 
-// Combines the absolute values of all elements in a row: result = combine(result, |x|), beginning with 0.
+// Calls combine(result, x) for the absolute value x of each element of a row, in order. It returns the new result.
 template <class F>
 static float reduce_row(const view& table, const loop_nest<1>& row_nest, const void* row, const F& combine) {
   float result = 0;
@@ -107,7 +108,8 @@ int row_reader::copy_clipped_row(void* row, void* out) const {
   if (!is_floating(filter_.output.data_type))
     return report_failure("VELT Embedding: Only floating-point outputs can take items that are shortened.");
   copy_(out, row, filter_.max_item_norm / norm);
-  if (is_floating(filter_.table.data_type)) (*write_back_)(row, out);              // quantized values would become 0
+  // integers aren't written back, since they would become 0
+  if (is_floating(filter_.table.data_type)) (*write_back_)(row, out);
   return 0;
 }
 

@@ -15,12 +15,13 @@ namespace velt {
 
 bool is_index_type(VELTDataType type);
 
-// Checks the parameters of a layer, and stores them in `filter`, except for its type and its `parameters`. Returns
-// false after logging an error that begins with `message_prefix`.
-bool load_embedding(const embedding_layer_parameters& layer, const char* message_prefix, embedding_filter& filter);
+// Validates the parameters, and stores them in `filter`, except for its type and its memory functions. If they are
+// invalid, logs an error that begins with `message_prefix`, and returns false.
+bool load_embedding_parameters(const embedding_layer_parameters& layer, const char* message_prefix,
+                               embedding_filter& filter);
 
-// Whether the elements along a range of dimensions are contiguous. The first of these dimensions must be the innermost
-// one, with the stride `first_stride`.
+// Returns whether a range of a tensor's dimensions has no gaps. The first one is the innermost, and must have the
+// stride `first_stride`.
 bool are_contiguous(const view& tensor, range dimensions, size_t first_stride = 1);
 
 // Changes a view so that its rows are contiguous and fp32. Returns the length of a row.
@@ -42,16 +43,16 @@ class row_copy {
   }
   // Returns the number of elements in a row, or 0 if rows aren't contiguous in both tensors.
   size_t row_length() const { return nest_.rank == 0 ? nest_.run_length : 0; }
-  void operator()(void* out, const void* in) const { run(out, in, conversion_); }
+  void operator()(void* out, const void* in) const { copy_row(out, in, conversion_); }
   // Copies a row, and multiplies it by a factor.
   void operator()(void* out, const void* in, float factor) const {
     copy_options options = options_;
     options.factor = factor;
-    run(out, in, element_conversion(in_type_, out_type_, options));
+    copy_row(out, in, element_conversion(in_type_, out_type_, options));
   }
 
  private:
-  void run(void* out, const void* in, const element_conversion& conversion) const {
+  void copy_row(void* out, const void* in, const element_conversion& conversion) const {
     if (nest_.rank != 0) return run_copy(nest_, 1, out, in, conversion);
     if (conversion.is_plain_copy()) std::memcpy(out, in, nest_.run_length * conversion.source_size());
     else conversion.convert(nest_.run_length, in, out);
@@ -67,9 +68,9 @@ inline copy_options get_copy_options(const view& in, bool accumulates = false) {
   return {{in.data_scale, in.data_bias}, 1, accumulates};
 }
 
-// Calls f(index, offset) for each index. `offset` is the offset of the index's position in a tensor with the given
-// strides. The first dimension is the innermost loop. Since rows may be anywhere in memory, cache misses take most of
-// the time. So prefetch(index) is called 8 indices ahead.
+// Calls f(index, offset) for each index. The innermost loop is over the first dimension. `offset` is the offset of the
+// index's position in a tensor with the given strides. Since rows can be anywhere in memory, waiting for them takes
+// most of the time. So prefetch(index) is called eight indices ahead.
 constexpr auto no_prefetch = [](int64_t) {};
 template <class F, class Prefetch = decltype(no_prefetch)>
 void for_each_position(const view& indices, const void* data, const ptrdiff_t* strides, const F& f,
@@ -91,12 +92,13 @@ void for_each_position(const view& indices, const void* data, const ptrdiff_t* s
   });
 }
 
-// Prefetches up to 512 bytes. The hardware prefetcher then loads the data after them.
+// Prefetches up to 512 bytes. The processor prefetches the following ones by itself.
 inline void prefetch_memory(const void* data, size_t bytes) {
   constexpr uintptr_t cache_line = 64, max_bytes = 8 * cache_line;
   const auto first = reinterpret_cast<uintptr_t>(data), end = first + std::min(bytes, max_bytes);
   for (uintptr_t address = first & -cache_line; address < end; address += cache_line)
     __builtin_prefetch(reinterpret_cast<const void*>(address));
+  // Keeps the compiler from removing calls of this function, which has no other visible effect.
   asm volatile("");              // The function has no visible effect, so the compiler could remove calls without this.
 }
 
@@ -119,9 +121,9 @@ class row_reader {
  public:
   explicit row_reader(const embedding_filter& filter);
   void prefetch(size_t index) const { rows_.prefetch(index); }
-  int clear_output_row(void* out) const;         // always returns 0
-  // Copies a row to the output. If its norm exceeds the maximum, scales the row down first, also in the table. Returns
-  // 0, or -1 after logging an error if a row has to be scaled, but the output has integers.
+  int clear_output_row(void* out) const;                    // sets a row of the output to 0, and returns 0
+  // Copies a row to the output. If its norm is larger than the layer's maximum, the row is scaled down first, also in
+  // the table. Returns 0. If a row must be scaled but the output has integers, logs an error and returns -1.
   int copy_row_to_output(size_t index, void* out) const {
     void* const row = rows_[index];
     if (write_back_ && !(dot_product_ && dot_product_(row, row, row_nest_.run_length) < max_safe_squares_))
@@ -137,16 +139,18 @@ class row_reader {
   const embedding_filter& filter_;
   const table_rows rows_;
   const row_copy copy_;
-  std::optional<row_copy> write_back_;           // only used if there is a maximum norm
+  // Copies rows from the output back to the table; only set if there is a maximum norm.
+  std::optional<row_copy> write_back_;
   loop_nest<1> row_nest_;                        // loops over the elements of a row
-  // Most rows have a much smaller norm than the maximum. To recognise these, a dot product is accurate enough, whatever
-  // the order of its additions. So the fastest kernel checks each row first.
-  dot_product_kernel dot_product_ = nullptr;     // null if rows don't allow this check
+  // Most rows have a clearly smaller norm than the maximum. For these, the order of additions doesn't matter, so a fast
+  // dot product of the row with itself is compared with `max_safe_squares_` first. Only the other rows need an exact
+  // norm.
+  dot_product_kernel dot_product_ = nullptr;     // null if rows can't be checked like this
   float max_safe_squares_ = 0;                   // rows with a smaller sum of squares aren't clipped
 };
 
-// Calls f(index, output row) for each index of a batch. Stops when f returns a value other than 0, and returns this
-// value.
+// Calls f(index, output row) for each index of a batch. If f returns a value other than 0, the loop ends, and this
+// value is returned.
 template <class Prefetch, class F>
 int for_each_output_row(const embedding_filter& filter, const filter_call& call, const Prefetch& prefetch, const F& f) {
   const auto bytes = static_cast<ptrdiff_t>(element_bytes(filter.output.data_type));

@@ -1,6 +1,6 @@
-// Sums the gradients of rows that occur very often in a batch, such as those of frequent words. A single fp32 sum would
-// stop growing. So whenever `max_fp32_terms` gradients have been added to a row, its partial sum is moved to a total in
-// double precision.
+// Adds the gradients of rows that occur very often in a batch, such as those of frequent words. A single fp32 sum of so
+// many values would be imprecise. So whenever `max_fp32_terms` gradients of a row have been added, their sum is added
+// to a total in double precision.
 #pragma once
 
 #include "foundation/precise_sums.h"
@@ -12,8 +12,8 @@ namespace velt {
 
 class frequent_rows {
  public:
-  // `index_count` is the number of indices in the batch, and `row_length` the number of floats in a row. Throws if
-  // memory is exhausted.
+  // `index_count` is the number of indices in the batch, and `row_length` is the number of elements of a row. Throws an
+  // exception if memory is exhausted.
   frequent_rows(size_t index_count, size_t row_length, const filter_parameters& parameters)
       : row_length_(row_length), rows_(filter_allocator<entry>(parameters)),
         totals_(index_count / max_fp32_terms * row_length, 0, rows_.get_allocator()) {

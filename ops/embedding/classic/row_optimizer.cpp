@@ -12,7 +12,7 @@ namespace velt {
 namespace {
 
 // Returns the optimizer of a function, which was checked when the layer was created.
-const optimizer_function& get_optimizer(uint32_t function) { return *find_optimizer_function(function); }
+const optimizer_function& get_optimizer_function(uint32_t function) { return *find_optimizer_function(function); }
 
 // Whether all values are +0. The next step may change the sign of a -0, so -0 doesn't count.
 bool are_positive_zeros(const float* x, size_t n) {
@@ -22,12 +22,12 @@ bool are_finite(const float* x, size_t n) {
   return std::all_of(x, x + n, [](float value) { return std::isfinite(value); });
 }
 
-// Multiplies moments of Adam by `beta` for each of `step_count` steps without gradients.
+// Multiplies Adam's moments by `beta` as often as `step_count` steps without gradients would do it.
 void decay_moments(float* moments, size_t n, float beta, uint64_t step_count) {
-  for (size_t done = 0, count; done < n; done += count) {
-    count = std::min<size_t>(n - done, 16);
+  for (size_t position = 0, count; position < n; position += count) {
+    count = std::min<size_t>(n - position, 16);
     float current[16] = {}, old[16];
-    std::copy_n(moments + done, count, current);
+    std::copy_n(moments + position, count, current);
     for (uint64_t remaining = step_count, k; remaining > 0; remaining -= k) {
       k = std::min<uint64_t>(remaining, 32);
       std::copy_n(current, 16, old);
@@ -36,15 +36,15 @@ void decay_moments(float* moments, size_t n, float beta, uint64_t step_count) {
       // all are 0, or so small that rounding keeps them
       if (std::equal(current, current + 16, old)) break;
     }
-    std::copy_n(current, count, moments + done);
+    std::copy_n(current, count, moments + position);
   }
 }
 
 }  // namespace
 
 row_step::row_step(uint32_t function, const void* fields, uint64_t step_number, bool scales_epsilon)
-    : rule_(get_optimizer(function), fields), accumulator_count_(rule_.accumulator_count()) {
-  if (get_optimizer(function).family == optimizer_family::adam) {
+    : rule_(get_optimizer_function(function), fields), accumulator_count_(rule_.accumulator_count()) {
+  if (get_optimizer_function(function).family == optimizer_family::adam) {
     auto& f = rule_.fields<optimizer_adam_fields>();
     f.time_step = static_cast<float>(step_number);
     if (scales_epsilon) f.epsilon *= std::sqrt(1 - std::pow(f.beta2, f.time_step));
@@ -59,7 +59,7 @@ void row_step::operator()(size_t n, float* row, const float* gradient, float* ac
   rule_(n, gradient, state);
 }
 
-// --- All steps -----------------------------------------------------------------------------------------------
+// --- row_optimizer ---------------------------------------------------------------------------------------------
 
 row_optimizer::row_optimizer(uint32_t function, const void* fields, bool scales_epsilon,
                              const growing_filter_parameters& memory)
@@ -75,12 +75,12 @@ row_optimizer::~row_optimizer() {
 }
 
 size_t row_optimizer::count_accumulators(const void* fields) const {
-  return optimizer_rule(get_optimizer(function_), fields).accumulator_count();
+  return optimizer_rule(get_optimizer_function(function_), fields).accumulator_count();
 }
 
 size_t row_optimizer::fields_size() const {
-  return get_optimizer(function_).family == optimizer_family::sgd ? sizeof(optimizer_sgd_fields)
-                                                                 : sizeof(optimizer_adam_fields);
+  return get_optimizer_function(function_).family == optimizer_family::sgd ? sizeof(optimizer_sgd_fields)
+                                                                          : sizeof(optimizer_adam_fields);
 }
 
 bool row_optimizer::reserve_changes(size_t change_count) {
@@ -105,7 +105,7 @@ void row_optimizer::add_field_change(uint64_t steps_before, const void* fields) 
   update_first_stable_step(steps_before, fields);
 }
 
-// The arguments may point to the current changes.
+// The arguments may point to the arrays of this object.
 void row_optimizer::restore_field_changes(size_t change_count, const uint64_t* steps, const void* fields) {
   for (auto& cached : cached_steps_) cached.reset();
   change_count_ = 0;
@@ -128,14 +128,14 @@ void row_optimizer::update_first_stable_step(uint64_t steps_before, const void* 
   first_stable_step_ = std::equal(row, row + 4, test_weights) && are_positive_zeros(accumulators, 12)
                            ? std::min(first_stable_step_, steps_before)
                            : never;
-  if (get_optimizer(function_).family == optimizer_family::adam)
-    update_decay(steps_before, fields, step.is_valid() && first_stable_step_ != never);
+  if (get_optimizer_function(function_).family == optimizer_family::adam)
+    update_decay_phase(steps_before, fields, step.is_valid() && first_stable_step_ != never);
 }
 
-void row_optimizer::update_decay(uint64_t steps_before, const void* fields, bool keeps_untrained_rows) {
+void row_optimizer::update_decay_phase(uint64_t steps_before, const void* fields, bool keeps_untrained_rows) {
   optimizer_adam_fields f;
   std::memcpy(&f, fields, sizeof f);
-  const bool moves_weights = get_optimizer(function_).decoupled_decay && f.regularization_scale != 0;
+  const bool moves_weights = get_optimizer_function(function_).decoupled_decay && f.regularization_scale != 0;
   if (!keeps_untrained_rows || moves_weights || !(f.epsilon > 1e-18f))
     moment_decay_.first_step = never;
   else if (moment_decay_.first_step == never || f.beta1 != moment_decay_.beta1 || f.beta2 != moment_decay_.beta2 ||
@@ -145,9 +145,10 @@ void row_optimizer::update_decay(uint64_t steps_before, const void* fields, bool
     moment_decay_.max_rate = std::max(moment_decay_.max_rate, std::abs(f.learning_rate));
 }
 
-// Whether a row without gradients stays unchanged in all steps of Adam up to `end_step`. A step adds rate * m /
-// (sqrt(v) + epsilon). m shrinks, and sqrt(v) shrinks at most by the factor beta2 per step, even with rounding errors.
-// If less than 2^-27 of a weight is added, the weight doesn't change.
+// Returns whether Adam's steps without gradients from `first_step` to `end_step` leave a row unchanged. A step adds
+// rate * m / (sqrt(v) + epsilon), where m and v are the moments. In each step, m shrinks, and sqrt(v) shrinks by no
+// more than the factor beta2, even with rounding errors. If the change is less than 2^-27 of a weight, the weight stays
+// the same.
 bool row_optimizer::is_unchanged_by_decay(uint64_t first_step, uint64_t end_step, size_t n, const float* row,
                                           const float* moments) const {
   if (first_step < moment_decay_.first_step || !are_finite(row, n)) return false;
@@ -182,6 +183,7 @@ const row_step& row_optimizer::get_cached_step(uint64_t steps_before) {
 
 void row_optimizer::apply_missed_steps(uint64_t first_step, uint64_t end_step, size_t row_length, float* row,
                                        float* accumulators, const float* zeros, float* old_values) {
+  // Number of steps after which the loop checks again whether further steps would change the row.
   constexpr uint64_t steps_between_checks = 32;  // steps after which to check again if the row still changes
   const size_t accumulator_floats = accumulator_count_ * row_length;
   while (first_step < end_step) {
@@ -201,7 +203,8 @@ void row_optimizer::apply_missed_steps(uint64_t first_step, uint64_t end_step, s
       decay_moments(accumulators + row_length, row_length, moment_decay_.beta2, end_step - first_step - 1);
       first_step = end_step - 1;                 // the last step may change the sign of zeros
     }
-    if (get_optimizer(function_).family != optimizer_family::adam && std::equal(row, row + row_length, old_values) &&
+    if (get_optimizer_function(function_).family != optimizer_family::adam &&
+        std::equal(row, row + row_length, old_values) &&
         std::equal(accumulators, accumulators + accumulator_floats, old_values + row_length))
       first_step = std::min(end_step, fields_end);
     for (const uint64_t next_check = std::min(end_step, first_step + steps_between_checks); first_step < next_check;)

@@ -1,6 +1,6 @@
-// The state of the optimizer for the rows of an embedding table. For each row, it has the accumulators, and the number
-// of steps that have been applied to the row. A sparse store is a hash table with some of the rows. A dense store has a
-// slot for every row.
+// Stores the optimizer's state for the rows of an embedding table: the accumulators of each row, and the number of
+// steps that have been applied to the row. A sparse store is a hash table that only has some of the rows. A dense store
+// has all rows. Each row has a slot, which is the index of its state.
 #pragma once
 
 #include "foundation/memory.h"
@@ -27,26 +27,30 @@ template <class T> struct filter_allocator {
 template <class T> using filter_vector = std::vector<T, filter_allocator<T>>;
 
 struct row_store_plan {
-  size_t row_count = 0, floats_per_row = 0;      // rows of the table; floats in the accumulators of a row
-  // Initial capacity of the hash table. A store for more than `max_sparse_rows` rows is dense.
+  // Number of rows of the embedding table, and of accumulator elements of a row.
+  size_t row_count = 0, floats_per_row = 0;
+  // `initial_capacity` is the number of rows for which a hash table reserves memory at first. Stores with more than
+  // `max_sparse_rows` rows are dense.
   size_t initial_capacity = 0, max_sparse_rows = 0;
   float buckets_per_row = 0;
 };
 
-// The functions that add rows throw if memory is exhausted. In this case, nothing has changed.
+// If memory is exhausted, functions that add rows throw an exception, and nothing has changed.
 class row_store {
  public:
+  // `next` is the number of the next entry in the same bucket. Entries are numbered from 1; 0 ends the list.
   struct entry { uint64_t row, last_step, next; };  // `next`: next entry of the bucket, counted from 1; 0: none
 
   // Rows that aren't in the store yet have accumulators of 0, and `initial_step` steps have been applied to them.
   row_store(const filter_parameters& memory, const row_store_plan& plan, uint64_t initial_step = 0)
       : row_store(memory, plan, plan.initial_capacity, plan.initial_capacity >= plan.max_sparse_rows, initial_step) {}
 
-  size_t find_or_add_slot(size_t row);           // adds the row if the store doesn't have it
+  size_t find_or_add_slot(size_t row);           // returns the slot of a row, and adds the row if it isn't in the store
   uint64_t& last_step(size_t slot) { return is_dense() ? last_steps_[slot] : entries_[slot].last_step; }
   float* values(size_t slot) { return values_.data() + slot * plan_.floats_per_row; }
 
-  void prefetch(size_t row) const;               // prefetches what can be located without a search
+  // Prefetches the parts of a row's state that can be located without a search.
+  void prefetch(size_t row) const;
 
   bool is_dense() const { return !last_steps_.empty() || plan_.row_count == 0; }
   size_t slot_count() const { return is_dense() ? plan_.row_count : entries_.size(); }
@@ -64,7 +68,8 @@ class row_store {
   size_t capacity_;
   uint64_t initial_step_;
   filter_vector<entry> entries_;
-  // `buckets_` has the first entry of each bucket. `last_steps_` has the last step of each row in a dense store.
+  // `buckets_` has the number of the first entry in each bucket. `last_steps_` has the last step of each row in a dense
+  // store.
   filter_vector<uint64_t> buckets_, last_steps_;
   filter_vector<float> values_;
 };

@@ -56,7 +56,7 @@ sparse_embedding_filter* create_sparse_embedding(const embedding_layer_parameter
   };
   embedding_filter embedding{};
   const sparse_embedding_filter_parameters options = parameters ? *parameters : sparse_embedding_filter_parameters{};
-  if (!load_embedding(layer, "VELT Sparse Embedding Create", embedding)) return nullptr;
+  if (!load_embedding_parameters(layer, "VELT Sparse Embedding Create", embedding)) return nullptr;
   const optimizer_function* const optimizer = find_optimizer_function(function);
   if (!optimizer || optimizer->clips_gradients)
     return reject("Unsupported optimization function");
@@ -90,7 +90,7 @@ void sparse_embedding_filter::apply_missed_steps(size_t index, size_t slot, uint
 
 namespace {
 
-// Forward calls update the rows that they read, so they need a layer that isn't constant.
+// The layer can't be constant, since forward calls apply the missed steps of the rows that they read.
 sparse_embedding_filter& to_sparse_embedding(const filter_record& filter) {
   return const_cast<sparse_embedding_filter&>(static_cast<const sparse_embedding_filter&>(filter));
 }

@@ -14,11 +14,12 @@ struct sparse_embedding_filter : embedding_filter {
   row_optimizer optimizer;
   row_store_plan store_plan;
   row_store store;
-  filter_vector<float> zeros, old_values;        // arguments of `row_optimizer::apply_missed_steps`
+  filter_vector<float> zeros, old_values;        // buffers for row_optimizer::apply_missed_steps
   uint64_t step_count = 0;
-  bool skips_lazy_updates, is_detached = false;  // detached: the table is now trained without the layer
+  // `is_detached` is set when the caller has taken over the table, and the layer can't be used any more.
+  bool skips_lazy_updates, is_detached = false;
 
-  // Throws if memory is exhausted.
+  // Throws an exception if memory is exhausted.
   sparse_embedding_filter(const embedding_filter& embedding, uint32_t function, const void* fields,
                           const sparse_embedding_filter_parameters& parameters);
 
@@ -26,9 +27,9 @@ struct sparse_embedding_filter : embedding_filter {
   float* row_ptr(size_t index) const {
     return static_cast<float*>(table.data) + static_cast<ptrdiff_t>(index) * table.stride[row_rank()];
   }
-  // Applies all steps that a row has missed. Throws if the store can't grow. In this case, the row is unchanged.
+  // Applies all steps that a row has missed. If the store can't grow, throws an exception, and the row is unchanged.
   void apply_lazy_updates(size_t index);
-  // Applies the steps before `end_step` that a row has missed. `slot` is the slot of the row in the store.
+  // Applies the missed steps before `end_step` to the row with this index, whose state is at `slot` in the store.
   void apply_missed_steps(size_t index, size_t slot, uint64_t end_step) noexcept;
   bool has_lazy_updates() const { return !skips_lazy_updates && step_count != 0; }
 };
@@ -45,7 +46,7 @@ int sparse_embedding_backward(const sparse_embedding_filter& filter, const filte
 int sparse_embedding_optimizer_step(sparse_embedding_filter& filter, const sparse_tensor& dictionary_delta,
                                     const void* new_fields);
 
-// Return false after logging an error.
+// These functions return true, or log an error and return false.
 bool sparse_embedding_get_representation(sparse_embedding_filter& filter, uint64_t accumulators, sparse_tensor* out,
                                          uint64_t* time_step, uint64_t* change_count, const uint64_t** change_steps,
                                          const void** changed_fields);

@@ -20,9 +20,9 @@ template <class... T> bool log_call_error(const char* function_name, format_for<
 
 namespace {
 
-// Applies the missed steps of all rows in the store. Without accumulators, the caller doesn't learn which rows are in
-// the store, and the restored layer assumes that all rows are up to date. So in this case, all rows of the table are
-// updated.
+// Applies the missed steps of all rows in the store. An optimizer without accumulators doesn't save which rows are in
+// the store, and a restored layer assumes that no row has missed a step. So in this case, the missed steps of all rows
+// of the table are applied.
 bool apply_all_lazy_updates(sparse_embedding_filter& filter) {
   row_store& store = filter.store;
   try {
@@ -116,7 +116,7 @@ bool check_values(const sparse_embedding_filter& filter, std::span<const sparse_
          log_values_error("Dictionary items must be contiguous");
 }
 
-// Returns the row that an entry belongs to. If there are no indices, entry i belongs to row i.
+// Returns the row that an entry of a sparse tensor belongs to. If the tensor has no indices, entry i belongs to row i.
 size_t get_row_index(const sparse_tensor& values, size_t entry) {
   size_t row = entry;
   if (values.indices.data)
@@ -127,7 +127,7 @@ size_t get_row_index(const sparse_tensor& values, size_t entry) {
   return row;
 }
 
-// Fills an empty store with accumulators. Returns false after logging an error if a row doesn't exist.
+// Fills an empty store with the saved accumulators. If a row doesn't exist, logs an error and returns false.
 bool load_accumulators(const sparse_embedding_filter& filter, std::span<const sparse_tensor> values, uint64_t time_step,
                        row_store& store) {
   for (size_t j = 0; j < values[0].count; ++j) {

@@ -1,4 +1,5 @@
-// Computes sparse gradients of an embedding table, and executes optimizer steps with such gradients.
+// Computes sparse gradients of an embedding table, and applies optimizer steps with such gradients. A sparse gradient
+// has an entry for each row that occurs in the batch.
 #include "foundation/layout.h"
 #include "foundation/message.h"
 #include "ops/embedding/classic/embedding_rows.h"
@@ -14,11 +15,11 @@ namespace {
 
 // --- Gradients -----------------------------------------------------------------------------------------------
 
-// Whether a tensor has indices and values.
+// Returns whether a sparse tensor has memory for its indices and values.
 bool has_data(const sparse_tensor& tensor) { return tensor.indices.data && tensor.values.data; }
 
-// A hash table that maps the distinct indices of a call to their entries in the sparse gradient. Its size depends on
-// the number of indices, not on that of the table's rows.
+// A hash table that maps each distinct index of a call to its entry in the gradient. Its size depends on the number of
+// indices in the call, not on the size of the embedding table.
 class gradient_entry_map {
  public:
   struct slot { uint64_t key, entry, gradient_count; };
@@ -29,7 +30,7 @@ class gradient_entry_map {
   }
   explicit operator bool() const { return memory_.data; }
 
-  // Returns the slot of an index. A new slot has a gradient count of 0.
+  // Returns the slot of an index. If the index is new, the slot's `count` is 0.
   slot& find_or_add(uint64_t index) const {
     const uint64_t key = index + 1;
     size_t i = (key * 0x9e3779b97f4a7c15u) >> 32 & mask_;
@@ -84,85 +85,87 @@ bool has_row_shape(const view& values, const embedding_filter& filter) {
          std::equal(values.size, values.size + values.rank, filter.table.size);
 }
 
-bool check_shapes(gradient_arguments& g, const VELTNDArrayDescriptor& out_delta) {
-  const sparse_tensor& gradient = g.gradient;
+bool check_shapes(gradient_arguments& args, const VELTNDArrayDescriptor& out_delta) {
+  const sparse_tensor& gradient = args.gradient;
   if (gradient.flags & VELTNDArrayFlagBackpropAccumulate)
     return log_backward_error("Accumulation of sparse weights gradient is not supported.");
-  if (ndarray_to_canonical(out_delta, g.out_delta) != 0 || !have_same_sizes(g.out_delta, g.filter.output))
+  if (ndarray_to_canonical(out_delta, args.out_delta) != 0 || !have_same_sizes(args.out_delta, args.filter.output))
     return log_backward_error("out_delta must have the same shape as layer_params->o_desc");
   if (layout_rank(gradient.indices.layout) != 1 || !is_index_type(gradient.indices.data_type))
     return log_backward_error("dictionary_delta->indices must have a single dimension");
   if (gradient.indices.size[0] != 1) return log_backward_error("dictionary_delta->indices.size[0] must be 1");
-  if (gradient.sparse_dimension_size[0] != g.filter.row_count())
+  if (gradient.sparse_dimension_size[0] != args.filter.row_count())
     return log_backward_error("dictionary_delta->sparse_dimension_size[0] must be num_embeddings");
-  if (ndarray_to_canonical(gradient.values, g.values) != 0 || !has_row_shape(g.values, g.filter))
+  if (ndarray_to_canonical(gradient.values, args.values) != 0 || !has_row_shape(args.values, args.filter))
     return log_backward_error("dictionary_delta->values shape must match dictionary item shape");
-  if (g.total_index_count() != 0 && !(g.out_delta.data && has_data(gradient)))
+  if (args.total_index_count() != 0 && !(args.out_delta.data && has_data(gradient)))
     return log_backward_error("A gradient has no data");
-  return element_conversion(g.out_delta.data_type, g.values.data_type) || log_backward_error("Unsupported data type");
+  return element_conversion(args.out_delta.data_type, args.values.data_type) ||
+         log_backward_error("Unsupported data type");
 }
 
-bool check_in_place_layout(const gradient_arguments& g) {
-  const sparse_tensor& gradient = g.gradient;
-  if (gradient.indices.data == g.call.in) {
-    if (gradient.count != g.total_index_count())
+bool check_in_place_layout(const gradient_arguments& args) {
+  const sparse_tensor& gradient = args.gradient;
+  if (gradient.indices.data == args.call.in) {
+    if (gradient.count != args.total_index_count())
       return log_backward_error(
           "For in-place indices, dictionary_delta->count must equal the total size of layer_params->i_desc * "
           "batch_size");
-    const view& indices = g.filter.indices;
-    if (g.index_count * gradient.indices_stride != g.call.in_stride ||
+    const view& indices = args.filter.indices;
+    if (args.index_count * gradient.indices_stride != args.call.in_stride ||
         gradient.indices.data_type != indices.data_type ||
         !are_contiguous(indices, {0, indices.rank}, gradient.indices_stride))
       return log_backward_error("For in-place indices, input must be contiguous");
   }
-  if (!g.is_in_place) return true;
-  if (gradient.count != g.total_index_count())
+  if (!args.is_in_place) return true;
+  if (gradient.count != args.total_index_count())
     return log_backward_error(
         "For in-place values, dictionary_delta->count must equal the total size of out_delta * batch_size");
-  if (g.out_delta_stride != g.index_count * gradient.values_stride || g.values.data_type != g.out_delta.data_type ||
-      !are_contiguous(g.out_delta, {g.filter.row_rank(), g.out_delta.rank}, gradient.values_stride))
+  if (args.out_delta_stride != args.index_count * gradient.values_stride ||
+      args.values.data_type != args.out_delta.data_type ||
+      !are_contiguous(args.out_delta, {args.filter.row_rank(), args.out_delta.rank}, gradient.values_stride))
     return log_backward_error("For in-place values, out_delta must be contiguous in its indexing dimensions");
-  return can_mark_unused_entries(gradient.indices.data_type, g.filter.row_count()) ||
+  return can_mark_unused_entries(gradient.indices.data_type, args.filter.row_count()) ||
          log_backward_error("For in-place values, the type of the indices must have a value that is no row");
 }
 
-// Calls f(index, gradient) for each index of the call.
-template <class F> void for_each_gradient(const gradient_arguments& g, const F& f) {
-  const size_t rank = g.filter.row_rank();
-  const size_t packed_size = spanned_elements(g.out_delta).value_or(0);
-  const size_t stride = g.out_delta_stride ? g.out_delta_stride : packed_size;
-  for (size_t batch_item = 0; batch_item < g.call.batch_size; ++batch_item)
-    for_each_position(g.filter.indices,
-                      element_ptr(g.call.in, g.filter.indices.data_type, batch_item * g.call.in_stride),
-                      g.out_delta.stride + rank, [&](int64_t index, ptrdiff_t offset) {
-                        f(index, element_ptr(g.out_delta, offset + static_cast<ptrdiff_t>(batch_item * stride)));
+// Calls f(index, gradient) for each index of the call, with a pointer to the index's part of `out_delta`.
+template <class F> void for_each_gradient(const gradient_arguments& args, const F& f) {
+  const size_t rank = args.filter.row_rank();
+  const size_t packed_size = spanned_elements(args.out_delta).value_or(0);
+  const size_t stride = args.out_delta_stride ? args.out_delta_stride : packed_size;
+  for (size_t batch_item = 0; batch_item < args.call.batch_size; ++batch_item)
+    for_each_position(args.filter.indices,
+                      element_ptr(args.call.in, args.filter.indices.data_type, batch_item * args.call.in_stride),
+                      args.out_delta.stride + rank, [&](int64_t index, ptrdiff_t offset) {
+                        f(index, element_ptr(args.out_delta, offset + static_cast<ptrdiff_t>(batch_item * stride)));
                       });
 }
 
-bool check_indices(const gradient_arguments& g) {
+bool check_indices(const gradient_arguments& args) {
   std::optional<int64_t> invalid_index;
-  for_each_gradient(g, [&](int64_t index, const void*) {
-    if (index != g.filter.padding_index && static_cast<uint64_t>(index) >= g.filter.row_count())
+  for_each_gradient(args, [&](int64_t index, const void*) {
+    if (index != args.filter.padding_index && static_cast<uint64_t>(index) >= args.filter.row_count())
       invalid_index = invalid_index.value_or(index);
   });
   return !invalid_index ||
          log_error("VELT Embedding ApplyBackward: Input value %zu out of range", static_cast<size_t>(*invalid_index));
 }
 
-// Adds gradients to the entries of their rows. If gradients are scaled by frequency, an entry holds the mean of its
-// gradients. From `max_fp32_terms` gradients on, it holds their sum, which `finish` divides by their number.
+// Adds gradients to the entries of their rows. If the layer scales gradients by frequency, an entry has the mean of its
+// gradients. From `max_fp32_terms` gradients on, it has their sum instead, which `finish` divides by their number.
 class entry_gradient_sums {
  public:
-  // Throws if memory is exhausted.
-  explicit entry_gradient_sums(const gradient_arguments& g)
-      : g_(g), in_(g.is_in_place ? g.values : g.out_delta),
-        add_row_(g.values, in_, g.filter, get_copy_options(in_, true)),
-        scale_row_(g.values, g.values, g.filter, get_copy_options(g.values)),
-        frequent_(g.total_index_count(), element_count(g.values), g.filter.parameters) {}
+  // Throws an exception if memory is exhausted.
+  explicit entry_gradient_sums(const gradient_arguments& args)
+      : args_(args), in_(args.is_in_place ? args.values : args.out_delta),
+        add_row_(args.values, in_, args.filter, get_copy_options(in_, true)),
+        scale_row_(args.values, args.values, args.filter, get_copy_options(args.values)),
+        frequent_(args.total_index_count(), element_count(args.values), args.filter.parameters) {}
 
   // Adds a gradient to an entry that already has at least one.
   void add(gradient_entry_map::slot& slot, const void* row) {
-    void* const sum = g_.entry_ptr(slot.entry);
+    void* const sum = args_.entry_ptr(slot.entry);
     if (holds_mean(slot.gradient_count)) {
       const float new_weight = 1 / static_cast<float>(slot.gradient_count + 1),
                   old_weight = static_cast<float>(slot.gradient_count) * new_weight;
@@ -177,19 +180,19 @@ class entry_gradient_sums {
   }
   void finish(const gradient_entry_map& entries) const {
     frequent_.finish();
-    if (frequent_.empty() || !g_.filter.scales_by_frequency) return;
+    if (frequent_.empty() || !args_.filter.scales_by_frequency) return;
     for (const gradient_entry_map::slot& slot : entries.all_slots())
       if (slot.gradient_count >= max_fp32_terms) {
-        void* const sum = g_.entry_ptr(slot.entry);
+        void* const sum = args_.entry_ptr(slot.entry);
         scale_row_(sum, sum, 1 / static_cast<float>(slot.gradient_count));
       }
   }
 
  private:
-  // Whether an entry with `count` gradients holds their mean.
-  bool holds_mean(uint64_t count) const { return g_.filter.scales_by_frequency && count < max_fp32_terms; }
+  // Returns whether an entry with this number of gradients has their mean instead of their sum.
+  bool holds_mean(uint64_t count) const { return args_.filter.scales_by_frequency && count < max_fp32_terms; }
 
-  const gradient_arguments& g_;
+  const gradient_arguments& args_;
   const view& in_;
   const row_copy add_row_, scale_row_;
   frequent_rows frequent_;
@@ -199,32 +202,32 @@ class entry_gradient_sums {
 // Returns the number of entries. If the gradient is computed in place, there is an entry for each index: the first
 // entry of a row belongs to this row, and later ones are marked as unused.
 template <class F>
-size_t assign_entries(const gradient_arguments& g, const gradient_entry_map& entries, const F& process) {
+size_t assign_entries(const gradient_arguments& args, const gradient_entry_map& entries, const F& process) {
   size_t entry_count = 0;
-  for_each_gradient(g, [&](int64_t index, const void* row) {
+  for_each_gradient(args, [&](int64_t index, const void* row) {
     bool is_new = false;
-    if (index != g.filter.padding_index) {
+    if (index != args.filter.padding_index) {
       gradient_entry_map::slot& slot = entries.find_or_add(static_cast<uint64_t>(index));
       is_new = slot.gradient_count == 0;
       if (is_new) slot.entry = entry_count;
       process(slot, row);
     }
-    if (!is_new && !g.is_in_place) return;
-    store_index(g.gradient, entry_count, is_new ? index : no_index);
+    if (!is_new && !args.is_in_place) return;
+    store_index(args.gradient, entry_count, is_new ? index : no_index);
     ++entry_count;
   });
   return entry_count;
 }
 
-// Computes a sparse gradient with fp32 values in contiguous rows, as optimizers need it. Adds the gradients directly in
-// their entries.
-size_t sum_fp32_gradients(const gradient_arguments& g, const gradient_entry_map& entries) {
-  const row_copy store(g.values, g.out_delta, g.filter, get_copy_options(g.out_delta));
-  entry_gradient_sums sums(g);
-  const size_t entry_count = assign_entries(g, entries, [&](gradient_entry_map::slot& slot, const void* row) {
+// Computes a gradient whose values are contiguous fp32 rows, as optimizers need them. Gradients are added in the
+// entries themselves.
+size_t sum_fp32_gradients(const gradient_arguments& args, const gradient_entry_map& entries) {
+  const row_copy copy_gradient(args.values, args.out_delta, args.filter, get_copy_options(args.out_delta));
+  entry_gradient_sums sums(args);
+  const size_t entry_count = assign_entries(args, entries, [&](gradient_entry_map::slot& slot, const void* row) {
     if (slot.gradient_count > 0) return sums.add(slot, row);
     slot.gradient_count = 1;
-    if (!g.is_in_place) store(g.entry_ptr(slot.entry), row);
+    if (!args.is_in_place) copy_gradient(args.entry_ptr(slot.entry), row);
   });
   sums.finish(entries);
   return entry_count;
@@ -232,37 +235,38 @@ size_t sum_fp32_gradients(const gradient_arguments& g, const gradient_entry_map&
 
 // Computes a sparse gradient with values of any type. Sums of 16-bit values would stop growing. So the gradients are
 // sorted by their entries, and those of an entry are added in an fp32 buffer.
-size_t sum_and_round_gradients(const gradient_arguments& g, const gradient_entry_map& entries) {
-  using entry_gradient = std::pair<size_t, const void*>;   // an entry, and a gradient to add to it
-  filter_vector<entry_gradient> gradients(filter_allocator<entry_gradient>(g.filter.parameters));
-  gradients.reserve(g.total_index_count());
-  view row = g.values;
+size_t sum_and_round_gradients(const gradient_arguments& args, const gradient_entry_map& entries) {
+  // An entry's number, and a gradient that is added to the entry.
+  using entry_gradient = std::pair<size_t, const void*>;
+  filter_vector<entry_gradient> gradients(filter_allocator<entry_gradient>(args.filter.parameters));
+  gradients.reserve(args.total_index_count());
+  view row = args.values;
   const size_t row_length = make_fp32_rows(row, row.rank);
   filter_vector<float> sums(row_length, 0, gradients.get_allocator());
   filter_vector<double> totals(row_length, 0, gradients.get_allocator());
-  const size_t entry_count = assign_entries(g, entries, [&](gradient_entry_map::slot& slot, const void* row) {
+  const size_t entry_count = assign_entries(args, entries, [&](gradient_entry_map::slot& slot, const void* row) {
     ++slot.gradient_count, gradients.emplace_back(slot.entry, row);
   });
   std::ranges::sort(gradients);
 
-  const view& in = g.is_in_place ? g.values : g.out_delta;
-  const row_copy add(row, in, g.filter, get_copy_options(in, true)), store_sum(g.values, row, g.filter, {}),
-      store(g.values, g.out_delta, g.filter, get_copy_options(g.out_delta));
+  const view& in = args.is_in_place ? args.values : args.out_delta;
+  const row_copy add(row, in, args.filter, get_copy_options(in, true)), store_sum(args.values, row, args.filter, {}),
+      copy_gradient(args.values, args.out_delta, args.filter, get_copy_options(args.out_delta));
   const auto add_gradients = [&](range gradient_range) {
     for (size_t i = gradient_range.begin; i < gradient_range.end; ++i) add(sums.data(), gradients[i].second);
   };
   for (size_t i = 0, end = 0; i < gradients.size(); i = end) {
     while (end < gradients.size() && gradients[end].first == gradients[i].first) ++end;
-    if (end - i == 1) {                          // a single gradient is copied without rounding
-      if (!g.is_in_place) store(g.entry_ptr(gradients[i].first), gradients[i].second);
+    if (end - i == 1) {                          // a single gradient is copied without conversion to fp32
+      if (!args.is_in_place) copy_gradient(args.entry_ptr(gradients[i].first), gradients[i].second);
       continue;
     }
     std::ranges::fill(sums, 0.0f);
     if (end - i <= max_fp32_terms) add_gradients({i, end});
     else precise_sums(sums.data(), row_length, totals.data()).sum_in_parts({i, end}, max_fp32_terms, add_gradients);
-    if (g.filter.scales_by_frequency)
+    if (args.filter.scales_by_frequency)
       for (float& sum : sums) sum /= static_cast<float>(end - i);
-    store_sum(g.entry_ptr(gradients[i].first), sums.data());
+    store_sum(args.entry_ptr(gradients[i].first), sums.data());
   }
   return entry_count;
 }
@@ -275,15 +279,16 @@ int sparse_embedding_backward(const sparse_embedding_filter& filter, const filte
   if (filter.is_detached)
     return report_failure_with_errno("VELT Sparse Embedding Apply Backwards: Filter is no longer valid");
   if (!call.in) return report_failure_with_errno("VELT Embedding: in must not be NULL.");
-  gradient_arguments g = {filter, call, {}, {}, out_delta_stride, element_count(filter.indices), dictionary_delta,
+  gradient_arguments args = {filter, call, {}, {}, out_delta_stride, element_count(filter.indices), dictionary_delta,
                      dictionary_delta.values.data == out_delta.data};
-  if (!check_shapes(g, out_delta) || !check_in_place_layout(g) || !check_indices(g)) return -1;
-  const gradient_entry_map entries(filter.parameters, g.total_index_count());
+  if (!check_shapes(args, out_delta) || !check_in_place_layout(args) || !check_indices(args)) return -1;
+  const gradient_entry_map entries(filter.parameters, args.total_index_count());
   if (!entries) return -1;
   try {
     const bool has_float_rows =
-        g.values.data_type == VELTDataTypeFloat32 && are_contiguous(g.values, {0, g.values.rank});
-    dictionary_delta.count = has_float_rows ? sum_fp32_gradients(g, entries) : sum_and_round_gradients(g, entries);
+        args.values.data_type == VELTDataTypeFloat32 && are_contiguous(args.values, {0, args.values.rank});
+    dictionary_delta.count =
+        has_float_rows ? sum_fp32_gradients(args, entries) : sum_and_round_gradients(args, entries);
     return 0;
   } catch (const std::exception&) {
     return -1;

@@ -265,7 +265,7 @@ void apply_tiny_layer(const layer_parameters& layer, size_t rows, const void* x,
   const bool is_row_major = w.layout == VELTDataLayoutRowMajorMatrix || w.stride[1] == 1;
   const fully_connected_kernels& kernels = for_this_processor(fully_connected_table);
   (is_row_major ? kernels.tiny_dot_products : kernels.tiny_neuron_lanes)({.neurons = layer.o_desc.size[0],
-                                                                          .k = layer.i_desc.size[0],
+                                                                          .input_count = layer.i_desc.size[0],
                                                                           .rows = rows,
                                                                           .w = static_cast<const float*>(w.data),
                                                                           .w_stride = w.stride[1],

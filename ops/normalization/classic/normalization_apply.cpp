@@ -9,7 +9,7 @@ namespace {
 // `first_sample`.
 void normalize_batch(const normalization_filter& filter, const filter_call& call, bool training,
                      size_t first_sample = 0) {
-  // Replaces a missing beta. Adding 0 doesn't change any result, since sums are never -0.
+  // Used in place of a missing beta: adding 0 doesn't change a sum, which is never -0.
   static constexpr float zero = 0;
   const normalization_layer_parameters& parameters = filter.layer;
   const uint32_t normalized_axes = normalized_dimensions(filter);
@@ -128,10 +128,10 @@ int normalization_filter_set_state(normalization_filter& filter, const VELTNDArr
     return report_failure("VELT Normalization Set State: Backprop cache must be in VELTDataTypeFloat32");
   if (state.stride[0] > 1) return report_failure("VELT Normalization Set State: Backprop cache must be in contiguous");
   if (!state.data) return report_failure("VELT Normalization Set State: Backprop cache pointer is NULL");
-  const size_t min_size = normalization_filter_state_size(filter), sample_count = filter.sample_count();
+  const size_t min_size = normalization_filter_state_size(filter), elements_per_sample = filter.sample_count();
   const bool is_batch_norm = filter.type == filter_type::batch_normalization;
   const size_t capacity = state.size[0] < min_size ? 0
-                          : is_batch_norm         ? (state.size[0] - filter.channels()) / sample_count
+                          : is_batch_norm         ? (state.size[0] - filter.channels()) / elements_per_sample
                                                   : state.size[0] / min_size;
   if (capacity == 0)
     return report_failure(
@@ -140,7 +140,7 @@ int normalization_filter_set_state(normalization_filter& filter, const VELTNDArr
         min_size);
   if (!filter.cache_is_client_owned) free_gradient_cache(filter);
   filter.x_hat = static_cast<float*>(state.data);
-  filter.inverse_variance = filter.x_hat + capacity * sample_count;
+  filter.inverse_variance = filter.x_hat + capacity * elements_per_sample;
   filter.max_batch_size = capacity;
   filter.cache_is_client_owned = true;
   return 0;

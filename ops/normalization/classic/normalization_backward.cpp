@@ -32,13 +32,13 @@ struct deltas {
   bool accumulate;
 };
 
-// Computes the gradients of the input, gamma and beta, in fp32.
+// Computes the gradients of the input, beta and gamma, in fp32 and block by block. The gradient of the input is
+//   ((g * (gamma * n) - sum(gamma * g)) - x * sum(gamma * g * x)) * k
+// where g is the gradient before the activation, x the normalized input, n the number of elements in a group, and k = 1
+// / (deviation * n).
 //
-// A group is the set of elements that share a mean. With g the gradient before the activation, x the normalized input,
-// n the number of elements in the group and k = 1 / (deviation * n), the gradient of the input is
-//   ((g * (gamma * n) - sum of gamma * g) - x * sum of gamma * g * x) * k.
-// The sums of a group are computed before any of its gradients is written, because the input's gradient may overwrite
-// the output's gradient.
+// The sums of a group are computed before any of its gradients is written, because these may overwrite the gradient of
+// the output.
 class backward_pass {
  public:
   backward_pass(const normalization_filter& filter, const filter_call& call, const deltas& gradients)
@@ -94,21 +94,23 @@ class backward_pass {
     }
   }
 
-  struct group_sums { alignas(64) float g[image_groups::max_groups], gx[image_groups::max_groups]; };
+  struct group_sums {
+    alignas(64) float gradient[image_groups::max_groups], gradient_times_x[image_groups::max_groups];
+  };
 
   // Computes the sums of some groups: calls add_run(offsets, n, group) for each run, which adds the run to `sums`. If
   // there are many runs, totals are kept in double precision.
   template <class F>
   static void accumulate_runs(const image_groups& groups, const group_chunk& chunk, group_sums& sums,
                               const F& add_run) {
-    std::fill_n(sums.g, (chunk.group_count + 7) / 8 * 8, 0.0f);
-    std::fill_n(sums.gx, (chunk.group_count + 7) / 8 * 8, 0.0f);
+    std::fill_n(sums.gradient, (chunk.group_count + 7) / 8 * 8, 0.0f);
+    std::fill_n(sums.gradient_times_x, (chunk.group_count + 7) / 8 * 8, 0.0f);
     const bool has_many_runs = chunk.runs.end > max_fp32_terms;
     double totals[2][image_groups::max_groups];
     std::optional<precise_sums> precise_g, precise_gx;
     if (has_many_runs)
-      precise_g.emplace(sums.g, chunk.group_count, totals[0]),
-          precise_gx.emplace(sums.gx, chunk.group_count, totals[1]);
+      precise_g.emplace(sums.gradient, chunk.group_count, totals[0]),
+          precise_gx.emplace(sums.gradient_times_x, chunk.group_count, totals[1]);
     for_each_subrange(chunk.runs, has_many_runs ? 1024 : chunk.runs.end, [&](range runs) {
       groups.visit_runs({chunk.offset, chunk.group_count, runs}, add_run);
       if (has_many_runs) precise_g->flush_sums(), precise_gx->flush_sums();
@@ -116,21 +118,21 @@ class backward_pass {
     if (has_many_runs) precise_g->store_totals(), precise_gx->store_totals();
   }
 
-  // Sums g and g * x for each group. With `includes_gamma`, both are multiplied by gamma first, which is necessary if
-  // gamma varies within a group.
+  // For each group, sums the gradients, and the gradients times the normalized input. With `includes_gamma`, all terms
+  // are multiplied by gamma, which then varies inside of groups.
   void sum_gradients(const image_groups& groups, const group_chunk& chunk, bool includes_gamma,
                      group_sums& sums) const {
     accumulate_runs(groups, chunk, sums, [&](const offsets& run_offset, size_t n, size_t group) {
       for_each_fp32_block(
           run_offset, n, [&](const offsets&, size_t count, size_t first, const float* g, const float* x) {
             if (!groups.has_broadcast_statistics())
-              return kernels_.accumulate_gradients(sums.g + first, sums.gx + first, g, x, count);
+              return kernels_.accumulate_gradients(sums.gradient + first, sums.gradient_times_x + first, g, x, count);
             float_tensor::fp32_buffer buffer;
             const normalization_operand gamma =
                 includes_gamma ? load_gamma(groups, run_offset, first, count, buffer) : normalization_operand{};
             const auto [g_sum, gx_sum] = kernels_.sum_gradients(g, x, gamma, count);
-            sums.g[group] += g_sum;
-            sums.gx[group] += gx_sum;
+            sums.gradient[group] += g_sum;
+            sums.gradient_times_x[group] += gx_sum;
           });
     });
   }
@@ -144,11 +146,12 @@ class backward_pass {
             is_broadcast};
   }
 
-  // Writes the gradients of beta and gamma. Each element of a parameter belongs to one group, in the same order.
+  // Writes the gradients of beta and gamma. Each group in the chunk belongs to one element of the parameters, and
+  // adjacent groups to adjacent elements.
   void write_parameter_deltas(const group_chunk& chunk, const group_sums& sums) const {
     const ptrdiff_t index = chunk.offset[parameter_index];
-    if (deltas_.beta) deltas_.beta.write_fp32(index, chunk.group_count, sums.g);
-    if (deltas_.gamma) deltas_.gamma.write_fp32(index, chunk.group_count, sums.gx);
+    if (deltas_.beta) deltas_.beta.write_fp32(index, chunk.group_count, sums.gradient);
+    if (deltas_.gamma) deltas_.gamma.write_fp32(index, chunk.group_count, sums.gradient_times_x);
   }
 
   void compute_parameter_deltas(const image_groups& groups) const {
@@ -175,8 +178,8 @@ class backward_pass {
         factors[i] = filter_.inverse_variance[group_offset[statistic_index]];
         if (gamma_varies || !gamma_) continue;
         const float gamma = gamma_.read_as_fp32(group_offset[parameter_index]);
-        sums.g[i] *= gamma;
-        sums.gx[i] *= gamma;
+        sums.gradient[i] *= gamma;
+        sums.gradient_times_x[i] *= gamma;
       }
       groups.visit_runs(chunk, [&](const offsets& run_offset, size_t n, size_t group) {
         for_each_fp32_block(run_offset, n,
@@ -186,8 +189,8 @@ class backward_pass {
                               float_tensor::fp32_buffer gamma;
                               write_input_deltas(offset,
                                                  {nullptr, g, x, load_gamma(groups, run_offset, first, count, gamma),
-                                             {sums.g + sum_index, is_broadcast},
-                                             {sums.gx + sum_index, is_broadcast},
+                                             {sums.gradient + sum_index, is_broadcast},
+                                             {sums.gradient_times_x + sum_index, is_broadcast},
                                              {factors + sum_index, is_broadcast}, {}},
                                                  members, count);
                             });
@@ -203,8 +206,8 @@ class backward_pass {
       accumulate_runs(channels, chunk, sums, [&](const offsets& plane, size_t n, size_t channel) {
         for_each_fp32_block(plane, n, [&](const offsets& offset, size_t, size_t, const float* g, const float* x) {
           const auto [g_sum, gx_sum] = kernels_.sum_gradients(g, x, {}, n);
-          sums.g[channel] += g_sum;
-          sums.gx[channel] += gx_sum;
+          sums.gradient[channel] += g_sum;
+          sums.gradient_times_x[channel] += gx_sum;
           const float gamma = gamma_ ? gamma_.read_as_fp32(offset[parameter_index]) : 1;
           // adding 0 converts -0 to 0, as in sums over several runs
           const float scaled_sums[] = {(0 + g_sum) * gamma, (0 + gx_sum) * gamma};
@@ -242,7 +245,7 @@ template <class... T> int fail(format_for<T...> reason, T... values) {
   return report_failure("VELT Normalization Apply Backward: %s", reason.to_text(values...).c_str());
 }
 
-// The gradient of gamma or beta, with the parameter's descriptor, and its name for error messages.
+// The gradient of beta or gamma, with texts for error messages.
 struct parameter_delta {
   const char* name;
   const VELTNDArrayDescriptor* delta;

@@ -16,7 +16,7 @@ constexpr filter_type filter_types[] = {filter_type::batch_normalization, filter
 
 bool is_fusible(VELTActivationFunction function) { return is_layer_activation(function) && !is_softmax(function); }
 
-// Sets missing strides and scales to their defaults. Returns false after logging an error if the tensor is invalid.
+// Sets missing fields of a descriptor to their defaults. Logs an error and returns false if the descriptor is invalid.
 bool fill_defaults_and_check(VELTNDArrayDescriptor& tensor, const char* name) {
   ndarray_fill_default_strides(tensor);
   return (validate_ndarray_descriptor(tensor) == 0 && ndarray_data_size(tensor) != ~uint64_t{0} &&

@@ -10,11 +10,12 @@
 namespace velt {
 
 struct normalization_filter : filter_record {
-  normalization_layer_parameters layer;  // all tensors are stored as images, with strides and scales set
+  // The layer's parameters; descriptors were converted to images with strides and scales.
+  normalization_layer_parameters layer;
   filter_parameters parameters;
 
-  // The cache for gradients: the normalized input, stored contiguously, and a factor for each mean: 1 / (deviation *
-  // n), with n elements per mean.
+  // The cache for gradients, which calls in training mode fill: the normalized input, and 1 / (deviation * n) for each
+  // mean, where n is the number of elements that the mean covers.
   float *x_hat, *inverse_variance;
   size_t max_batch_size;                 // number of samples that fit into the cache
   bool cache_is_client_owned;
@@ -22,6 +23,7 @@ struct normalization_filter : filter_record {
   bool has_beta() const { return layer.beta_desc.data != nullptr; }
   bool has_gamma() const { return layer.gamma_desc.data != nullptr; }
   size_t channels() const { return layer.i_desc.size[2]; }
+  // returns the number of elements in an image
   size_t sample_count() const { return layer.i_desc.size[0] * layer.i_desc.size[1] * channels(); }
   size_t statistics_per_sample() const;  // number of means of one sample
 };
@@ -31,26 +33,27 @@ extern const filter_family normalization_family;
 // Appends the sizes and parameters of the layer to a log line.
 void describe_normalization(const normalization_filter& filter, text<400>& details);
 
-// `type` must be one of the normalizations. Returns null after logging an error if the layer is invalid.
+// Creates a layer. `type` must be one of the normalizations. Returns null after logging an error if the parameters are
+// invalid.
 normalization_filter* normalization_filter_create(fused_layer_kind type, const normalization_layer_parameters* layer,
                                                   const filter_parameters* parameters);
-void normalization_filter_destroy(normalization_filter* filter);       // null is allowed
+void normalization_filter_destroy(normalization_filter* filter);       // does nothing if `filter` is null
 
-// Return 0, or -1 after logging an error.
+// Normalize a batch, or compute its gradients. Return 0, or -1 after logging an error.
 int normalization_filter_apply_batch(normalization_filter& filter, const filter_call& call, bool training);
 int normalization_filter_apply_backward_batch(const normalization_filter& filter, const filter_call& call,
                                               const filter_gradients& gradients,
                                               const VELTNDArrayDescriptor* beta_delta,
                                               const VELTNDArrayDescriptor* gamma_delta);
 
-// size of the cache for one sample, in floats
+// returns the size of the cache for one image, in floats
 size_t normalization_filter_state_size(const normalization_filter& filter);
 int normalization_filter_set_state(normalization_filter& filter, const VELTNDArrayDescriptor& state);
 
 // Converts a vector to an image of one pixel. Its channels are the elements of the vector.
 void convert_vector_to_image(VELTNDArrayDescriptor& descriptor);
-// Converts a parameter of a layer normalization to an image. Returns whether the parameter is contiguous and has the
-// same sizes as the input in the normalized dimensions, from `axis` to the innermost one.
+// Whether a parameter is contiguous, and has the sizes of the input along all dimensions that normalization from `axis`
+// on covers. Also converts the descriptor of the parameter to an image.
 bool ndarray_matches_shape_up_to_axis(VELTNDArrayDescriptor& parameter, const VELTNDArrayDescriptor& input,
                                       size_t axis);
 
@@ -64,7 +67,7 @@ enum norm_dimension : uint32_t { norm_batch = 1, norm_group = 2, norm_channel = 
 uint32_t normalized_dimensions(const normalization_filter& filter);
 uint32_t gamma_and_beta_dimensions(const normalization_filter& filter);
 
-// Returns a view of a batch of images, without data.
+// Returns a view of a batch of images, with the dimensions above.
 view make_images_view(const normalization_filter& filter, const VELTNDArrayDescriptor& image, size_t batch_size,
                       size_t batch_stride);
 // Returns a view that maps each element of the images to its index along some dimensions: strides are contiguous in the

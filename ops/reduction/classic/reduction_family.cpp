@@ -88,10 +88,10 @@ int reduction_filter_apply_backward_batch(const reduction_filter& filter, const 
   std::optional<summed_gradient> precise_weights_delta;
   if (weights_delta.data && call.batch_size > max_fp32_terms && element_count(weights_delta) != 0) {
     precise_weights_delta.emplace(weights_delta, filter.parameters, true);
-    if (!precise_weights_delta->values().data)
+    if (!precise_weights_delta->sums().data)
       return report_failure("VELT Reduction Backward: failed to allocate memory");
     precise_weights_delta->initialize_sums(is_accumulated_gradient(g.weights_delta));
-    weights_delta = precise_weights_delta->values();
+    weights_delta = precise_weights_delta->sums();
   } else if (weights_delta.data && !is_accumulated_gradient(g.weights_delta)) {
     canonical_zero_fill(weights_delta, weights_delta.data);
   }
@@ -110,7 +110,7 @@ int reduction_filter_apply_backward_batch(const reduction_filter& filter, const 
     for (gradient_operand& operand : gradient.tensors)
       if (operand.data) operand.data += gradient.batch_count * operand.batch_stride;
   });
-  if (precise_weights_delta) precise_weights_delta->finish();
+  if (precise_weights_delta) precise_weights_delta->write_gradient();
   return 0;
 }
 

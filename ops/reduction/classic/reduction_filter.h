@@ -1,4 +1,4 @@
-// Classic reduction layers.
+// The classic reduction layer: sums, maxima and other functions along some dimensions, and their gradients.
 #pragma once
 
 #include "foundation/filter.h"
@@ -10,7 +10,7 @@ namespace velt {
 
 // A reduction layer. Calls don't modify it, so several threads can use the same layer.
 struct reduction_filter : filter_record {
-  // Shapes, types and weights; each call copies them, and adds data pointers and the batch size.
+  // Arguments of `reduce` without the data and the batch, which each call adds to a copy.
   reduction args;
   filter_parameters parameters;
 };
@@ -19,9 +19,10 @@ extern const filter_family reduction_family;
 
 // Returns null after logging an error if the parameters are invalid.
 reduction_filter* reduction_filter_create(const reduction_layer_parameters& layer, const filter_parameters* parameters);
-void reduction_filter_destroy(reduction_filter* filter);   // null is allowed
+void reduction_filter_destroy(reduction_filter* filter);   // does nothing if `filter` is null
 
-// Return 0. If an argument is invalid, log an error, write nothing and return a negative value.
+// Compute the output of a layer, its gradients, or the output without a layer. Return 0, or log an error, write nothing
+// and return a negative value.
 int reduction_filter_apply_batch(const reduction_filter& filter, const filter_call& call);
 int reduction_filter_apply_backward_batch(const reduction_filter& filter, const filter_call& call,
                                           const filter_gradients& gradients);

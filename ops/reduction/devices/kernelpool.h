@@ -36,12 +36,12 @@ struct reduce_kernelpool_operand {
 };
 static_assert(sizeof(reduce_kernelpool_operand) == sizeof(VELTNDArrayDescriptor));
 
-// The parameters of a reduction, by which its kernel is selected.
+// The parameters that determine the kernel.
 struct reduce_kernelpool_parameters {
   reduce_kernelpool_operand input, output, weights;
   VELTReductionFunction function;
   float epsilon;
-  uint32_t axes;                         // bit k is set if axis k is reduced; axis 0 is the outermost
+  uint32_t axes;                         // mask of reduced axes: bit k for axis k; axis 0 is the outermost one
   uint8_t single_thread, reserved[3];
 };
 static_assert(sizeof(reduce_kernelpool_parameters) == 544);

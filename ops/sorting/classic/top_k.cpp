@@ -11,7 +11,8 @@
 namespace velt {
 namespace {
 
-// Returns whether a result has the sizes of the input, except for size k along the axis. Logs an error if not.
+// Returns whether a result has k elements along the axis, and otherwise the sizes of the input. Logs an error if it
+// doesn't.
 bool check_result_shape(const char* name, const view& result, const view& input, size_t axis, size_t k) {
   view expected = input;
   expected.size[axis] = result.size[axis];
@@ -71,7 +72,7 @@ int top_k_direct_apply(size_t k, size_t axis, bool ascending, size_t batch_size,
   if (!supports_top_k(in.data_type))
     return report_failure_with_errno(
         "VELT TopK: Unsupported input data type for this operation (supported data types are: fp32, fp16)\n");
-  if (!can_search_top_k(in.size[axis], indices.data_type))
+  if (!can_hold_top_k_positions(in.size[axis], indices.data_type))
     return log_error("VELT TopK: %s\n", index_type_too_small), -1;
   if (element_count(values) != 0 && !(values.data && (in.data || element_count(in) == 0)))
     return report_failure_with_errno("VELT TopK: input and best_values must have data");
@@ -101,7 +102,7 @@ int in_top_k_direct_apply(size_t k, size_t axis, size_t batch_size, const VELTND
 
   // If a column has fewer than k elements, all its elements except NaNs are among the best.
   const size_t n = in.size[axis];
-  if (!can_search_top_k(n, 0)) return log_error("VELT InTopK: %s\n", index_type_too_small), -1;
+  if (!can_hold_top_k_positions(n, 0)) return log_error("VELT InTopK: %s\n", index_type_too_small), -1;
   const ptrdiff_t stride = in.stride[axis];
   top_k_search search(in.data_type, false, std::max<size_t>(n, 1), std::clamp<size_t>(k, 1, std::max<size_t>(n, 1)));
   if (!search) return report_failure_with_errno("VELT InTopK: out of memory");

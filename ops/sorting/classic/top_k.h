@@ -1,4 +1,4 @@
-// Top-k search for the C functions of classic layers.
+// Finds the k largest or smallest elements of tensors ("top-k") for the functions of the classic API.
 #pragma once
 
 #include <velt/types.h>

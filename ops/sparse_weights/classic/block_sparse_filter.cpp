@@ -108,7 +108,7 @@ matrix batch_matrix(const VELTNDArrayDescriptor& descriptor, const void* data, s
           static_cast<ptrdiff_t>(std::max<size_t>(descriptor.stride[0], 1)), static_cast<ptrdiff_t>(stride)};
 }
 
-// Computes the outputs that belong to some rows of blocks, for all batch items.
+// Computes the outputs that belong to some rows of blocks, for all items of the batch.
 void compute_block_rows(const block_sparse_filter& filter, const filter_call& call, range rows) {
   const layer_parameters& layer = filter.layer;
   const block_sparse_matrix& weights = layer.weights;
@@ -138,7 +138,8 @@ int apply_block_sparse_layer(const filter_record& record, const filter_call& cal
   const block_sparse_filter& filter = as_block_sparse(record);
   if (!call.in) return report_failure("VELT Sparse Fully Connected: input pointer is NULL");
   const size_t row_count = filter.block_row_count();
-  // With fewer multiply-accumulates than the square of this value, starting another thread takes longer than it saves.
+  // A single thread is used if there are fewer multiplications than the square of this size, since waking other threads
+  // would take longer.
   const size_t min_parallel_size = get_global_config().fp32_fully_connected.min_sqrt_weights;
   const size_t mac_count = filter.layer.weights.row_offsets[row_count] * values_per_block * call.batch_size;
   const size_t task_count = mac_count < min_parallel_size * min_parallel_size

@@ -1,4 +1,4 @@
-// Classic fully connected layers with a block-sparse weight matrix. The matrix is owned by the caller.
+// A fully connected layer whose weight matrix only stores blocks that aren't 0. The caller owns this matrix.
 #pragma once
 
 #include "foundation/filter.h"
@@ -12,7 +12,8 @@ namespace velt {
 struct block_sparse_filter : filter_record {
   sparse_fully_connected_layer_parameters layer;
   filter_parameters parameters;
-  // 4 x 4 blocks, converted to column-major order. Null for 16 x 1 blocks, which are read from the caller's matrix.
+  // The weights of 4 x 4 blocks, with contiguous columns instead of rows. This is null for 16 x 1 blocks, which are
+  // read in place.
   half* transposed_blocks;
 
   size_t block_row_count() const { return layer.weights.rows / layer.weights.block_rows; }

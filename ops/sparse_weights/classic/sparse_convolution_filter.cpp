@@ -92,7 +92,8 @@ view with_packed_strides(view tensor, VELTDataType type) {
   return tensor;
 }
 
-// Images in the type that the convolution computes. Converts the caller's images to a buffer if they have another type.
+// Images that are converted to the type in which the convolution is computed. If they already have this type, nothing
+// is converted.
 class converted_images {
  public:
   converted_images(const view& images, VELTDataType type) : images_(images) {

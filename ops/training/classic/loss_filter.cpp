@@ -32,7 +32,8 @@ bool check_strides(const VELTNDArrayDescriptor& d) {
   return is_contiguous(d) || log_error("VELT Loss Error: Input tensors must be contiguous.");
 }
 
-// Whether the classes are the outermost dimension. Kernels expect all positions of a class to be contiguous.
+// Returns whether the classes are the outermost dimension. The kernels expect that the positions of a class are
+// contiguous.
 bool are_classes_outermost(const VELTNDArrayDescriptor& d) {
   const size_t rank = descriptor_size_count(d.layout);
   if (rank < 3 || d.size[2] <= 1) return true;

@@ -9,22 +9,24 @@
 
 namespace velt {
 
-// A filter doesn't change after its creation, so several threads may use it at the same time.
+// A loss layer that VELTFilterCreateLayerLoss created. Applying it doesn't change it, so several threads may use it at
+// the same time.
 struct loss_filter : filter_record {
-  loss_layer_parameters layer;                 // missing sizes and strides are set
+  // The caller's parameters, with defaults for missing sizes and strides of the first five dimensions.
+  loss_layer_parameters layer;
   stored_filter_parameters parameters;
-  size_t input_width;                          // number of elements of a batch item
+  size_t input_width;                          // number of elements of an item of the batch
 };
 
 struct loss_weights { const void* data; size_t count; };
 
 extern const filter_family loss_family;
 
-// Creates a filter. Returns null after logging an error if the parameters are invalid.
+// Logs an error and returns null if the parameters are invalid.
 loss_filter* create_loss_filter(const loss_layer_parameters& layer, const filter_parameters* parameters);
 
-// Stores the loss in `call.out`. If `in_delta` isn't null, also stores the gradient of the loss. Returns 0, or -1 after
-// logging an error.
+// Stores the loss in `call.out`. If `in_delta` isn't null, the gradient is stored there. Returns 0, or logs an error
+// and returns -1.
 int loss_filter_apply_batch(const loss_filter& filter, const filter_call& call, const void* labels,
                             size_t labels_stride, loss_weights weights, const VELTNDArrayDescriptor* in_delta,
                             size_t in_delta_stride);
@@ -41,10 +43,10 @@ struct loss_call {
   const void* labels;
   size_t labels_stride;
   loss_weights weights;
-  void* out;                                   // null: don't compute the loss
-  const VELTNDArrayDescriptor* in_delta;       // null: don't compute the gradient
+  void* out;                                   // may be null; then the loss isn't computed
+  const VELTNDArrayDescriptor* in_delta;       // may be null; then the gradient isn't computed
   size_t in_delta_stride;
-  const VELTNDArrayDescriptor* out_delta;      // gradient of the loss; null: 1
+  const VELTNDArrayDescriptor* out_delta;      // gradient of the loss; 1 if this is null
   size_t out_delta_stride;
 };
 

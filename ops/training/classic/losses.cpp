@@ -1,4 +1,4 @@
-// Computes the losses of batch items, and reduces them to the loss of the batch.
+// Computes the losses of all items of a batch, and reduces them to a single value.
 #include "foundation/element.h"
 #include "foundation/layout.h"
 #include "foundation/precise_sums.h"
@@ -16,8 +16,10 @@ enum class gradient_divisor : uint8_t { elements, positions, batch_items };
 // The properties in which loss functions differ.
 struct loss_traits {
   const char* name;                    // used in messages about failed allocations
-  bool divides_by_elements;            // a mean also divides by the elements of an item
-  gradient_divisor divisor;            // what a mean divides the gradient by, besides the batch size
+  // VELTLossReductionMean also divides the loss of an item by its number of elements.
+  bool divides_by_elements;
+  // VELTLossReductionMean and VELTLossReductionWeightedMean divide the gradient by the number of these in an item.
+  gradient_divisor divisor;
   bool sums_classes;                   // the classes of a position share a loss
 };
 constexpr loss_traits element_traits = {"loss", true, gradient_divisor::elements, false};
@@ -34,8 +36,8 @@ const loss_traits& get_loss_traits(VELTLossFunction function) {
   }
 }
 
-// Returns the number of classes, which is the third dimension of a tensor. A vector, with or without a layout, has a
-// single position with many classes for softmax, and many positions with one class for all other losses.
+// Returns the size of the third dimension, which contains the classes. If the input is a vector, softmax treats it as
+// one position with many classes, and other losses treat it as many positions with one class.
 size_t count_classes(const loss_filter& filter) {
   const VELTNDArrayDescriptor& d = filter.layer.i_desc;
   const size_t rank = descriptor_size_count(d.layout);
@@ -104,8 +106,8 @@ class loss_reducer {
     }
   }
 
-  // Returns the factor that turns the gradient of a batch item's loss into that of the reduced loss. For means, the
-  // gradient is also divided by `term_count`.
+  // Returns the factor by which the gradient of an item is multiplied to get the gradient of the reduced loss. If the
+  // reduction is a mean, the factor is also divided by `terms`.
   float item_gradient_factor(VELTLossReduction reduction, size_t term_count) const {
     float divisor = 1;
     if (reduction == VELTLossReductionWeightedMean) divisor = sum_weights();
@@ -180,8 +182,8 @@ class loss_batch {
     losses_per_term_ = item_.sums_in_lanes ? 8 : 1;
   }
 
-  int compute() {
-    // For images, softmax stores two values per element, for whole vectors of positions.
+  int compute_batch() {
+    // For images, softmax stores two values per element, and rounds their number up to whole vectors.
     const inline_float_buffer scratch(
         filter_.parameters, loss_scratch_size(filter_.layer.function, item_.class_count, item_.position_count),
         traits_.name, call_.out ? "norm_x" : "temporary_softmax_forward_output",
@@ -232,7 +234,8 @@ class loss_batch {
 
   // Not inlined, because this function needs a large stack frame.
   [[gnu::noinline]] float sum_losses_precisely() const {
-    const size_t term_count = item_.sums_in_lanes ? (loss_count_ + 7) / 8 : loss_count_;  // terms of a running sum
+    // number of values that are added to each partial sum
+    const size_t term_count = item_.sums_in_lanes ? (loss_count_ + 7) / 8 : loss_count_;
     float sum;
     accumulate_sums(&sum, 1, term_count, [&](range term_range) {
       sum += kernel_(item_,
@@ -249,11 +252,12 @@ class loss_batch {
   const loss_filter& filter_;
   const loss_call& call_;
   const loss_traits& traits_;
-  const size_t element_size_;          // in bytes
+  const size_t element_size_;          // size of an element in bytes
   loss_kernel kernel_;
   loss_item item_;
   bool has_single_weight_, has_element_weights_;
-  size_t loss_count_, losses_per_term_;  // losses of an item, and how many of them are added in parallel
+  // Number of losses of an item, and of those that are added to different partial sums at once.
+  size_t loss_count_, losses_per_term_;
 };
 
 }  // namespace
@@ -262,6 +266,8 @@ size_t count_losses(const loss_filter& filter) {
   return filter.input_width / (get_loss_traits(filter.layer.function).sums_classes ? count_classes(filter) : 1);
 }
 
-int compute_losses(const loss_filter& filter, const loss_call& call) { return loss_batch(filter, call).compute(); }
+int compute_losses(const loss_filter& filter, const loss_call& call) {
+  return loss_batch(filter, call).compute_batch();
+}
 
 }  // namespace velt

@@ -14,15 +14,16 @@ namespace {
 const float* source_ptr(const view& v, ptrdiff_t offset) { return static_cast<const float*>(v.data) + offset; }
 float* result_ptr(const view& v, ptrdiff_t offset) { return static_cast<float*>(v.data) + offset; }
 
-// Returns whether the first or the last dimension of a view is contiguous. Views keep the order of the descriptor's
-// dimensions.
+// Returns whether the first or the last dimension of a view is the contiguous one. Views keep the order of the
+// descriptor's dimensions.
 innermost_axis find_contiguous_dimension(const view& v) {
   return v.rank > 1 && v.stride[0] <= v.stride[v.rank - 1] ? innermost_axis::first : innermost_axis::last;
 }
 uint32_t axes_or_all(uint32_t axes) { return axes ? axes : ~0u; }
 
-// The maximum number of adjacent groups that are processed together. A group has the elements that share a norm. Either
-// the elements of a group are contiguous runs, or the groups are interleaved like the columns of a matrix.
+// A norm is computed for each group of elements. Up to `max_adjacent_groups` groups that are next to each other are
+// processed together. Either the elements of a group are contiguous, or the groups are interleaved like the columns of
+// a matrix.
 constexpr size_t max_adjacent_groups = 1024;
 bool has_adjacent_groups(const axis_plan<2>& plan) {
   return plan.reduced_nest.run_length == 1 && plan.kept_nest.rank > 0 && plan.kept_nest.stride[0][0] == 1;
@@ -47,10 +48,10 @@ template <class F> void for_each_group_chunk(const axis_plan<2>& plan, F&& f) {
   });
 }
 
-// Computes the sums of squares of `count` adjacent groups of operand 0. The squares in a run are added in fp32, and the
-// sums of runs in double precision.
+// Computes the sum of squares of each of `count` adjacent groups. Contiguous elements are added in fp32, and the
+// results are added in double precision.
 using group_sums = std::array<double, max_adjacent_groups + 8>;
-void sum_group_squares(const axis_plan<2>& plan, const float* x, size_t count, group_sums& sums) {
+void compute_sums_of_squares(const axis_plan<2>& plan, const float* x, size_t count, group_sums& sums) {
   const optimizer_kernels& kernels = for_this_processor(optimizer_table);
   std::fill_n(sums.begin(), count, 0.0);
   if (has_adjacent_groups(plan))
@@ -61,9 +62,9 @@ void sum_group_squares(const axis_plan<2>& plan, const float* x, size_t count, g
   constexpr size_t max_fp32_run = 2048;
   for_each_run(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& member, size_t run_length) {
     float run_sums[max_adjacent_groups];
-    for (size_t done = 0, n; done < run_length; done += n) {
-      n = std::min(max_fp32_run, run_length - done);
-      kernels.sum_squares(run_sums, x + member[0] + done, n, count, group_stride(plan, 0));
+    for (size_t position = 0, n; position < run_length; position += n) {
+      n = std::min(max_fp32_run, run_length - position);
+      kernels.sum_squares(run_sums, x + member[0] + position, n, count, group_stride(plan, 0));
       for (size_t i = 0; i < count; ++i) sums[i] += run_sums[i];
     }
   });
@@ -71,12 +72,12 @@ void sum_group_squares(const axis_plan<2>& plan, const float* x, size_t count, g
 
 void compute_norms(const axis_plan<2>& plan, const float* x, size_t count, float* norms) {
   group_sums sums;
-  sum_group_squares(plan, x, count, sums);
+  compute_sums_of_squares(plan, x, count, sums);
   for_this_processor(optimizer_table).square_roots(norms, sums.data(), count);
 }
 
-// Multiplies adjacent groups by factors, with one factor for each group. Stores the product in `out`, or adds it if
-// `accumulates` is set. Both tensors have the strides of operand 0.
+// Multiplies each of `count` adjacent groups by its factor. Stores the products in `out`, or adds them to `out` if
+// `accumulates` is set. Both tensors have the strides of the plan's first tensor.
 void scale_groups(const axis_plan<2>& plan, float* out, const float* x, size_t count, const float* factors,
                   bool accumulates = false) {
   const optimizer_kernels& kernels = for_this_processor(optimizer_table);
@@ -98,8 +99,8 @@ struct tensor_pair {
   view dest, src;
 
   // Loads both tensors. Returns false after logging an error that begins with `function`.
-  bool load(const char* function, const VELTNDArrayDescriptor& dest_descriptor,
-            const VELTNDArrayDescriptor& src_descriptor) {
+  bool load_views(const char* function, const VELTNDArrayDescriptor& dest_descriptor,
+                  const VELTNDArrayDescriptor& src_descriptor) {
     if (!dest_descriptor.data || !src_descriptor.data) return log_missing_data(function);
     if (ndarray_to_canonical(src_descriptor, src) != 0 || ndarray_to_canonical(dest_descriptor, dest) != 0)
       return false;
@@ -112,8 +113,9 @@ struct tensor_pair {
            log_error("VELT %s: Error sizes and strides of input tensor and output tensor must match", function);
   }
 
-  // Returns a plan whose groups have all elements along `axes`. The runs of the plan are contiguous.
-  axis_plan<2> plan(uint32_t axes) const {
+  // Divides the tensors into groups. A group contains all elements that differ only in their positions along the
+  // dimensions in `axes`.
+  axis_plan<2> plan_groups(uint32_t axes) const {
     axis_plan<2> plan = plan_axes<2>({src, dest}, axes, find_contiguous_dimension(src));
     plan.split_off_reduced_run();
     return plan;
@@ -154,8 +156,8 @@ struct tensor_with_norms {
   axis_plan<2> plan;
 
   // Loads both tensors. Returns false after logging an error that begins with `function`.
-  bool load(const char* function, const VELTNDArrayDescriptor& tensor_descriptor,
-            const VELTNDArrayDescriptor& norms_descriptor, int norm_type, uint32_t axes) {
+  bool load_views(const char* function, const VELTNDArrayDescriptor& tensor_descriptor,
+                  const VELTNDArrayDescriptor& norms_descriptor, int norm_type, uint32_t axes) {
     if (!tensor_descriptor.data || !norms_descriptor.data) return log_missing_data(function);
     if (norm_type != VELTL2Norm) return log_error("VELT %s: Error only supports VELTL2Norm", function);
     if (ndarray_to_canonical(tensor_descriptor, tensor) != 0 || ndarray_to_canonical(norms_descriptor, norms) != 0)
@@ -172,25 +174,25 @@ struct tensor_with_norms {
 }  // namespace
 
 int clip_by_value(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, float low, float high) {
-  tensor_pair t;
-  if (!t.load("ClipByValue", dest, src)) return -1;
+  tensor_pair tensors;
+  if (!tensors.load_views("ClipByValue", dest, src)) return -1;
   const auto clamp = for_this_processor(optimizer_table).clamp;
-  const axis_plan<2> plan = t.plan(~0u);
+  const axis_plan<2> plan = tensors.plan_groups(~0u);
   for_each_run(plan.reduced_nest, all_runs(plan.reduced_nest), [&](const auto& offset, size_t run_length) {
-    clamp(result_ptr(t.dest, offset[1]), source_ptr(t.src, offset[0]), run_length, low, high);
+    clamp(result_ptr(tensors.dest, offset[1]), source_ptr(tensors.src, offset[0]), run_length, low, high);
   });
   return 0;
 }
 
 int clip_by_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, uint32_t axes, float max_norm) {
-  tensor_pair t;
-  if (!t.load("ClipByNorm", dest, src)) return -1;
-  const axis_plan<2> plan = t.plan(axes_or_all(axes));
+  tensor_pair tensors;
+  if (!tensors.load_views("ClipByNorm", dest, src)) return -1;
+  const axis_plan<2> plan = tensors.plan_groups(axes_or_all(axes));
   for_each_group_chunk(plan, [&](const auto& offsets, size_t count) {
     float factors[max_adjacent_groups];
-    compute_norms(plan, source_ptr(t.src, offsets[0]), count, factors);
+    compute_norms(plan, source_ptr(tensors.src, offsets[0]), count, factors);
     for (size_t i = 0; i < count; ++i) factors[i] = compute_clip_factor(max_norm, factors[i]);
-    scale_groups(plan, result_ptr(t.dest, offsets[0]), source_ptr(t.src, offsets[0]), count, factors);
+    scale_groups(plan, result_ptr(tensors.dest, offsets[0]), source_ptr(tensors.src, offsets[0]), count, factors);
   });
   return 0;
 }
@@ -214,38 +216,38 @@ int clip_by_global_norm(VELTNDArrayDescriptor** dest, const VELTNDArrayDescripto
   }
   // The destination has the same sizes and strides as the source, so its descriptor needn't be loaded.
   const auto load_pair = [&](size_t i) {
-    tensor_pair t;
-    ndarray_to_canonical(*src[i], t.src);
-    t.dest = t.src;
-    t.dest.data = dest[i]->data;
-    return t;
+    tensor_pair tensors;
+    ndarray_to_canonical(*src[i], tensors.src);
+    tensors.dest = tensors.src;
+    tensors.dest.data = dest[i]->data;
+    return tensors;
   };
   float norm = global_norm;
   if (norm == 0) {
     double sum = 0;
     for (size_t i = 0; i < count; ++i) {
-      const tensor_pair t = load_pair(i);
+      const tensor_pair tensors = load_pair(i);
       group_sums sums;
-      sum_group_squares(t.plan(~0u), source_ptr(t.src, 0), 1, sums);
+      compute_sums_of_squares(tensors.plan_groups(~0u), source_ptr(tensors.src, 0), 1, sums);
       sum += sums[0];
     }
     norm = static_cast<float>(std::sqrt(sum));
   }
   for (size_t i = 0; i < count; ++i) {
-    const tensor_pair t = load_pair(i);
+    const tensor_pair tensors = load_pair(i);
     const float factor = compute_clip_factor(max_norm, norm);
-    scale_groups(t.plan(~0u), result_ptr(t.dest, 0), source_ptr(t.src, 0), 1, &factor);
+    scale_groups(tensors.plan_groups(~0u), result_ptr(tensors.dest, 0), source_ptr(tensors.src, 0), 1, &factor);
   }
   return 0;
 }
 
 int compute_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor& src, int norm_type, uint32_t axes) {
-  tensor_with_norms t;
-  if (!t.load("ComputeNorm", src, dest, norm_type, axes_or_all(axes))) return -1;
-  for_each_group_chunk(t.plan, [&, &plan = t.plan](const auto& offsets, size_t count) {
+  tensor_with_norms tensors;
+  if (!tensors.load_views("ComputeNorm", src, dest, norm_type, axes_or_all(axes))) return -1;
+  for_each_group_chunk(tensors.plan, [&, &plan = tensors.plan](const auto& offsets, size_t count) {
     float values[max_adjacent_groups];
-    compute_norms(plan, source_ptr(t.tensor, offsets[0]), count, values);
-    float* norm = result_ptr(t.norms, offsets[1]);
+    compute_norms(plan, source_ptr(tensors.tensor, offsets[0]), count, values);
+    float* norm = result_ptr(tensors.norms, offsets[1]);
     for (size_t i = 0; i < count; ++i, norm += group_stride(plan, 1)) *norm = values[i];
   });
   return 0;
@@ -255,17 +257,17 @@ int compute_norm(const VELTNDArrayDescriptor& dest, const VELTNDArrayDescriptor&
 // 0, its gradient is 0, too.
 int compute_norm_backward(const void* in, const VELTNDArrayDescriptor& in_delta, const void* out,
                           const VELTNDArrayDescriptor& out_delta, int norm_type, uint32_t axes) {
-  tensor_with_norms t;
-  if (!t.load("ComputeNorm Backward", in_delta, out_delta, norm_type, axes_or_all(axes))) return -1;
-  for_each_group_chunk(t.plan, [&, &plan = t.plan](const auto& offsets, size_t count) {
+  tensor_with_norms tensors;
+  if (!tensors.load_views("ComputeNorm Backward", in_delta, out_delta, norm_type, axes_or_all(axes))) return -1;
+  for_each_group_chunk(tensors.plan, [&, &plan = tensors.plan](const auto& offsets, size_t count) {
     float factors[max_adjacent_groups];
     for (size_t i = 0; i < count; ++i) {
       const ptrdiff_t norm_offset = offsets[1] + static_cast<ptrdiff_t>(i) * group_stride(plan, 1);
       const float norm = static_cast<const float*>(out)[norm_offset];
-      factors[i] = norm == 0 ? 0 : *source_ptr(t.norms, norm_offset) / norm;
+      factors[i] = norm == 0 ? 0 : *source_ptr(tensors.norms, norm_offset) / norm;
     }
-    scale_groups(plan, result_ptr(t.tensor, offsets[0]), static_cast<const float*>(in) + offsets[0], count, factors,
-                 in_delta.flags & VELTNDArrayFlagBackpropAccumulate);
+    scale_groups(plan, result_ptr(tensors.tensor, offsets[0]), static_cast<const float*>(in) + offsets[0], count,
+                 factors, in_delta.flags & VELTNDArrayFlagBackpropAccumulate);
   });
   return 0;
 }

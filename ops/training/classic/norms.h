@@ -1,5 +1,5 @@
-// Norms of fp32 tensors, and functions that clip values or norms. They return 0, or -1 after logging an error if the
-// tensors don't match. In this case, nothing is written.
+// Functions that compute norms of fp32 tensors, or clip their values or norms. They return 0. If the tensors don't
+// match, they log an error and return -1, and write nothing.
 #pragma once
 
 #include <velt/training.h>

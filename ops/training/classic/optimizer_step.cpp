@@ -15,7 +15,7 @@ namespace {
 
 // --- Tensors -------------------------------------------------------------------------------------------------
 
-// The names of a parameter's tensors in messages.
+// The names of a tensor in error messages.
 struct operand_names {
   const char *pointer, *shape, *type, *type_subject;
   const char* bf16 = "Bfloat16";
@@ -30,15 +30,15 @@ constexpr operand_names mean_square_names = {"accumulator_n", "Accumulator", "ac
                         mean_gradient_names = {"accumulator_g", "Accumulator", "accumulator_g", "Accumulator"},
                         momentum_names = {"momentum", "Accumulator", "momentum", "Accumulator"};
 
-constexpr size_t max_operands = 5;               // gradient, parameter, and up to three accumulators
+constexpr size_t max_operands = 5;               // a gradient, a parameter, and up to three accumulators
 
 bool is_first_major(VELTDataLayout layout) {
   return layout >> 12 == ((layout >> 16) << 4 | 8) && (layout & 0xfff) == 1;
 }
 
-// Converts a descriptor to a layout that lists the contiguous dimension first, with sizes and strides for at least five
-// dimensions. Returns false after logging an error if the layout isn't supported. The strides keep their order, because
-// first-major tensors have no strides, or already list that of the contiguous dimension first.
+// Converts a descriptor to a last-major layout, with sizes and strides for at least five dimensions. Logs an error and
+// returns false if the layout isn't supported. The order of the strides isn't changed, because first-major tensors
+// either have no strides or list that of the innermost dimension first.
 bool normalize_layout(VELTNDArrayDescriptor& d) {
   constexpr size_t min_rank = 5;
   const size_t rank = descriptor_size_count(d.layout);
@@ -47,7 +47,7 @@ bool normalize_layout(VELTNDArrayDescriptor& d) {
     std::reverse(d.size, d.size + rank);
     d.layout -= 1;
   }
-  // the caller may not have initialized these
+  // the caller may not have set these sizes and strides
   for (size_t k = rank; k < min_rank; ++k) d.size[k] = 1, d.stride[k] = 0;
   for (size_t k = 0; k < min_rank; ++k) {
     if (d.stride[k] == 0) d.stride[k] = k == 0 ? 1 : d.size[k - 1] * d.stride[k - 1];
@@ -87,16 +87,16 @@ int reject_strides(size_t i) {
 
 constexpr size_t scratch_elements = 2048;
 
-// Returns the sum of squares. The sums of chunks are added in double precision, since a single fp32 sum could stop
-// growing.
+// Returns the sum of the squares of all elements. The sums of chunks are added in double precision, since small terms
+// would be lost in a large fp32 sum.
 double sum_squares(const VELTNDArrayDescriptor& d, size_t count) {
   const element_conversion to_fp32(d.data_type, VELTDataTypeFloat32);
   const auto sum_squares_kernel = for_this_processor(optimizer_table).sum_squares;
   double total = 0;
   alignas(64) float scratch[scratch_elements];
-  for (size_t done = 0, n; done < count; done += n) {
-    n = std::min(scratch_elements, count - done);
-    const void* elements = element_ptr(d, done);
+  for (size_t position = 0, n; position < count; position += n) {
+    n = std::min(scratch_elements, count - position);
+    const void* elements = element_ptr(d, position);
     if (d.data_type != VELTDataTypeFloat32) to_fp32.convert(n, elements, scratch), elements = scratch;
     float chunk_sum;
     sum_squares_kernel(&chunk_sum, static_cast<const float*>(elements), n, 1, 0);
@@ -128,12 +128,12 @@ const operand_names* get_accumulator_names(optimizer_rule& rule, size_t accumula
   return accumulator == 0 ? &mean_square_names : is_mean_gradient ? &mean_gradient_names : &momentum_names;
 }
 
-int check_accumulators(optimizer_rule& rule, const optimizer_tensors& t) {
+int check_accumulators(optimizer_rule& rule, const optimizer_tensors& tensors) {
   const optimizer_family family = rule.function().family;
   if (family == optimizer_family::adam && rule.fields<optimizer_adam_fields>().time_step < 1)
     return report_failure(
         "VELT Optimizer Apply: Error time_step is not valid for Adam optimizer. minimal time step value is 1");
-  if (t.accumulators || rule.accumulator_count() == 0) return 0;
+  if (tensors.accumulators || rule.accumulator_count() == 0) return 0;
   if (family == optimizer_family::sgd) return report_failure("VELT Optimizer Apply: accumulator array pointer is NULL");
   return report_failure("VELT Optimizer Apply: %s optimizer require accumulators pointer to be valid",
                         family == optimizer_family::adam ? "Adam" : "RMSProp");
@@ -148,7 +148,7 @@ class optimizer_step_runner {
     for (size_t k = 2; k < operand_count_; ++k) names_[k] = get_accumulator_names(rule_, k - 2);
   }
 
-  int run(const clipping& clip) {
+  int update_all_parameters(const clipping& clip) {
     const float gradient_scale = rule_.gradient_scale();
     for (size_t i = 0; i < tensors_.count; ++i) {
       const size_t count = load_parameter_tensors(i);
@@ -169,7 +169,8 @@ class optimizer_step_runner {
     return rule_.function().family == optimizer_family::sgd ? max_norm * scale / norm : scale * (max_norm / norm);
   }
 
-  // Loads and checks the tensors of parameter i. Returns their number of elements, or 0 after logging an error.
+  // Copies and validates the descriptors of the i-th parameter, its gradient and its accumulators. Returns their number
+  // of elements, or logs an error and returns 0.
   size_t load_parameter_tensors(size_t i) {
     const VELTNDArrayDescriptor* pointers[max_operands] = {tensors_.gradients[i], tensors_.parameters[i]};
     for (size_t k = 2; k < operand_count_; ++k) pointers[k] = tensors_.accumulators[(k - 2) * tensors_.count + i];
@@ -202,8 +203,8 @@ class optimizer_step_runner {
     return count;
   }
 
-  // Updates a parameter and its accumulators. If some of the tensors aren't fp32, converts them in chunks that fit into
-  // the scratch buffer.
+  // Updates the parameter whose descriptors were loaded last. Tensors that aren't fp32 are converted in chunks that fit
+  // into the scratch buffer.
   void update_parameter(size_t count) const {
     const auto needs_conversion = [](const VELTNDArrayDescriptor& d) { return d.data_type != VELTDataTypeFloat32; };
     const auto converted_count =
@@ -215,38 +216,40 @@ class optimizer_step_runner {
       from_fp32[k] = {VELTDataTypeFloat32, descriptors_[k].data_type};
     }
     alignas(64) float scratch[scratch_elements];
-    for (size_t done = 0, n; done < count; done += n) {
-      n = std::min(max_elements, count - done);
+    for (size_t position = 0, n; position < count; position += n) {
+      n = std::min(max_elements, count - position);
       float *arrays[max_operands], *next_scratch = scratch;
       for (size_t k = 0; k < operand_count_; ++k) {
-        void* const elements = element_ptr(descriptors_[k], done);
+        void* const elements = element_ptr(descriptors_[k], position);
         arrays[k] = needs_conversion(descriptors_[k]) ? std::exchange(next_scratch, next_scratch + max_elements)
                                                       : static_cast<float*>(elements);
         if (needs_conversion(descriptors_[k])) to_fp32[k].convert(n, elements, arrays[k]);
       }
       rule_(n, arrays[0], arrays + 1);
       for (size_t k = 1; k < operand_count_; ++k)
-        if (needs_conversion(descriptors_[k])) from_fp32[k].convert(n, arrays[k], element_ptr(descriptors_[k], done));
+        if (needs_conversion(descriptors_[k]))
+          from_fp32[k].convert(n, arrays[k], element_ptr(descriptors_[k], position));
     }
   }
 
   optimizer_rule rule_;
   const optimizer_tensors& tensors_;
   const operand_names* names_[max_operands] = {&gradient_names, &parameter_names};
-  const size_t operand_count_;                              // number of tensors of a parameter, with its gradient
+  // Number of tensors for each parameter: the gradient, the parameter and the accumulators.
+  const size_t operand_count_;
   VELTNDArrayDescriptor descriptors_[max_operands];
 };
 
-// Returns the norm of all gradients together, or nullopt after logging an error.
-std::optional<float> compute_global_norm(const optimizer_tensors& t, float known_norm) {
+// Returns the norm of all gradients together. Logs an error and returns nullopt if a gradient is invalid.
+std::optional<float> compute_global_norm(const optimizer_tensors& tensors, float known_norm) {
   if (known_norm != 0) return known_norm;
   double sum = 0;
-  for (size_t i = 0; i < t.count; ++i) {
-    if (!has_data(t.gradients[i])) {
+  for (size_t i = 0; i < tensors.count; ++i) {
+    if (!has_data(tensors.gradients[i])) {
       report_failure("VELT Optimizer Apply: gradient pointer number %zu is NULL", i);
       return {};
     }
-    VELTNDArrayDescriptor d = *t.gradients[i];
+    VELTNDArrayDescriptor d = *tensors.gradients[i];
     if (!normalize_layout(d)) return {};
     const size_t count = is_floating(d.data_type) ? count_contiguous_elements(d) : 0;
     if (count == 0) {
@@ -258,22 +261,23 @@ std::optional<float> compute_global_norm(const optimizer_tensors& t, float known
   return static_cast<float>(std::sqrt(sum));
 }
 
-int apply_global_clipping(optimizer_rule& rule, const clipping& clip, const optimizer_tensors& t) {
+int apply_global_clipping(optimizer_rule& rule, const clipping& clip, const optimizer_tensors& tensors) {
   if (clip.clipping_kind != VELTOptimizerClippingByGlobalNorm) return 0;
-  const std::optional<float> norm = compute_global_norm(t, clip.global_norm);
+  const std::optional<float> norm = compute_global_norm(tensors, clip.global_norm);
   if (!norm) return -1;
   if (*norm > clip.max_norm) rule.gradient_scale() *= clip.max_norm / *norm;
   return 0;
 }
 
-int run_optimizer(optimizer_rule rule, const clipping& clipping_options, const optimizer_tensors& t) {
-  const auto has_valid_accumulators = [&] { return check_accumulators(rule, t) == 0; };
-  const auto apply_clipping = [&] { return apply_global_clipping(rule, clipping_options, t) == 0; };
-  // SGD computes the global norm before it checks the accumulators, so that errors in the gradients are reported first.
+int run_optimizer(optimizer_rule rule, const clipping& clipping_options, const optimizer_tensors& tensors) {
+  const auto has_valid_accumulators = [&] { return check_accumulators(rule, tensors) == 0; };
+  const auto apply_clipping = [&] { return apply_global_clipping(rule, clipping_options, tensors) == 0; };
+  // SGD computes the global norm before the accumulators are checked, so that errors in the gradients are reported
+  // first.
   const bool is_sgd = rule.function().family == optimizer_family::sgd;
   if (is_sgd ? !apply_clipping() || !has_valid_accumulators() : !has_valid_accumulators() || !apply_clipping())
     return -1;
-  return optimizer_step_runner(rule, t).run(clipping_options);
+  return optimizer_step_runner(rule, tensors).update_all_parameters(clipping_options);
 }
 
 bool is_clipped_by_value(int32_t kind) { return kind == VELTOptimizerClippingByValue; }
@@ -292,15 +296,15 @@ optimizer_rmsprop_fields remove_clipping_fields(const optimizer_rmsprop_clipping
 }
 
 template <class Fields>
-int run_with_clipping(const optimizer_function& function, const void* fields, const optimizer_tensors& t) {
+int run_with_clipping(const optimizer_function& function, const void* fields, const optimizer_tensors& tensors) {
   const auto& options = *static_cast<const Fields*>(fields);
   const auto fields_without_clipping = remove_clipping_fields(options);
   clipping clipping_options = {options.clipping_kind, options.max_norm, options.global_norm};
   // With a single parameter, SGD computes the norm of its gradient, and ignores the global norm that the caller passes.
   if (function.family == optimizer_family::sgd && clipping_options.clipping_kind == VELTOptimizerClippingByGlobalNorm &&
-      t.count < 2)
+      tensors.count < 2)
     clipping_options.clipping_kind = VELTOptimizerClippingByNorm;
-  return run_optimizer({function, &fields_without_clipping}, clipping_options, t);
+  return run_optimizer({function, &fields_without_clipping}, clipping_options, tensors);
 }
 
 }  // namespace
@@ -312,13 +316,13 @@ int optimizer_step(uint32_t function, const void* fields, size_t count, VELTNDAr
   if (!fields) return report_failure("VELT Optimizer Apply: Error OptimizerAlgFields is NULL");
   if (!parameters) return report_failure("VELT Optimizer Apply: parameter array pointer is NULL");
   if (!gradients) return report_failure("VELT Optimizer Apply: gradient array pointer is NULL");
-  const optimizer_tensors t = {count, parameters, gradients, accumulators};
-  if (!optimizer->clips_gradients) return run_optimizer({*optimizer, fields}, {}, t);
+  const optimizer_tensors tensors = {count, parameters, gradients, accumulators};
+  if (!optimizer->clips_gradients) return run_optimizer({*optimizer, fields}, {}, tensors);
   const auto run_function =
       optimizer->family == optimizer_family::sgd    ? run_with_clipping<optimizer_sgd_clipping_fields>
       : optimizer->family == optimizer_family::adam ? run_with_clipping<optimizer_adam_clipping_fields>
                                                     : run_with_clipping<optimizer_rmsprop_clipping_fields>;
-  return run_function(*optimizer, fields, t);
+  return run_function(*optimizer, fields, tensors);
 }
 
 }  // namespace velt

@@ -1,5 +1,6 @@
-// The YOLO loss for object detectors. The network's output is a grid of cells. Each cell has a box for every anchor,
-// with the values x, y, width, height and objectness, and a logit for each class.
+// Computes the YOLO loss, which trains object detectors. The network's output is a grid of cells. Each cell has a box
+// for every anchor (a box with a typical width and height). A box has x, y, width, height, a logit for whether it
+// contains an object, and a logit for each class.
 #include "foundation/precise_sums.h"
 #include "kernels/training/losses.h"
 #include "ops/training/classic/loss_filter.h"
@@ -37,7 +38,7 @@ float intersection_over_union(const box& a, const box& b) {
   return intersection / (a.area() + b.area() - intersection);
 }
 
-// How well an anchor matches the object in a cell.
+// Describes how well an anchor matches the object in a cell.
 struct anchor_match {
   box predicted{};
   float target_width = 0, target_height = 0;   // logarithm of the object's size divided by the anchor's
@@ -45,7 +46,7 @@ struct anchor_match {
   bool is_responsible = false, is_background = false;
 };
 
-// The partial sums of the loss, which add up over all boxes.
+// Indices of the sums that the loss consists of. Each is a sum over all boxes.
 enum : size_t { centre_sum, size_sum, class_sum, object_sum, no_object_sum, sum_count };
 
 class yolo_loss {
@@ -58,7 +59,7 @@ class yolo_loss {
         scratch_(scratch),
         anchors_(layer.num_anchors) {}
 
-  // Accumulates the losses of `count` cells in `sums_`. add_range(range) must add those of a range of cells.
+  // Adds the losses of `count` cells to `sums_`. `add_range` is called with ranges of cells, and adds their losses.
   template <class F> void accumulate_cells(size_t count, F&& add_range) {
     accumulate_sums(sums_, sum_count, count, add_range);
   }
@@ -75,7 +76,7 @@ class yolo_loss {
     }
   }
 
-  float loss() const {
+  float total_loss() const {
     const auto cells = static_cast<float>(cells_);
     return average_over_boxes(layer_.scale_xy) * sums_[centre_sum] +
            average_over_boxes(layer_.scale_wh) / 2 * sums_[size_sum] +
@@ -83,8 +84,8 @@ class yolo_loss {
            average_over_boxes(layer_.scale_classification) * sums_[class_sum];
   }
 
-  // Divides the gradients of a cell's boxes and classes by the number of responsible boxes. This number is only known
-  // after all cells have been processed.
+  // Scales a cell's gradients, except those of the objectness. This needs the number of responsible boxes, which is
+  // only known after the last cell was added.
   void scale_cell_gradient(const float* labels, float* gradient) const {
     if (!(labels[4] > 0)) return;
     for (size_t a = 0; a < anchors_.size(); ++a, gradient += layer_.anchor_box_size)
@@ -196,7 +197,7 @@ int compute_yolo_batch(const loss_filter& filter, const loss_call& call, float* 
       loss.add_cell_loss(in, labels, cell_gradient);
     });
   });
-  *static_cast<float*>(call.out) = loss.loss();
+  *static_cast<float*>(call.out) = loss.total_loss();
   if (gradient)
     for_each_cell(all_cells, [&](const float*, const float* labels, float* cell_gradient) {
       loss.scale_cell_gradient(labels, cell_gradient);

@@ -118,7 +118,7 @@ TEST_F(EveryBuild, ThinProducts) {
         (kernels.for_type[type].*kernel)({.w = a,
                                           .w_stride = static_cast<ptrdiff_t>(computes_dots ? k : m),
                                           .neurons = m - 3,
-                                          .k = k,
+                                          .input_count = k,
                                           .rows = 3,
                                           .x = b.data(),
                                           .x_stride = static_cast<ptrdiff_t>(k),

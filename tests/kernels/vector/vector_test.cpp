@@ -29,9 +29,9 @@ template <class T> void check_type() {
       sum.push_back(is_inside ? expected_axpy(x[i], y[i], a) : y[i]);
     }
     std::vector<T> result = y;
-    vector_scale(x.data() + 1, result.data() + 1, n, a);
+    scale_vector(x.data() + 1, result.data() + 1, n, a);
     EXPECT_EQ(to_floats(result), to_floats(scaled)) << n;
-    vector_axpy(x.data() + 1, y.data() + 1, n, a);
+    add_scaled_vector(x.data() + 1, y.data() + 1, n, a);
     EXPECT_EQ(to_floats(y), to_floats(sum)) << n;
   }
 }
