@@ -33,14 +33,14 @@ VELTFilter VELTFilterCreateLayerFullyConnected(const fully_connected_layer_param
 
 VELTFilter VELTFilterCreateBatchLayerFullyConnected(const fully_connected_layer_parameters* layer,
                                                     const filter_parameters* parameters, size_t batch_count) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return layer ? fully_connected_filter_create(*layer, parameters, batch_count) : report_null_layer();
 }
 
 VELTFilter VELTFilterCreateFullyConnectedLayer(const vector_descriptor* input, const vector_descriptor* output,
                                                const fully_connected_legacy_parameters* layer,
                                                const filter_parameters* parameters) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return input && output && layer ? fully_connected_layer_from_legacy(*input, *output, *layer, parameters)
                                   : report_null_layer();
 }
@@ -52,28 +52,28 @@ VELTFilter VELTFilterCreateLayerSparseFullyConnected(const sparse_fully_connecte
 
 VELTFilter VELTFilterCreateLayerEmbedding(const embedding_layer_parameters* layer,
                                           const filter_parameters* parameters) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return layer ? create_embedding_filter(*layer, parameters) : report_null_layer();
 }
 
 VELTFilter VELTFilterCreateLayerSparseEmbedding(const embedding_layer_parameters* layer, uint32_t optimizer_function,
                                                 const void* optimizer_fields,
                                                 const sparse_embedding_filter_parameters* parameters) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   if (!layer) return report_failure<nullptr>("VELTFilterCreateLayerSparseEmbedding: layer_params must not be NULL");
   return create_sparse_embedding(*layer, optimizer_function, optimizer_fields, parameters);
 }
 
 VELTFilter VELTFilterCreateLayerTensorContraction(const tensor_contraction_layer_parameters* layer,
                                                   const filter_parameters* parameters) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   if (!layer || !layer->operation) return report_null_layer();
   return tensor_contraction_create(layer->operation, &layer->a_desc, &layer->b_desc, &layer->o_desc, nullptr,
                                    parameters, layer->alpha, layer->beta);
 }
 
 VELTFilter VELTFilterCreateLayerGram(const gram_layer_parameters* layer, const filter_parameters* parameters) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   if (!layer) return report_null_layer();
   return tensor_contraction_create("x_ijf*, x_ijc* -> G_fc*", &layer->i_desc, &layer->i_desc, &layer->o_desc, nullptr,
                                    parameters, layer->alpha, 0);
@@ -81,7 +81,7 @@ VELTFilter VELTFilterCreateLayerGram(const gram_layer_parameters* layer, const f
 
 VELTFilter VELTFilterCreateLayerBroadcastMatMul(const broadcast_matmul_layer_parameters* layer,
                                                 const filter_parameters* parameters) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return layer ? broadcast_matmul_create(*layer, nullptr, parameters) : report_null_layer();
 }
 
@@ -119,13 +119,13 @@ VELTFilter VELTFilterCreateLayerReduction(const reduction_layer_parameters* laye
 }
 
 VELTFilter VELTFilterCreateLayerPooling(const pooling_layer_parameters* layer, const filter_parameters* parameters) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return pooling_filter_create(layer, parameters);
 }
 
 VELTFilter VELTFilterCreatePoolingLayer(const image_stack_descriptor* in, const image_stack_descriptor* out,
                                         const legacy_pooling_parameters* layer, const filter_parameters* parameters) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return in && out && layer ? pooling_layer_from_legacy(*in, *out, *layer, parameters) : report_null_layer();
 }
 
@@ -138,7 +138,7 @@ VELTFilter VELTFilterCreateLayerPadding(const padding_layer_parameters* layer, c
 }
 
 VELTFilter VELTFilterCreateLayerConvolution(const conv_layer_parameters* layer, const filter_parameters* parameters) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   if (layer && layer->w_desc.layout == VELTDataLayoutConvolutionWeightsSparse)
     return sparse_convolution_filter_create(*layer, parameters);
   return convolution_filter_create(layer, parameters, convolution_kind::plain);
@@ -146,16 +146,16 @@ VELTFilter VELTFilterCreateLayerConvolution(const conv_layer_parameters* layer, 
 VELTFilter VELTFilterCreateConvolutionLayer(const image_stack_descriptor* in, const image_stack_descriptor* out,
                                             const legacy_convolution_parameters* layer,
                                             const filter_parameters* parameters) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return in && out && layer ? convolution_layer_from_legacy(*in, *out, *layer, parameters) : report_null_layer();
 }
 VELTFilter VELTFilterCreateLayerDepthwiseConvolution(const conv_layer_parameters* layer,
                                                      const filter_parameters* parameters) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return convolution_filter_create(layer, parameters, convolution_kind::depthwise);
 }
 VELTFilter VELTFilterCreateLayerTransposedConvolution(const conv_layer_parameters* layer,
                                                       const filter_parameters* parameters) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return convolution_filter_create(layer, parameters, convolution_kind::transposed);
 }

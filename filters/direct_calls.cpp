@@ -144,14 +144,14 @@ int VELTDirectApplyBroadcastMatMul(bool transpose_a, bool transpose_b, float alp
 int64_t VELTMatMulWorkspaceSize(bool transpose_a, bool transpose_b, float alpha, const VELTNDArrayDescriptor* a,
                                 const VELTNDArrayDescriptor* b, const VELTNDArrayDescriptor* c,
                                 const filter_parameters* parameters) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   if (!a || !b || !c) return report_failure("VELT MatMul: descriptors must not be NULL");
   return matmul_workspace_size({alpha, 0, transpose_a, transpose_b, false, false, false, *a, *b, *c}, parameters);
 }
 
 int VELTCompareTensor(const VELTNDArrayDescriptor* in0, const VELTNDArrayDescriptor* in1, VELTComparisonOperator op,
                       const VELTNDArrayDescriptor* out) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return compare_tensors(in0, in1, op, out);
 }
 
@@ -165,39 +165,39 @@ int VELTCopy(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src
 
 int VELTTranspose(const VELTNDArrayDescriptor* dest, const VELTNDArrayDescriptor* src, size_t axis0, size_t axis1,
                   const filter_parameters* parameters) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return transpose_ndarray(dest, src, axis0, axis1, parameters);
 }
 
 int VELTDirectApplyFullyConnectedBatch(const fully_connected_layer_parameters* layer,
                                        const filter_parameters* parameters) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return layer ? fully_connected_direct_apply(*layer, parameters) : report_failure("Layer parameters must not be NULL");
 }
 
 int VELTNDArrayConvolutionSparsify(const conv_layer_parameters* layer, VELTNDArrayDescriptor* out, const void* options,
                                    uint64_t, void* workspace, uint64_t workspace_size,
                                    const filter_parameters* parameters) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return convolution_sparsify(layer, {out, options, workspace, workspace_size, parameters});
 }
 int VELTNDArrayConvolutionSparsifySparseCOO(const conv_layer_parameters* layer, const VELTNDArrayDescriptor* indices,
                                             const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out,
                                             const void* options, uint64_t, void* workspace, uint64_t workspace_size,
                                             const filter_parameters* parameters) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return convolution_sparsify_sparse_coo(layer, indices, values, {out, options, workspace, workspace_size, parameters});
 }
 
 int VELTDirectApplyReduction(const reduction_layer_parameters* layer, const filter_parameters* parameters) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return layer ? catch_exceptions([&] { return reduction_direct_apply(*layer, parameters); })
                : report_failure("Layer parameters must not be NULL");
 }
 
 int VELTDirectApplyActivationBatch(const activation_layer_parameters* layer, const filter_parameters* parameters,
                                    size_t batch_size, size_t in_stride, size_t out_stride) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   if (!layer) return report_failure("Layer parameters must not be NULL");
   if (!check_batch_size(batch_size, {in_stride, out_stride})) return -1;
   return direct_apply_activation_batch(*layer, parameters, batch_size, in_stride, out_stride);
@@ -215,7 +215,7 @@ int VELTDirectApplyTopK(size_t K, size_t axis, size_t batch_size, const VELTNDAr
                         size_t input_batch_stride, const VELTNDArrayDescriptor* best_values,
                         size_t best_values_batch_stride, const VELTNDArrayDescriptor* best_indices,
                         size_t best_indices_batch_stride, const filter_parameters*) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return top_k_direct_apply(K, axis, false, batch_size, input, input_batch_stride, best_values,
                             best_values_batch_stride, best_indices, best_indices_batch_stride);
 }
@@ -224,21 +224,21 @@ int VELTDirectApplyInTopK(size_t K, size_t axis, size_t batch_size, const VELTND
                           size_t input_batch_stride, const VELTNDArrayDescriptor* test_indices,
                           size_t test_indices_batch_stride, const VELTNDArrayDescriptor* output,
                           size_t output_batch_stride) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return in_top_k_direct_apply(K, axis, batch_size, input, input_batch_stride, test_indices, test_indices_batch_stride,
                                output, output_batch_stride);
 }
 
 int VELTCropResize(const crop_resize_parameters* crop, const VELTNDArrayDescriptor* in,
                    const VELTNDArrayDescriptor* regions, const VELTNDArrayDescriptor* out) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   if (!crop || !in || !regions || !out) return report_failure("VELT Crop Resize: arguments must not be NULL");
   return catch_exceptions([&] { return crop_resize_forward(*crop, *in, *regions, *out); });
 }
 
 int VELTCropResizeBackward(const crop_resize_parameters* crop, const VELTNDArrayDescriptor* in_delta,
                            const VELTNDArrayDescriptor* regions, const VELTNDArrayDescriptor* out_delta) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   if (!crop || !in_delta || !regions || !out_delta)
     return report_failure("VELT Crop Resize: arguments must not be NULL");
   return catch_exceptions([&] { return crop_resize_backward(*crop, *in_delta, *regions, *out_delta); });
@@ -265,7 +265,7 @@ size_t VELTComputeLSTMTrainingCacheCapacity(const lstm_layer_parameters* layer) 
 
 int VELTDirectApplyLSTMBatchTrainingCaching(const lstm_layer_parameters* layer, const filter_parameters* parameters,
                                             void* training_cache, size_t capacity) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   if (!layer) return report_failure("Layer parameters must not be NULL");
   if (get_global_config().parameter_dumps) log_lstm("LSTM FWD ", *layer, parameters, training_cache, "");
   return catch_exceptions(
@@ -274,7 +274,7 @@ int VELTDirectApplyLSTMBatchTrainingCaching(const lstm_layer_parameters* layer, 
 
 int VELTDirectApplyLSTMBatchBackward(const lstm_layer_parameters* layer, const lstm_layer_parameters* layer_delta,
                                      const filter_parameters* parameters, void* training_cache, size_t capacity) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   if (!layer || !layer_delta) return report_failure("Layer parameters must not be NULL");
   if (get_global_config().parameter_dumps) log_lstm("LSTM BWD ", *layer, parameters, training_cache, " -grad");
   return catch_exceptions(
@@ -283,7 +283,7 @@ int VELTDirectApplyLSTMBatchBackward(const lstm_layer_parameters* layer, const l
 
 int VELTFunctionGRUFusedGates(const VELTNDArrayDescriptor* output, const VELTNDArrayDescriptor* hidden_input,
                               const VELTNDArrayDescriptor* input, const VELTNDArrayDescriptor* recurrent) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   if (!output || !hidden_input || !input || !recurrent)
     return report_failure("VELT GRU Fused Gates: descriptors must not be NULL");
   return function_gru_fused_gates(*output, *hidden_input, *input, *recurrent);
@@ -300,48 +300,48 @@ template <class... Descriptors> bool check_not_null(const Descriptors*... descri
 }  // namespace
 
 int VELTTile(const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out, const filter_parameters*) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return check_not_null(in, out) ? tile_direct_apply(*in, *out) : -1;
 }
 
 int VELTTileBackward(const VELTNDArrayDescriptor* in_delta, const VELTNDArrayDescriptor* out_delta) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return check_not_null(in_delta, out_delta) ? tile_backward_direct_apply(*in_delta, *out_delta) : -1;
 }
 
 int VELTGather(size_t axis, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
                const VELTNDArrayDescriptor* out, const filter_parameters*) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return check_not_null(in, indices, out) ? gather_direct_apply(axis, *in, *indices, *out) : -1002;
 }
 
 int VELTScatter(size_t axis, VELTScatterMode mode, const VELTNDArrayDescriptor* in,
                 const VELTNDArrayDescriptor* indices, const VELTNDArrayDescriptor* out, const filter_parameters*) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return check_not_null(in, indices, out) ? scatter_direct_apply(axis, mode, *in, *indices, *out) : -1002;
 }
 
 int VELTGatherND(const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
                  const VELTNDArrayDescriptor* out, const filter_parameters*) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return check_not_null(in, indices, out) ? gather_nd_direct_apply(*in, *indices, *out) : -1002;
 }
 
 int VELTScatterND(VELTScatterMode mode, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* indices,
                   const VELTNDArrayDescriptor* out, const filter_parameters*) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return check_not_null(in, indices, out) ? scatter_nd_direct_apply(mode, *in, *indices, *out) : -1002;
 }
 
 int VELTShuffle(VELTShuffleType type, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out,
                 const filter_parameters*) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return check_not_null(in, out) ? shuffle_direct_apply(type, *in, *out) : -1;
 }
 
 int VELTBandPart(int lower, int upper, const VELTNDArrayDescriptor* in, const VELTNDArrayDescriptor* out,
                  const filter_parameters*) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return check_not_null(in, out) ? band_part_direct_apply(lower, upper, *in, *out) : -1;
 }
 
@@ -351,12 +351,12 @@ VELTNearestNeighbors VELTCreateNearestNeighbors(uint32_t capacity, uint32_t feat
       neighbor_lists::create(capacity, feature_count, k, data_type, parameters));
 }
 int VELTNearestNeighborsLoad(VELTNearestNeighbors object, uint32_t count, const void* data) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return object ? reinterpret_cast<neighbor_lists*>(object)->add_samples(count, data)
                 : report_failure_with_errno("VELT KNN load: object must not be NULL");
 }
 int VELTNearestNeighborsGetInfo(VELTNearestNeighbors object, int32_t sample_index, int32_t* indices, void* distances) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return object ? reinterpret_cast<neighbor_lists*>(object)->get_neighbors(sample_index, indices, distances)
                 : report_failure_with_errno("VELT KNN get indices: object must not be NULL");
 }
@@ -367,7 +367,7 @@ void VELTDestroyNearestNeighbors(VELTNearestNeighbors object) {
 int VELTNDArrayFullyConnectedSparsify(const VELTNDArrayDescriptor* in, VELTNDArrayDescriptor* out,
                                       const sparsity_options* options, uint64_t batch_size, void* workspace,
                                       uint64_t workspace_size, const filter_parameters* parameters) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return sparsify_weights(in, out, {options, batch_size, workspace, workspace_size, parameters});
 }
 
@@ -375,7 +375,7 @@ int VELTNDArrayFullyConnectedSparsifySparseCOO(const VELTNDArrayDescriptor* shap
                                                const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out,
                                                const sparsity_options* options, uint64_t batch_size, void* workspace,
                                                uint64_t workspace_size, const filter_parameters* parameters) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return sparsify_coo(shape, indices, values, out, {options, batch_size, workspace, workspace_size, parameters});
 }
 
@@ -385,7 +385,7 @@ int VELTNDArrayFullyConnectedSparsifySparseCSR(const VELTNDArrayDescriptor* shap
                                                const VELTNDArrayDescriptor* values, VELTNDArrayDescriptor* out,
                                                const sparsity_options* options, uint64_t batch_size, void* workspace,
                                                uint64_t workspace_size, const filter_parameters* parameters) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return sparsify_csr(shape, column_indices, row_starts, values, out,
                       {options, batch_size, workspace, workspace_size, parameters});
 }

@@ -337,7 +337,7 @@ int VELTSparseEmbeddingOptimizerStep(VELTFilter filter, const sparse_tensor* dic
 int VELTSparseGetRepresentation(VELTFilter filter, uint64_t num_accumulators, sparse_tensor* accumulators,
                                 uint64_t* time_step, uint64_t* num_opt_field_changes,
                                 const uint64_t** opt_field_changes_indices, const void** opt_field_changes) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   sparse_embedding_filter* const layer = as_sparse_embedding(filter);
   if (!layer) return report_invalid_filter(filter, __func__);
   return sparse_embedding_get_representation(*layer, num_accumulators, accumulators, time_step, num_opt_field_changes,
@@ -349,7 +349,7 @@ int VELTSparseGetRepresentation(VELTFilter filter, uint64_t num_accumulators, sp
 int VELTSparseSetRepresentation(VELTFilter filter, uint64_t num_accumulators, const sparse_tensor* values,
                                 uint64_t time_step, uint64_t num_opt_field_changes,
                                 const uint64_t* opt_field_changes_indices, const void* opt_field_changes) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   sparse_embedding_filter* const layer = as_sparse_embedding(filter);
   if (!layer) return report_invalid_filter(filter, __func__);
   const field_changes changes = {num_opt_field_changes, opt_field_changes_indices, opt_field_changes};
@@ -358,7 +358,7 @@ int VELTSparseSetRepresentation(VELTFilter filter, uint64_t num_accumulators, co
 
 int VELTSparseEmbeddingGetDense(VELTFilter filter, const VELTNDArrayDescriptor* dictionary, uint64_t num_accumulators,
                                 const VELTNDArrayDescriptor** accumulators) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   sparse_embedding_filter* const layer = as_sparse_embedding(filter);
   if (!layer) return report_invalid_filter(filter, __func__);
   return sparse_embedding_get_dense(*layer, dictionary, num_accumulators, accumulators) ? 0 : -1;

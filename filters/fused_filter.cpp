@@ -187,7 +187,7 @@ using namespace velt;
 
 VELTFilter VELTFilterCreateFusedLayer(uint64_t number_of_fused_filters, const fused_layer_kind* filter_type,
                                       const void** layer_params, const filter_parameters* filter_params) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   const auto report_error = [](const char* reason) {
     return report_failure<nullptr>("VELT Fused Filter: Error %s", reason);
   };

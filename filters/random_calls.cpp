@@ -70,7 +70,7 @@ VELTFilter VELTFilterCreateLayerDropout(const dropout_layer_parameters* layer, c
 
 int VELTGumbelMax(float* output, size_t sample_count, const float* input, size_t class_count, float* noise,
                   uint64_t* counter, float alpha, float beta, size_t noise_size) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   if (!noise || !counter) return gumbel_max_rows(output, sample_count, input, class_count, {}, alpha, beta), 0;
   if (noise_size < 16 || !std::has_single_bit(noise_size))
     return report_failure("VELT Activation Gumbel Max: noise buffer size (%zu) isn't power of 2 or smaller than 16",

@@ -11,7 +11,7 @@ size_t VELTFilterGetStateSize(VELTFilter filter) {
 }
 
 int VELTFilterGetState(void* state, VELTFilter filter) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   if (!filter) return report_failure_with_errno("VELT GetState: Error filter is NULL");
   if (!state) return report_failure_with_errno("VELT GetState: Target filter state is NULL");
   const auto get_state = find_family(*as_record(filter)).get_state;
@@ -20,7 +20,7 @@ int VELTFilterGetState(void* state, VELTFilter filter) {
 }
 
 int VELTFilterSetState(VELTFilter filter, const void* state) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   if (!filter) return report_failure_with_errno("VELT SetState: Error filter is NULL");
   if (!state) return report_failure_with_errno("VELT SetState: Source filter state is NULL");
   const auto set_state = find_family(*as_record(filter)).set_state;

@@ -59,7 +59,7 @@ int VELTLossFilterApplyBackwardBatch(VELTFilter filter, size_t batch_size, const
 int VELTOptimizerStep(uint32_t function, const void* fields, size_t number_of_parameters,
                       VELTNDArrayDescriptor** parameters, const VELTNDArrayDescriptor** gradients,
                       VELTNDArrayDescriptor** accumulators) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   return optimizer_step(function, fields, number_of_parameters, parameters, gradients, accumulators);
 }
 

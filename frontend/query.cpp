@@ -336,7 +336,7 @@ void VELTGraphIRtoDot_v2(velt_graph_t graph, FILE* out) {
 }
 
 void VELTGraphAnalyzeIRSize(velt_graph_t graph, FILE* out) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   if (!check_result_pointer(out, "VELTGraphAnalyzeIRSize") || !check_version(graph, {"VELTGraphAnalyzeIRSize"})) return;
   // Analyze the graph in a context, because a context sets dynamic dimensions to their default sizes.
   const velt_graph_context_t context =

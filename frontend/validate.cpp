@@ -90,7 +90,7 @@ void validate_request(int64_t version, const VELTValue* request, VELTValue* resu
 }  // namespace
 
 VELTValue* VELTGraphY3Validate(int64_t version, const VELTValue* request) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   VELTValue* const result = VELTValueMakeDictionary();
   const auto run_validation = [&] { return validate_request(version, request, result), result; };
   const auto add_exception = [&](const std::exception& exception) {

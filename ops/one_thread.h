@@ -9,8 +9,8 @@
 namespace velt {
 
 template <class Record>
-void set_record(IR::gen::Operation& call, const graph_compiler::Operation& op, const Record& record) {
-  call.set_parameters(record);
+void set_record(IR::gen::Operation& call, const graph_compiler::Operation& op, const Record& params) {
+  call.set_parameters(params);
   if (has_single_thread_option(op)) call.parameters.push_back(std::byte{1});
 }
 template <class Record> bool keeps_to_one_thread(const OpCall& call) { return call.op.param_size > sizeof(Record); }

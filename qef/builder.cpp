@@ -28,7 +28,7 @@ class ProgramBuilder::Maker : Options, Parser {
   // Returns action(*this). If `action` throws a ParseError, removes the names that it has defined, and throws
   // std::invalid_argument.
   template <class F> decltype(auto) call_or_roll_back(F&& action) {
-    const velt::default_fp_environment arithmetic;
+    const velt::default_fp_environment fp_environment;
     const size_t first_definition = shadowed_names_.size();
     try {
       if (finished_) throw ParseError({}, "the program is finished");

@@ -409,7 +409,7 @@ namespace Text {
 
 std::unique_ptr<IRProgram> ParseProgram(const std::shared_ptr<const QEFContext>& context, ParserOptions& options,
                                         std::string_view text) {
-  const velt::default_fp_environment arithmetic;              // Numbers must be rounded to nearest.
+  const velt::default_fp_environment fp_environment;          // Numbers must be rounded to nearest.
   options.SetError({});
   const std::string& path = options.GetPath();
   const std::string file = path.substr(path.rfind('/') + 1);

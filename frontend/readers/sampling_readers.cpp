@@ -150,7 +150,7 @@ constexpr NamedCode coordinate_formats[] = {{"xy", 0}, {"yx", 1}},
 // The number of modes that an operator supports. Supported modes are the first entries of each table.
 struct supported_mode_counts { size_t sampling_modes, padding_modes, coordinate_modes; };
 template <class Op> void read_sampling_rules(OperationParser<Op>& parser, const supported_mode_counts& supported) {
-  sampling_rules& rules = parser->record.rules;
+  sampling_rules& rules = parser->params.rules;
   read_enum_argument(parser, "sampling_mode", std::span(sampling_modes).first(supported.sampling_modes),
                      rules.sampling_mode);
   read_enum_argument(parser, "padding_mode", std::span(padding_modes).first(supported.padding_modes),
@@ -164,8 +164,8 @@ template <class Op> void read_sampling_rules(OperationParser<Op>& parser, const 
 void read_resample(OperationParser<op::resample>& parser) {
   parser.read_input("input", "x", 0, "resample: failed to parse x argument");
   parser.read_input("coordinates", "coordinates", 0, "resample: failed to parse coordinates argument");
-  read_enum_argument(parser, "coordinates_format", coordinate_formats, parser->record.coordinates_format);
-  read_enum_argument(parser, "coordinates_type", coordinate_types, parser->record.coordinates_type);
+  read_enum_argument(parser, "coordinates_format", coordinate_formats, parser->params.coordinates_format);
+  read_enum_argument(parser, "coordinates_type", coordinate_types, parser->params.coordinates_type);
   read_sampling_rules(parser, {2, 4, 3});
 }
 
@@ -176,8 +176,8 @@ void read_affine(OperationParser<op::affine>& parser) {
   const auto read_size = [&](const char* name, size_t axis) {
     return parser.read_constant(name, x.rank() == 4 && x.shape[axis] > 0 ? static_cast<int32_t>(x.shape[axis]) : 0);
   };
-  parser->record.output_height = read_size("output_height", 2);
-  parser->record.output_width = read_size("output_width", 3);
+  parser->params.output_height = read_size("output_height", 2);
+  parser->params.output_width = read_size("output_width", 3);
 }
 
 }  // namespace

@@ -284,10 +284,10 @@ IR::gen::Operation make_kernel_call(const Operation& op, const TensorMap& tensor
 // function.
 template <class Record>
 int emit_kernel_call(IR::gen::Builder& builder, const Operation& op, const TensorMap& tensors, uint32_t kernel_id,
-                     const Record& record, std::initializer_list<std::string_view> outputs,
+                     const Record& params, std::initializer_list<std::string_view> outputs,
                      std::initializer_list<std::string_view> inputs) {
   IR::gen::Operation call = make_kernel_call(op, tensors, kernel_id, outputs, inputs);
-  call.set_parameters(record);
+  call.set_parameters(params);
   builder.add_operation(std::move(call));
   return 0;
 }

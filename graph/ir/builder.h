@@ -116,10 +116,10 @@ struct Operation {
   std::string description, name;               // for the debug information
 
   // Copies a parameter record.
-  template <class Record> void set_parameters(const Record& record) {
+  template <class Record> void set_parameters(const Record& params) {
     static_assert(std::is_trivially_copyable_v<Record>);
-    parameters.resize(sizeof record);
-    std::memcpy(parameters.data(), &record, sizeof record);
+    parameters.resize(sizeof params);
+    std::memcpy(parameters.data(), &params, sizeof params);
     // Doesn't compile if the record has padding, because padding bytes would be undefined in the serialized graph.
     // Declare padding as a field.
     [[maybe_unused]] constexpr auto bytes_without_padding =

@@ -174,9 +174,9 @@ class DumpWriter {
     print("\n=== USER DATA === \n");
     const auto* start = reinterpret_cast<const char*>(graph_.user_data.data());
     const auto* records = reinterpret_cast<const IR::SerializedUserData*>(start);
-    for (const auto& record : std::span(records, header_.user_data_count))
-      print("-------> key='%.*s':\n        '%.*s'\n", int(record.key_size), start + record.key_offset,
-            int(record.value_size), start + record.value_offset);
+    for (const auto& params : std::span(records, header_.user_data_count))
+      print("-------> key='%.*s':\n        '%.*s'\n", int(params.key_size), start + params.key_offset,
+            int(params.value_size), start + params.value_offset);
   }
 
   const GraphView& graph_;

@@ -132,16 +132,16 @@ constexpr KernelRow fused(decltype(KernelRow::run_fused) run_fused, KernelRow ro
   return row;
 }
 
-// Returns the table row of a kernel with parameters of type `Record`. There must be a function `bool verify(const
-// Record&, const Operands&)`, usually in the same file. It must reject all parameters with which the executor would
-// access invalid memory.
+// Returns the table row of a kernel with parameters of type `Record`. There must be a function
+// `bool is_valid_operation(const Record&, const Operands&)`, usually in the same file. It must reject all parameters
+// with which the executor would access invalid memory.
 template <class Record>
 constexpr KernelRow kernel(KernelName name, uint8_t min_outputs, uint8_t min_inputs, int (*execute)(const OpCall&),
                            int (*deduce_shapes)(const ShapeCall&) = nullptr) {
   static_assert(alignof(Record) <= 8, "a caller's copy of a graph is aligned to 8 bytes, not more");
   return {name, execute, deduce_shapes,
           [](const Operands& operands) {
-            return verify(op_params<Record>(operands.graph, operands.op), operands);
+            return is_valid_operation(op_params<Record>(operands.graph, operands.op), operands);
           },
           sizeof(Record), alignof(Record), min_outputs, min_inputs};
 }

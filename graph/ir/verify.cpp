@@ -305,9 +305,9 @@ class Verifier {
     const uint64_t size = graph_.user_data.size();
     if (count > size / sizeof(IR::SerializedUserData)) return false;
     const std::span records{reinterpret_cast<const IR::SerializedUserData*>(graph_.user_data.data()), count};
-    return std::ranges::all_of(records, [&](const auto& record) {
-      return is_range_inside(record.key_offset, record.key_size, size) &&
-             is_range_inside(record.value_offset, record.value_size, size);
+    return std::ranges::all_of(records, [&](const auto& params) {
+      return is_range_inside(params.key_offset, params.key_size, size) &&
+             is_range_inside(params.value_offset, params.value_size, size);
     });
   }
 

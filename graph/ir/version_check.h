@@ -36,7 +36,7 @@ template <class Result, class Callback>
 Result with_graph_view(velt_graph_t graph, const EntryPoint& caller, Result error_result, Callback&& callback,
                        bool arguments_only = false) {
   if (!check_version(graph, caller)) return error_result;
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   const auto open_and_call = [&]() -> Result {
     GraphView view;
     arguments_only ? init_argument_view(view, graph.data, graph.size) : init_graph_view(view, graph.data, graph.size);

@@ -199,7 +199,7 @@ TemporaryContext::TemporaryContext(const GraphView& view) : GraphInternal(view) 
 }
 
 uint64_t context_size(const void* graph, size_t size) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   const auto measure = [&] {
     GraphView view;
     init_graph_view(view, graph, size);
@@ -209,7 +209,7 @@ uint64_t context_size(const void* graph, size_t size) {
 }
 
 int initialize_context(void* block, const void* graph, size_t size) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   const auto initialize = [&] {
     GraphView view;
     init_graph_view(view, graph, size);

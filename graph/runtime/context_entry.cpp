@@ -36,7 +36,7 @@ struct CreatorMessages {
 template <class Report, class Prepare>
 velt_graph_context_t create_context(velt_graph_t graph, const CreatorMessages& creator, Report&& report,
                                     Prepare&& prepare_context) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   const auto fail = [&](const char* format, uint32_t version = 0) {
     report(text<256>("%s ", creator.subject).append(format, version).c_str());
     return no_context;

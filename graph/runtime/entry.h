@@ -47,7 +47,7 @@ Result with_locked_context(velt_graph_context_t handle, const char* entry_point,
                            LeaseScope scope = LeaseScope::context, Result busy_result = Result(context_busy)) {
   GraphInternal* context = get_valid_context(handle, entry_point);
   if (!context) return Result(-1);
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   const auto run_with_lease = [&] {
     const ContextLease lease(*context, scope);
     return lease ? Result(use_context(*context)) : busy_result;

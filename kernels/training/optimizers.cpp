@@ -11,7 +11,7 @@ optimizer_rule::optimizer_rule(const optimizer_function& function, const void* f
   if (function.family == optimizer_family::adam) fields_ = optimizer_adam_fields{};
   if (function.family == optimizer_family::rmsprop) fields_ = optimizer_rmsprop_fields{};
   // The caller's record may be unaligned, so it is copied.
-  std::visit([=](auto& record) { std::memcpy(&record, fields, sizeof record); }, fields_);
+  std::visit([=](auto& params) { std::memcpy(&params, fields, sizeof params); }, fields_);
 }
 
 size_t optimizer_rule::accumulator_count() const {

@@ -9,9 +9,9 @@
 
 namespace velt {
 
-VELTActivation load_activation(const OpCall& call, const velt_graph_activation_params& record) {
-  VELTActivation activation{record.function, record.alpha, record.beta, {}};
-  const size_t parameter_count = find_activation_function(record.function)->parameter_count;
+VELTActivation load_activation(const OpCall& call, const velt_graph_activation_params& params) {
+  VELTActivation activation{params.function, params.alpha, params.beta, {}};
+  const size_t parameter_count = find_activation_function(params.function)->parameter_count;
   const auto load_parameter = [&](size_t input, float& value) {
     if (input <= parameter_count && input < call.input_count())
       value = get_tensor_scalar_as_float(call.context, call.input(input)).value_or(value);
@@ -32,12 +32,12 @@ void run_planned_activation(const VELTActivation& activation, const stored_plan<
 }
 
 template <class Plan>
-int execute_elementwise(const OpCall& call, const velt_graph_activation_params& record, const Plan& plan) {
+int execute_elementwise(const OpCall& call, const velt_graph_activation_params& params, const Plan& plan) {
   if (plan.element_count() == 0) return 0;
   void *out = call.data(0), *in = call.data(1);
   if (!out || !in) return -1;
-  const VELTActivation activation = load_activation(call, record);
-  run_planned_activation(activation, plan, {out, record.data_type}, {in, record.data_type});
+  const VELTActivation activation = load_activation(call, params);
+  run_planned_activation(activation, plan, {out, params.data_type}, {in, params.data_type});
   return 0;
 }
 
@@ -130,21 +130,21 @@ int compute_softmax(const softmax_plan<2, C>& plan, VELTDataType type, bool is_l
 }  // namespace
 
 int execute_elementwise_activation_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_activation_params>(call);
-  if (record.function == VELTActivationFunctionPReLUPerChannel) return execute_channelwise_activation_op(call);
-  return execute_elementwise(call, record, stored_plan<2>{record.runs});
+  const auto& params = op_params<velt_graph_activation_params>(call);
+  if (params.function == VELTActivationFunctionPReLUPerChannel) return execute_channelwise_activation_op(call);
+  return execute_elementwise(call, params, stored_plan<2>{params.runs});
 }
 
 int execute_elementwise_activation_dynamic_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_activation_params>(call);
-  if (record.function == VELTActivationFunctionPReLUPerChannel) return execute_channelwise_activation_dynamic_op(call);
+  const auto& params = op_params<velt_graph_activation_params>(call);
+  if (params.function == VELTActivationFunctionPReLUPerChannel) return execute_channelwise_activation_dynamic_op(call);
   const CachedPlan<nest_plan<2>> plan(call, [&](nest_plan<2>& result) {
     std::array<view, 2> tensors;
     if (!load_shapes(call, tensors) || !have_same_sizes(tensors[0], tensors[1])) return false;
-    result = plan_activation<2>(tensors, record.function, !record.runs.use_dispatch);
+    result = plan_activation<2>(tensors, params.function, !params.runs.use_dispatch);
     return true;
   });
-  return plan ? execute_elementwise(call, record, *plan) : -1;
+  return plan ? execute_elementwise(call, params, *plan) : -1;
 }
 
 int execute_channelwise_activation_op(const OpCall& call) {
@@ -155,21 +155,21 @@ int execute_channelwise_activation_dynamic_op(const OpCall& call) {
 }
 
 int execute_softmax_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_softmax_params>(call);
-  if (record.outer_size == 0 || record.inner_size == 0) return 0;
+  const auto& params = op_params<velt_graph_softmax_params>(call);
+  if (params.outer_size == 0 || params.inner_size == 0) return 0;
   void *out = call.data(0), *in = call.data(1);
   if (!out || !in) return -1;
-  const bool is_log = record.log_softmax & 1, has_rows = record.axis_size == 0;
+  const bool is_log = params.log_softmax & 1, has_rows = params.axis_size == 0;
   const CachedPlan<softmax_plan<2, 1>> plan(call, [&](softmax_plan<2, 1>& result) {
-    result = read_softmax_record(record);
-    if (record.multithreaded && !is_log) split_into_chunks(result, has_rows ? 1 : 16);
+    result = read_softmax_record(params);
+    if (params.multithreaded && !is_log) split_into_chunks(result, has_rows ? 1 : 16);
     return true;
   });
   return compute_softmax(*plan, get_tensor_data_type(call.context, call.output()), is_log, has_rows, out, in);
 }
 
 int execute_softmax_dynamic_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_softmax_dynamic_params>(call);
+  const auto& params = op_params<velt_graph_softmax_dynamic_params>(call);
   struct dynamic_softmax {
     softmax_plan<2> plan;
     VELTDataType type;
@@ -177,19 +177,19 @@ int execute_softmax_dynamic_op(const OpCall& call) {
   };
   const CachedPlan<dynamic_softmax> softmax(call, [&](dynamic_softmax& result) {
     std::array<view, 2> tensors;
-    if (!load_shapes(call, tensors) || !have_same_sizes(tensors[0], tensors[1]) || record.axis >= tensors[0].rank)
+    if (!load_shapes(call, tensors) || !have_same_sizes(tensors[0], tensors[1]) || params.axis >= tensors[0].rank)
       return false;
     result.type = tensors[0].data_type;
-    result.has_rows = is_row_softmax(tensors[0], tensors[1], record.axis);
+    result.has_rows = is_row_softmax(tensors[0], tensors[1], params.axis);
     result.is_empty = element_count(tensors[0]) == 0;
-    if (!result.is_empty) result.plan = plan_softmax<2>(tensors, 1u << record.axis);
+    if (!result.is_empty) result.plan = plan_softmax<2>(tensors, 1u << params.axis);
     return true;
   });
   if (!softmax) return -1;
   if (softmax->is_empty) return 0;
   void *out = call.data(0), *in = call.data(1);
   if (!out || !in) return -1;
-  return compute_softmax(softmax->plan, softmax->type, record.log_softmax & 1, softmax->has_rows, out, in);
+  return compute_softmax(softmax->plan, softmax->type, params.log_softmax & 1, softmax->has_rows, out, in);
 }
 
 }  // namespace velt

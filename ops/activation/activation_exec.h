@@ -8,7 +8,7 @@ namespace velt {
 
 // Returns the activation function with its parameters. These are taken from inputs of the operation if there are any,
 // otherwise from the record.
-VELTActivation load_activation(const OpCall& call, const velt_graph_activation_params& record);
+VELTActivation load_activation(const OpCall& call, const velt_graph_activation_params& params);
 
 int execute_elementwise_activation_op(const OpCall& call);
 int execute_elementwise_activation_dynamic_op(const OpCall& call);

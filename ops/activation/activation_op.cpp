@@ -66,16 +66,16 @@ bool elementwise_activation::has_same_attributes(const Operation& other) const {
 int elementwise_activation::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const Tensor *in = input("input"), *out = output("output");
   IR::gen::Operation call = make_activation_call(*this, tensors, KERNEL_ELEMENTWISE_ACTIVATION);
-  velt_graph_activation_params record{
+  velt_graph_activation_params params{
       out->data_type, function, find_input("alpha") ? 0 : alpha, find_input("beta") ? 0 : beta, {}};
   const bool single_thread = has_single_thread_option(*this);
   if (has_dynamic_operand(*this)) {
     call.kernel_id = KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC;
-    record.runs.use_dispatch = !single_thread;
+    params.runs.use_dispatch = !single_thread;
   } else {
-    record.runs = make_runs_record(plan_activation<2>({view_of(*out), view_of(*in)}, function, single_thread));
+    params.runs = make_runs_record(plan_activation<2>({view_of(*out), view_of(*in)}, function, single_thread));
   }
-  call.set_parameters(record);
+  call.set_parameters(params);
   builder.add_operation(std::move(call));
   return 0;
 }
@@ -117,11 +117,11 @@ bool channelwise_activation::can_use_view(const Tensor& tensor, const Tensor& vi
 int channelwise_activation::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const Tensor *in = input("input"), *out = output("output");
   IR::gen::Operation call = make_activation_call(*this, tensors, KERNEL_CHANNELWISE_ACTIVATION);
-  velt_graph_activation_params record{out->data_type, function, 0, 0, {}};
+  velt_graph_activation_params params{out->data_type, function, 0, 0, {}};
   const bool single_thread = has_single_thread_option(*this);
   if (has_dynamic_operand(*this)) {
     call.kernel_id = KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC;
-    record.runs.use_dispatch = !single_thread;
+    params.runs.use_dispatch = !single_thread;
   } else {
     const auto spatial_view = [](const Tensor* tensor) {
       view result = view_of(*tensor);
@@ -130,15 +130,15 @@ int channelwise_activation::generate_ir(IR::gen::Builder& builder, const TensorM
       std::copy_n(result.stride + 2, result.rank, result.stride);
       return result;
     };
-    record.runs = make_runs_record(plan_activation<2>({spatial_view(out), spatial_view(in)}, function, single_thread));
+    params.runs = make_runs_record(plan_activation<2>({spatial_view(out), spatial_view(in)}, function, single_thread));
     for (size_t d = 0; d < 2; ++d) {
-      const size_t dimension = record.runs.non_contig_rank + d;
-      record.runs.non_contig_size[dimension] = in->shape[d];
-      record.runs.non_contig_stride[0][dimension] = out->strides[d];
-      record.runs.non_contig_stride[1][dimension] = in->strides[d];
+      const size_t dimension = params.runs.non_contig_rank + d;
+      params.runs.non_contig_size[dimension] = in->shape[d];
+      params.runs.non_contig_stride[0][dimension] = out->strides[d];
+      params.runs.non_contig_stride[1][dimension] = in->strides[d];
     }
   }
-  call.set_parameters(record);
+  call.set_parameters(params);
   builder.add_operation(std::move(call));
   return 0;
 }

@@ -27,9 +27,9 @@ bool are_parameters_valid(const Operands& operands, uint64_t min_elements) {
 
 // Whether the function has parameters for each channel. This is always the case for PReLU per channel, which
 // elementwise kernels also accept.
-bool is_channelwise(const velt_graph_activation_params& record, uint32_t kernel_id) {
+bool is_channelwise(const velt_graph_activation_params& params, uint32_t kernel_id) {
   return kernel_id == KERNEL_CHANNELWISE_ACTIVATION || kernel_id == KERNEL_CHANNELWISE_ACTIVATION_DYNAMIC ||
-         record.function == VELTActivationFunctionPReLUPerChannel;
+         params.function == VELTActivationFunctionPReLUPerChannel;
 }
 bool has_static_sizes(uint32_t kernel_id) {
   return kernel_id == KERNEL_ELEMENTWISE_ACTIVATION || kernel_id == KERNEL_CHANNELWISE_ACTIVATION;
@@ -37,13 +37,13 @@ bool has_static_sizes(uint32_t kernel_id) {
 
 }  // namespace
 
-bool verify(const velt_graph_activation_params& record, const Operands& operands) {
-  if (!has_one_floating_type(operands) || operands.type_of(operands.output()) != record.data_type) return false;
-  const bool channelwise = is_channelwise(record, operands.op.kernel_id),
+bool is_valid_operation(const velt_graph_activation_params& params, const Operands& operands) {
+  if (!has_one_floating_type(operands) || operands.type_of(operands.output()) != params.data_type) return false;
+  const bool channelwise = is_channelwise(params, operands.op.kernel_id),
              is_dynamic = !has_static_sizes(operands.op.kernel_id);
-  const bool is_softplus = record.function == VELTActivationFunctionSoftplus;
-  if (!channelwise && !is_graph_activation(record.function)) return false;
-  if (channelwise && ((!is_softplus && record.function != VELTActivationFunctionPReLUPerChannel) ||
+  const bool is_softplus = params.function == VELTActivationFunctionSoftplus;
+  if (!channelwise && !is_graph_activation(params.function)) return false;
+  if (channelwise && ((!is_softplus && params.function != VELTActivationFunctionPReLUPerChannel) ||
                       operands.input_count() < (is_softplus ? 3u : 2u)))
     return false;
   if (channelwise && operands.input_count() > 2 &&
@@ -52,11 +52,11 @@ bool verify(const velt_graph_activation_params& record, const Operands& operands
   if (is_dynamic && channelwise) return is_floating(operands.type_of(operands.input(1)));
   if (is_dynamic) return are_parameters_valid(operands, 1);
   if (!operands.is_static(operands.output()) || !operands.is_static(operands.input())) return false;
-  const uint64_t size = element_bytes(record.data_type);
-  if (!channelwise) return are_parameters_valid(operands, 1) && verify_runs<2>(record.runs, operands, {size, size}, {});
+  const uint64_t size = element_bytes(params.data_type);
+  if (!channelwise) return are_parameters_valid(operands, 1) && verify_runs<2>(params.runs, operands, {size, size}, {});
   // `runs` has the dimensions of batch and channels after its last regular dimension. They are verified like the
   // others.
-  elementwise_runs<2> runs = record.runs;
+  elementwise_runs<2> runs = params.runs;
   if (runs.contig_size == 0) return true;
   if (runs.non_contig_rank > 6) return false;
   const uint64_t *batch_and_channels = runs.non_contig_size + runs.non_contig_rank, channels = batch_and_channels[1];
@@ -73,54 +73,54 @@ bool verify(const velt_graph_activation_params& record, const Operands& operands
   return are_parameters_valid(operands, channels) && verify_runs<2>(runs, operands, {size, size}, {});
 }
 
-bool verify(const velt_graph_softmax_params& record, const Operands& operands) {
+bool is_valid_operation(const velt_graph_softmax_params& params, const Operands& operands) {
   if (!has_one_floating_type(operands) || !operands.is_static(operands.output()) ||
       !operands.is_static(operands.input()))
     return false;
   const auto bits = static_cast<unsigned>(8 * element_bytes(operands.type_of(operands.output())));
   loop_nest<2> nest;
-  nest.run_length = record.inner_size;
+  nest.run_length = params.inner_size;
   const auto add_dimension = [&](uint64_t size, uint64_t out_stride, uint64_t in_stride) {
     nest.add(size, {static_cast<ptrdiff_t>(out_stride), static_cast<ptrdiff_t>(in_stride)});
   };
-  add_dimension(std::max<uint64_t>(record.axis_size, 1), record.out_axis_stride, record.in_axis_stride);
-  add_dimension(record.outer_size, record.out_outer_stride, record.in_outer_stride);
+  add_dimension(std::max<uint64_t>(params.axis_size, 1), params.out_axis_stride, params.in_axis_stride);
+  add_dimension(params.outer_size, params.out_outer_stride, params.in_outer_stride);
   return is_nest_in_bounds<2>(nest, {{{operands.bytes_to_storage_end(operands.output()), bits},
                                       {operands.bytes_to_storage_end(operands.input()), bits}}});
 }
 
-bool verify(const velt_graph_softmax_dynamic_params& record, const Operands& operands) {
-  return has_one_floating_type(operands) && operands.output().rank <= max_rank && record.axis < operands.output().rank;
+bool is_valid_operation(const velt_graph_softmax_dynamic_params& params, const Operands& operands) {
+  return has_one_floating_type(operands) && operands.output().rank <= max_rank && params.axis < operands.output().rank;
 }
 
 std::optional<velt_graph_softmax_params> make_softmax_record(const view& output, const view& input, size_t axis) {
-  velt_graph_softmax_params record{};
-  if (element_count(output) == 0) return record;
+  velt_graph_softmax_params params{};
+  if (element_count(output) == 0) return params;
   const softmax_plan<2> plan = plan_softmax<2>(std::array{output, input}, 1u << axis);
   const auto store_outer = [&](size_t size, ptrdiff_t out_stride, ptrdiff_t in_stride) {
-    record.outer_size = size;
-    record.out_outer_stride = static_cast<uint64_t>(out_stride);
-    record.in_outer_stride = static_cast<uint64_t>(in_stride);
+    params.outer_size = size;
+    params.out_outer_stride = static_cast<uint64_t>(out_stride);
+    params.in_outer_stride = static_cast<uint64_t>(in_stride);
   };
   const loop_nest<2>& outer = plan.outer_nest;
   if (is_row_softmax(output, input, axis)) {
     if (outer.rank > 0) return std::nullopt;
-    record.inner_size = input.size[axis];
+    params.inner_size = input.size[axis];
     // If there is only one row, store the stride of a contiguous tensor.
-    const auto packed_stride = static_cast<ptrdiff_t>(record.inner_size);
+    const auto packed_stride = static_cast<ptrdiff_t>(params.inner_size);
     if (plan.adjacent_groups == 1) store_outer(1, packed_stride, packed_stride);
     else store_outer(plan.adjacent_groups, plan.group_stride[0], plan.group_stride[1]);
-    return record;
+    return params;
   }
-  record.axis_size = input.size[axis];
-  record.out_axis_stride = static_cast<uint64_t>(output.stride[axis]);
-  record.in_axis_stride = static_cast<uint64_t>(input.stride[axis]);
-  record.inner_size = plan.has_columns() ? plan.adjacent_groups : 1;
+  params.axis_size = input.size[axis];
+  params.out_axis_stride = static_cast<uint64_t>(output.stride[axis]);
+  params.in_axis_stride = static_cast<uint64_t>(input.stride[axis]);
+  params.inner_size = plan.has_columns() ? plan.adjacent_groups : 1;
   if (outer.rank > (plan.has_columns() ? 1 : 0)) return std::nullopt;
   if (!plan.has_columns()) store_outer(plan.adjacent_groups, plan.group_stride[0], plan.group_stride[1]);
   else if (outer.rank == 0) store_outer(1, 0, 0);
   else store_outer(outer.size[0], outer.stride[0][0], outer.stride[1][0]);
-  return record;
+  return params;
 }
 
 namespace {

@@ -45,9 +45,9 @@ struct velt_graph_softmax_dynamic_params {
 };
 static_assert(sizeof(velt_graph_softmax_dynamic_params) == 8);
 
-bool verify(const velt_graph_activation_params& record, const Operands& operands);
-bool verify(const velt_graph_softmax_params& record, const Operands& operands);
-bool verify(const velt_graph_softmax_dynamic_params& record, const Operands& operands);
+bool is_valid_operation(const velt_graph_activation_params& params, const Operands& operands);
+bool is_valid_operation(const velt_graph_softmax_params& params, const Operands& operands);
+bool is_valid_operation(const velt_graph_softmax_dynamic_params& params, const Operands& operands);
 
 // Whether a softmax uses the kernel for rows, not that for columns: its axis must be contiguous, and the innermost
 // dimension apart from dimensions of size 1. The two kernels round 16-bit types at different steps.
@@ -62,21 +62,21 @@ inline bool is_row_softmax(const view& output, const view& input, size_t axis) {
 std::optional<velt_graph_softmax_params> make_softmax_record(const view& output, const view& input, size_t axis);
 
 // Converts a record to a plan.
-inline softmax_plan<2, 1> read_softmax_record(const velt_graph_softmax_params& record) {
+inline softmax_plan<2, 1> read_softmax_record(const velt_graph_softmax_params& params) {
   softmax_plan<2, 1> plan;
   const auto make_strides = [](uint64_t out, uint64_t in) {
     return std::array{static_cast<ptrdiff_t>(out), static_cast<ptrdiff_t>(in)};
   };
-  const std::array<ptrdiff_t, 2> outer_strides = make_strides(record.out_outer_stride, record.in_outer_stride);
-  if (record.axis_size == 0) {
-    plan.group.add(record.inner_size, {1, 1});
-    plan.adjacent_groups = record.outer_size;
+  const std::array<ptrdiff_t, 2> outer_strides = make_strides(params.out_outer_stride, params.in_outer_stride);
+  if (params.axis_size == 0) {
+    plan.group.add(params.inner_size, {1, 1});
+    plan.adjacent_groups = params.outer_size;
     plan.group_stride = outer_strides;
   } else {
-    plan.group.add(record.axis_size, make_strides(record.out_axis_stride, record.in_axis_stride));
-    plan.adjacent_groups = record.inner_size;
+    plan.group.add(params.axis_size, make_strides(params.out_axis_stride, params.in_axis_stride));
+    plan.adjacent_groups = params.inner_size;
     plan.group_stride = {1, 1};
-    if (record.outer_size != 1) plan.outer_nest.add(record.outer_size, outer_strides);
+    if (params.outer_size != 1) plan.outer_nest.add(params.outer_size, outer_strides);
   }
   plan.split = make_single_chunk(plan.outer_nest.run_count(), plan.adjacent_groups);
   return plan;

@@ -100,13 +100,13 @@ float avoid_underflow(VELTDataType type, float x) {
                                                                                   : x;
 }
 
-template <class Record, class Plan> int execute_unary(const OpCall& call, const Record& record, const Plan& plan) {
+template <class Record, class Plan> int execute_unary(const OpCall& call, const Record& params, const Plan& plan) {
   if (plan.element_count() == 0) return 0;
-  kernel_operands<2> operands(record.data_type);
+  kernel_operands<2> operands(params.data_type);
   if (!load_data_pointers(call, operands)) return -1;
   unary_function function = find_unary_function(call);
   if (!function.kernel) return -1;
-  if (uses_constants(record.function))
+  if (uses_constants(params.function))
     operands.data[2] = &function.constants[0], operands.data[3] = &function.constants[1];
   run_or_cache_kernel(call, *function.kernel, plan, operands);
   return 0;
@@ -120,32 +120,32 @@ const arithmetic_kernel* find_binary_kernel(const OpCall& call, VELTDataType typ
   return kernel;
 }
 
-stored_plan<3> stored_plan_of(const velt_graph_arithmetic_binary_params& record) {
-  return {record.runs, {false, record.input_is_scalar[0] != 0, record.input_is_scalar[1] != 0}};
+stored_plan<3> stored_plan_of(const velt_graph_arithmetic_binary_params& params) {
+  return {params.runs, {false, params.input_is_scalar[0] != 0, params.input_is_scalar[1] != 0}};
 }
 
-template <class Record, class Plan> int execute_binary(const OpCall& call, const Record& record, const Plan& plan) {
+template <class Record, class Plan> int execute_binary(const OpCall& call, const Record& params, const Plan& plan) {
   if (plan.element_count() == 0) return 0;
-  kernel_operands<3> operands(record.data_type);
+  kernel_operands<3> operands(params.data_type);
   if (!load_data_pointers(call, operands))
     return call.fail(
         error, "VELT Binary Arithmetic received null pointer for either one of the operands or results data.");
-  const arithmetic_kernel* kernel = find_binary_kernel(call, record.data_type, record.function);
+  const arithmetic_kernel* kernel = find_binary_kernel(call, params.data_type, params.function);
   if (!kernel) return -1;
   run_or_cache_kernel(call, *kernel, plan, operands);
   return 0;
 }
 
-bool plan_binary(const OpCall& call, const velt_graph_arithmetic_binary_dynamic_params& record, nest_plan<3>& plan) {
+bool plan_binary(const OpCall& call, const velt_graph_arithmetic_binary_dynamic_params& params, nest_plan<3>& plan) {
   std::array<view, 3> operands;
   if (!load_broadcast_shapes(call, operands)) return false;
   plan = plan_elementwise<3>(operands, run_rule::last_axis_first,
-                             is_transcendental_arithmetic_function(record.function), record.single_thread);
+                             is_transcendental_arithmetic_function(params.function), params.single_thread);
   if (plan.nest.run_length == 0) return true;
   const TargetUnit unit = call.op.kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC_SME2 ? TargetUnit::SME
                           : call.op.kernel_id == KERNEL_ARITHMETIC_BINARY_DYNAMIC    ? TargetUnit::Default
                                                                                      : TargetUnit::VXA;
-  const uint32_t id = arithmetic_binary_device_kernel_id(record, plan, unit);
+  const uint32_t id = arithmetic_binary_device_kernel_id(params, plan, unit);
   if (id >= KERNEL_ARITHMETIC_VADD_FP32_VXA2)
     log_graph_message(call.context, unsupported, "Unsupported binary arithmetic kernel routine.");
   else if (id != KERNEL_ARITHMETIC_BINARY)
@@ -155,14 +155,14 @@ bool plan_binary(const OpCall& call, const velt_graph_arithmetic_binary_dynamic_
 
 // --- Three inputs ---
 
-template <class Record, class Plan> int execute_ternary(const OpCall& call, const Record& record, const Plan& plan) {
+template <class Record, class Plan> int execute_ternary(const OpCall& call, const Record& params, const Plan& plan) {
   if (plan.element_count() == 0) return 0;
-  kernel_operands<4> operands(record.data_type);
+  kernel_operands<4> operands(params.data_type);
   operands.type[1] = VELTDataTypeBoolean;
   if (!load_data_pointers(call, operands)) return -1;
-  if (record.function != VELTArithmeticSelect)
+  if (params.function != VELTArithmeticSelect)
     return call.fail(error, "Ternary function not implemented in VELTGraph.");
-  const arithmetic_kernel* kernel = get_ternary_arithmetic_kernel(record.data_type, record.function);
+  const arithmetic_kernel* kernel = get_ternary_arithmetic_kernel(params.data_type, params.function);
   if (!kernel) return -1;
   run_or_cache_kernel(call, *kernel, plan, operands);
   return 0;
@@ -194,54 +194,54 @@ int execute_comparison(const OpCall& call, uint32_t comparison, bool single_thre
 
 unary_function find_unary_function(const OpCall& call) {
   // Records of operations with static shapes begin with the same fields, so this works for both.
-  const auto& record = op_params<velt_graph_arithmetic_unary_dynamic_params>(call);
-  const VELTDataType type = record.data_type;
-  if (!uses_constants(record.function)) return {get_unary_arithmetic_kernel(type, record.function), {}};
-  const bool uses_epsilon = record.function <= VELTArithmeticLogWithEps;
-  const float first_constant = load_constant(call, 1, uses_epsilon ? record.epsilon : record.alpha);
-  return {get_constant_arithmetic_kernel(type, record.function),
+  const auto& params = op_params<velt_graph_arithmetic_unary_dynamic_params>(call);
+  const VELTDataType type = params.data_type;
+  if (!uses_constants(params.function)) return {get_unary_arithmetic_kernel(type, params.function), {}};
+  const bool uses_epsilon = params.function <= VELTArithmeticLogWithEps;
+  const float first_constant = load_constant(call, 1, uses_epsilon ? params.epsilon : params.alpha);
+  return {get_constant_arithmetic_kernel(type, params.function),
           {convert_constant(type, avoid_underflow(type, first_constant)),
-           convert_constant(type, load_constant(call, 2, record.beta))}};
+           convert_constant(type, load_constant(call, 2, params.beta))}};
 }
 
 int execute_arithmetic_unary_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_arithmetic_unary_params>(call);
-  return execute_unary(call, record, stored_plan<2>{record.runs});
+  const auto& params = op_params<velt_graph_arithmetic_unary_params>(call);
+  return execute_unary(call, params, stored_plan<2>{params.runs});
 }
 
 int execute_arithmetic_unary_dynamic_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_arithmetic_unary_dynamic_params>(call);
+  const auto& params = op_params<velt_graph_arithmetic_unary_dynamic_params>(call);
   const CachedPlan<nest_plan<2>> plan(call, [&](nest_plan<2>& result) {
     std::array<view, 2> operands;
     if (!load_shapes(call, operands) || !have_same_sizes(operands[0], operands[1])) return false;
-    const bool transcendental = is_transcendental_arithmetic_function(record.function);
-    result = plan_elementwise<2>(operands, run_rule::last_axis_first, transcendental, record.single_thread);
+    const bool transcendental = is_transcendental_arithmetic_function(params.function);
+    result = plan_elementwise<2>(operands, run_rule::last_axis_first, transcendental, params.single_thread);
     return true;
   });
-  return plan ? execute_unary(call, record, *plan) : -1;
+  return plan ? execute_unary(call, params, *plan) : -1;
 }
 
 int execute_arithmetic_binary_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_arithmetic_binary_params>(call);
-  return execute_binary(call, record, stored_plan_of(record));
+  const auto& params = op_params<velt_graph_arithmetic_binary_params>(call);
+  return execute_binary(call, params, stored_plan_of(params));
 }
 
 int execute_arithmetic_binary_dynamic_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_arithmetic_binary_dynamic_params>(call);
-  const CachedPlan<nest_plan<3>> plan(call, [&](nest_plan<3>& result) { return plan_binary(call, record, result); });
-  return plan ? execute_binary(call, record, *plan) : -1;
+  const auto& params = op_params<velt_graph_arithmetic_binary_dynamic_params>(call);
+  const CachedPlan<nest_plan<3>> plan(call, [&](nest_plan<3>& result) { return plan_binary(call, params, result); });
+  return plan ? execute_binary(call, params, *plan) : -1;
 }
 
 int execute_arithmetic_upconvert_add_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_arithmetic_binary_params>(call);
-  if (record.runs.contig_size == 0) return 0;
+  const auto& params = op_params<velt_graph_arithmetic_binary_params>(call);
+  if (params.runs.contig_size == 0) return 0;
   kernel_operands<3> operands;
   auto& type = operands.type;
   for (size_t i = 0; i < 3; ++i) type[i] = get_tensor_data_type(call.context, get_op_tensor(call.context, call.op, i));
   if (!load_data_pointers(call, operands)) return -1;
   const arithmetic_kernel* kernel = get_mixed_add_kernel(type[0], type[1], type[2]);
   if (!kernel) return -1;
-  run_or_cache_kernel(call, *kernel, stored_plan_of(record), operands);
+  run_or_cache_kernel(call, *kernel, stored_plan_of(params), operands);
   return 0;
 }
 
@@ -261,32 +261,32 @@ int execute_arithmetic_binary_sme2_op(const OpCall& call) {
 }
 
 int execute_arithmetic_ternary_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_arithmetic_ternary_params>(call);
-  const auto& is_scalar = record.input_is_scalar;
-  return execute_ternary(call, record, stored_plan<4>{record.runs, {false, is_scalar[0] != 0, is_scalar[1] != 0,
+  const auto& params = op_params<velt_graph_arithmetic_ternary_params>(call);
+  const auto& is_scalar = params.input_is_scalar;
+  return execute_ternary(call, params, stored_plan<4>{params.runs, {false, is_scalar[0] != 0, is_scalar[1] != 0,
                                                                     is_scalar[2] != 0}});
 }
 
 int execute_arithmetic_ternary_dynamic_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_arithmetic_ternary_dynamic_params>(call);
+  const auto& params = op_params<velt_graph_arithmetic_ternary_dynamic_params>(call);
   const CachedPlan<nest_plan<4>> plan(call, [&](nest_plan<4>& result) {
     std::array<view, 4> operands;
     if (!load_broadcast_shapes(call, operands)) return false;
     // Results of a selection don't depend on how elements are grouped into runs.
-    result = plan_elementwise<4>(operands, run_rule::longest, false, record.single_thread);
+    result = plan_elementwise<4>(operands, run_rule::longest, false, params.single_thread);
     return true;
   });
-  return plan ? execute_ternary(call, record, *plan) : -1;
+  return plan ? execute_ternary(call, params, *plan) : -1;
 }
 
 int execute_relational_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_relational_params>(call);
-  return execute_comparison(call, record.head.comparison, record.head.single_thread);
+  const auto& params = op_params<velt_graph_relational_params>(call);
+  return execute_comparison(call, params.head.comparison, params.head.single_thread);
 }
 
 int execute_relational_dynamic_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_relational_dynamic_params>(call);
-  const int result = execute_comparison(call, record.comparison, record.single_thread);
+  const auto& params = op_params<velt_graph_relational_dynamic_params>(call);
+  const int result = execute_comparison(call, params.comparison, params.single_thread);
   if (result != 0) log_graph_message(call.context, error, "An error occurred while executing relational ops");
   return result;
 }

@@ -242,7 +242,9 @@ bool binary_arithmetic::apply_fusion() {
 
 binary_relational::binary_relational(std::string_view name) : comparison(find_code(relational_names, name)) {}
 
-std::string binary_relational::to_string() const { return format_call(find_operator_name(relational_names, comparison)); }
+std::string binary_relational::to_string() const {
+  return format_call(find_operator_name(relational_names, comparison));
+}
 
 int binary_relational::validate() {
   const VELTDataType a = input("input0")->data_type, b = input("input1")->data_type,
@@ -257,22 +259,22 @@ int binary_relational::validate() {
 
 int binary_relational::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const Tensor* operands[] = {input("input0"), input("input1"), output("output")};
-  velt_graph_relational_params record{};
-  record.head = {operands[0]->data_type, operands[2]->data_type, comparison, has_single_thread_option(*this), {}};
+  velt_graph_relational_params params{};
+  params.head = {operands[0]->data_type, operands[2]->data_type, comparison, has_single_thread_option(*this), {}};
   IR::gen::Operation call = make_elementwise_call(tensors, KERNEL_RELATIONAL, {"input0", "input1"});
   if (has_dynamic_operand(*this)) {
     call.kernel_id = KERNEL_RELATIONAL_DYNAMIC;
-    call.set_parameters(record.head);
+    call.set_parameters(params.head);
   } else {
     const size_t rank = operands[2]->rank();
     for (size_t i = 0; i < 3; ++i) {
       const size_t missing_axes = rank - operands[i]->rank();
-      record.rank[i] = rank;
-      std::fill_n(record.size[i], missing_axes, 1);
-      std::copy(operands[i]->shape.begin(), operands[i]->shape.end(), record.size[i] + missing_axes);
-      std::copy(operands[i]->strides.begin(), operands[i]->strides.end(), record.stride[i] + missing_axes);
+      params.rank[i] = rank;
+      std::fill_n(params.size[i], missing_axes, 1);
+      std::copy(operands[i]->shape.begin(), operands[i]->shape.end(), params.size[i] + missing_axes);
+      std::copy(operands[i]->strides.begin(), operands[i]->strides.end(), params.stride[i] + missing_axes);
     }
-    call.set_parameters(record);
+    call.set_parameters(params);
   }
   builder.add_operation(std::move(call));
   return 0;

@@ -51,11 +51,11 @@ class fused_step {
     if (is_activation(call.op.kernel_id)) return input_index == 0 && init_activation(call);
     if (is_unary(call.op.kernel_id)) return input_index == 0 && init_unary(call);
     if (call.op.kernel_id == KERNEL_ARITHMETIC_BINARY) {
-      const auto& record = op_params<velt_graph_arithmetic_binary_params>(call);
-      return init_binary(call, input_index, record.function, record.runs.single_thread);
+      const auto& params = op_params<velt_graph_arithmetic_binary_params>(call);
+      return init_binary(call, input_index, params.function, params.runs.single_thread);
     }
-    const auto& record = op_params<velt_graph_arithmetic_binary_dynamic_params>(call);
-    return init_binary(call, input_index, record.function, record.single_thread);
+    const auto& params = op_params<velt_graph_arithmetic_binary_dynamic_params>(call);
+    return init_binary(call, input_index, params.function, params.single_thread);
   }
 
   const view& input() const { return input_; }
@@ -86,7 +86,8 @@ class fused_step {
       inputs[input_index_] = static_cast<const std::byte*>(in) + done_count * element_size;
       inputs[1 - input_index_] =
           element_ptr(other_input_, offset[1] + (plan_.broadcast[1] ? 0 : static_cast<ptrdiff_t>(column)));
-      kernel_->run_broadcasting[broadcast_mask](static_cast<std::byte*>(out) + done_count * element_size, inputs, count);
+      kernel_->run_broadcasting[broadcast_mask](static_cast<std::byte*>(out) + done_count * element_size, inputs,
+                                                count);
       done_count += count;
     });
   }
@@ -97,9 +98,9 @@ class fused_step {
     if (!load_views(call, operands)) return false;
     out_ = operands[0], input_ = operands[1];
     if (call.op.kernel_id == KERNEL_CAST_GENERIC) {
-      const auto& record = op_params<velt_graph_copy_params>(call);
-      single_thread_ = record.single_thread;
-      if (record.non_contig_rank != 0 || record.contig_size != element_count(out_)) return false;
+      const auto& params = op_params<velt_graph_copy_params>(call);
+      single_thread_ = params.single_thread;
+      if (params.non_contig_rank != 0 || params.contig_size != element_count(out_)) return false;
     } else {
       single_thread_ = op_params<cast_dynamic_params>(call).single_thread;
     }
@@ -109,14 +110,14 @@ class fused_step {
   }
 
   bool init_activation(const OpCall& call) {
-    const auto& record = op_params<velt_graph_activation_params>(call);
+    const auto& params = op_params<velt_graph_activation_params>(call);
     const bool is_dynamic = call.op.kernel_id == KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC;
-    single_thread_ = is_dynamic ? !record.runs.use_dispatch : record.runs.single_thread != 0;
-    function_ = [type = record.data_type, activation = load_activation(call, record)](void* out, const void* in,
+    single_thread_ = is_dynamic ? !params.runs.use_dispatch : params.runs.single_thread != 0;
+    function_ = [type = params.data_type, activation = load_activation(call, params)](void* out, const void* in,
                                                                                       size_t n) {
       apply_bias_and_activation(type, out, in, activation, n, 0);
     };
-    return record.function != VELTActivationFunctionPReLUPerChannel && has_equal_shapes(call);
+    return params.function != VELTActivationFunctionPReLUPerChannel && has_equal_shapes(call);
   }
 
   bool init_unary(const OpCall& call) {
@@ -185,7 +186,8 @@ class fused_steps {
       // other input, `init` returns false, because both overlap.
       if (count_ == 0 || !can_be_fused(op.kernel_id) || input_index == next.input_count() ||
           value.id.storage() != IR::Storage::workspace ||
-          is_used_by_other_operations(first.context, value, *last_operation, 2) || !steps_[count_].init(next, input_index))
+          is_used_by_other_operations(first.context, value, *last_operation, 2) ||
+          !steps_[count_].init(next, input_index))
         break;
       ++count_, last_operation = &op;
     }

@@ -46,71 +46,71 @@ bool have_supported_ranks(const Operands& operands, size_t count) {
 
 }  // namespace
 
-bool verify(const velt_graph_arithmetic_unary_params& record, const Operands& operands) {
+bool is_valid_operation(const velt_graph_arithmetic_unary_params& params, const Operands& operands) {
   const auto sizes = find_static_element_sizes<2>(operands);
-  return sizes && is_supported_type(record.data_type) && all_have_type(operands, record.data_type, 2) &&
-         are_constants_valid(operands) && verify_runs<2>(record.runs, operands, *sizes, {});
+  return sizes && is_supported_type(params.data_type) && all_have_type(operands, params.data_type, 2) &&
+         are_constants_valid(operands) && verify_runs<2>(params.runs, operands, *sizes, {});
 }
 
-bool verify(const velt_graph_arithmetic_unary_dynamic_params& record, const Operands& operands) {
-  return is_supported_type(record.data_type) && all_have_type(operands, record.data_type, 2) &&
+bool is_valid_operation(const velt_graph_arithmetic_unary_dynamic_params& params, const Operands& operands) {
+  return is_supported_type(params.data_type) && all_have_type(operands, params.data_type, 2) &&
          are_constants_valid(operands) && have_supported_ranks(operands, 2);
 }
 
-bool verify(const velt_graph_arithmetic_binary_params& record, const Operands& operands) {
+bool is_valid_operation(const velt_graph_arithmetic_binary_params& params, const Operands& operands) {
   const auto sizes = find_static_element_sizes<3>(operands);
-  if (!sizes || !is_supported_type(record.data_type)) return false;
+  if (!sizes || !is_supported_type(params.data_type)) return false;
   if (operands.op.kernel_id == KERNEL_ARITHMETIC_UPCONVERT_ADD) {
     for (size_t i = 0; i < 3; ++i)
       if (!is_one_of(operands.type_of(i), {VELTDataTypeFloat16, VELTDataTypeFloat32})) return false;
-  } else if (!all_have_type(operands, record.data_type, 3)) {
+  } else if (!all_have_type(operands, params.data_type, 3)) {
     return false;
   }
-  return verify_runs<3>(record.runs, operands, *sizes,
-                        {false, record.input_is_scalar[0] != 0, record.input_is_scalar[1] != 0});
+  return verify_runs<3>(params.runs, operands, *sizes,
+                        {false, params.input_is_scalar[0] != 0, params.input_is_scalar[1] != 0});
 }
 
-bool verify(const velt_graph_arithmetic_binary_dynamic_params& record, const Operands& operands) {
-  return is_supported_type(record.data_type) && all_have_type(operands, record.data_type, 3) &&
+bool is_valid_operation(const velt_graph_arithmetic_binary_dynamic_params& params, const Operands& operands) {
+  return is_supported_type(params.data_type) && all_have_type(operands, params.data_type, 3) &&
          have_supported_ranks(operands, 3);
 }
 
-bool verify(const velt_graph_arithmetic_ternary_params& record, const Operands& operands) {
+bool is_valid_operation(const velt_graph_arithmetic_ternary_params& params, const Operands& operands) {
   const auto sizes = find_static_element_sizes<4>(operands);
   if (!sizes || operands.type_of(1) != VELTDataTypeBoolean) return false;
   for (const size_t i : {0, 2, 3})
-    if (operands.type_of(i) != record.data_type) return false;
+    if (operands.type_of(i) != params.data_type) return false;
   std::array<bool, 4> broadcast{};
-  for (size_t i = 0; i < 3; ++i) broadcast[i + 1] = record.input_is_scalar[i] != 0;
-  return verify_runs<4>(record.runs, operands, *sizes, broadcast);
+  for (size_t i = 0; i < 3; ++i) broadcast[i + 1] = params.input_is_scalar[i] != 0;
+  return verify_runs<4>(params.runs, operands, *sizes, broadcast);
 }
 
-bool verify(const velt_graph_arithmetic_ternary_dynamic_params& record, const Operands& operands) {
+bool is_valid_operation(const velt_graph_arithmetic_ternary_dynamic_params& params, const Operands& operands) {
   for (const size_t i : {0, 2, 3})
-    if (operands.type_of(i) != record.data_type) return false;
-  return operands.type_of(1) == VELTDataTypeBoolean && element_bytes(record.data_type) != 0 &&
+    if (operands.type_of(i) != params.data_type) return false;
+  return operands.type_of(1) == VELTDataTypeBoolean && element_bytes(params.data_type) != 0 &&
          have_supported_ranks(operands, 4);
 }
 
 // Only the head of the record is checked, because the executor takes shapes and strides from the operands.
-bool verify(const velt_graph_relational_params& record, const Operands& operands) {
-  return verify(record.head, operands);
+bool is_valid_operation(const velt_graph_relational_params& params, const Operands& operands) {
+  return is_valid_operation(params.head, operands);
 }
 
-bool verify(const velt_graph_relational_dynamic_params& record, const Operands& operands) {
-  return operands.type_of(0) == VELTDataTypeBoolean && operands.type_of(1) == record.input_type &&
-         operands.type_of(2) == record.input_type && have_supported_ranks(operands, 3);
+bool is_valid_operation(const velt_graph_relational_dynamic_params& params, const Operands& operands) {
+  return operands.type_of(0) == VELTDataTypeBoolean && operands.type_of(1) == params.input_type &&
+         operands.type_of(2) == params.input_type && have_supported_ranks(operands, 3);
 }
 
-uint32_t arithmetic_binary_device_kernel_id(const velt_graph_arithmetic_binary_dynamic_params& record,
+uint32_t arithmetic_binary_device_kernel_id(const velt_graph_arithmetic_binary_dynamic_params& params,
                                             const nest_plan<3>& plan, TargetUnit unit) {
   constexpr uint32_t generic_kernel = KERNEL_ARITHMETIC_BINARY;
-  const VELTDataType type = record.data_type;
-  const int generation = record.matrix_unit_generation;
-  const bool is_add = record.function == VELTArithmeticAdd;
-  if (plan.nest.run_length < 512 || (!is_add && record.function != VELTArithmeticMul)) return generic_kernel;
+  const VELTDataType type = params.data_type;
+  const int generation = params.matrix_unit_generation;
+  const bool is_add = params.function == VELTArithmeticAdd;
+  if (plan.nest.run_length < 512 || (!is_add && params.function != VELTArithmeticMul)) return generic_kernel;
   if (unit == TargetUnit::SME) {
-    if (record.sme_class != 2 || (type != VELTDataTypeFloat32 && type != VELTDataTypeBFloat16)) return generic_kernel;
+    if (params.sme_class != 2 || (type != VELTDataTypeFloat32 && type != VELTDataTypeBFloat16)) return generic_kernel;
     const uint32_t first = KERNEL_ARITHMETIC_VADD_FP32_SME2 + (is_add ? 0 : 3) + (type == VELTDataTypeBFloat16 ? 6 : 0);
     return plan.broadcast[1] ? first + 2 : first + plan.broadcast[2];
   }

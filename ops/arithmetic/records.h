@@ -178,19 +178,19 @@ struct velt_graph_relational_params {
 };
 static_assert(sizeof(velt_graph_relational_params) == 424);
 
-bool verify(const velt_graph_arithmetic_unary_params& record, const Operands& operands);
-bool verify(const velt_graph_arithmetic_unary_dynamic_params& record, const Operands& operands);
-bool verify(const velt_graph_arithmetic_binary_params& record, const Operands& operands);
-bool verify(const velt_graph_arithmetic_binary_dynamic_params& record, const Operands& operands);
-bool verify(const velt_graph_arithmetic_ternary_params& record, const Operands& operands);
-bool verify(const velt_graph_arithmetic_ternary_dynamic_params& record, const Operands& operands);
-bool verify(const velt_graph_relational_params& record, const Operands& operands);
-bool verify(const velt_graph_relational_dynamic_params& record, const Operands& operands);
+bool is_valid_operation(const velt_graph_arithmetic_unary_params& params, const Operands& operands);
+bool is_valid_operation(const velt_graph_arithmetic_unary_dynamic_params& params, const Operands& operands);
+bool is_valid_operation(const velt_graph_arithmetic_binary_params& params, const Operands& operands);
+bool is_valid_operation(const velt_graph_arithmetic_binary_dynamic_params& params, const Operands& operands);
+bool is_valid_operation(const velt_graph_arithmetic_ternary_params& params, const Operands& operands);
+bool is_valid_operation(const velt_graph_arithmetic_ternary_dynamic_params& params, const Operands& operands);
+bool is_valid_operation(const velt_graph_relational_params& params, const Operands& operands);
+bool is_valid_operation(const velt_graph_relational_dynamic_params& params, const Operands& operands);
 
 // Returns the kernel id of a binary operation that is assigned to the VXA or SME accelerator of the target, or the
 // generic kernel if the accelerator has none for it. For dynamic shapes, the executor calls this function. It then
 // assumes the VXA for all operations of a target that has one.
-uint32_t arithmetic_binary_device_kernel_id(const velt_graph_arithmetic_binary_dynamic_params& record,
+uint32_t arithmetic_binary_device_kernel_id(const velt_graph_arithmetic_binary_dynamic_params& params,
                                             const nest_plan<3>& plan, TargetUnit unit);
 
 }  // namespace velt

@@ -167,12 +167,12 @@ int ternary_arithmetic::generate_ir(IR::gen::Builder& builder, const TensorMap& 
     std::array<view, 4> views;
     std::ranges::transform(operands, views.begin(), [](const Tensor* tensor) { return view_of(*tensor); });
     const nest_plan<4> plan = plan_elementwise<4>(views, run_rule::longest, false, has_single_thread_option(*this));
-    velt_graph_arithmetic_ternary_params record{operands[0]->data_type, {}, function, {}, 0, make_runs_record(plan)};
+    velt_graph_arithmetic_ternary_params params{operands[0]->data_type, {}, function, {}, 0, make_runs_record(plan)};
     for (size_t i = 0; i < 3; ++i) {
-      record.input_type[i] = operands[i + 1]->data_type;
-      record.input_is_scalar[i] = plan.nest.run_length == 0 || plan.broadcast[i + 1];
+      params.input_type[i] = operands[i + 1]->data_type;
+      params.input_is_scalar[i] = plan.nest.run_length == 0 || plan.broadcast[i + 1];
     }
-    call.set_parameters(record);
+    call.set_parameters(params);
   }
   builder.add_operation(std::move(call));
   return 0;

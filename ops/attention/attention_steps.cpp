@@ -224,12 +224,12 @@ class attention_matcher {
     const IR::SerializedOperationV3& op = operations_[i];
     if (!match_current_result(operand(op, op.output_count))) return false;
     if (op.kernel_id == KERNEL_SOFTMAX) {
-      const auto& record = op_params<velt_graph_softmax_params>(context_, op);
-      if (record.log_softmax || record.axis_size != 0 || record.inner_size != scores_.size[scores_.rank - 1])
+      const auto& params = op_params<velt_graph_softmax_params>(context_, op);
+      if (params.log_softmax || params.axis_size != 0 || params.inner_size != scores_.size[scores_.rank - 1])
         return false;
     } else {
-      const auto& record = op_params<velt_graph_softmax_dynamic_params>(context_, op);
-      if (record.log_softmax || record.axis + 1 != scores_.rank) return false;
+      const auto& params = op_params<velt_graph_softmax_dynamic_params>(context_, op);
+      if (params.log_softmax || params.axis + 1 != scores_.rank) return false;
     }
     return has_score_shape(operand(op, 0)) && set_current_result(operand(op, 0));
   }

@@ -55,11 +55,11 @@ int execute_subgraph_in_order_op(const OpCall& call) {
 // Executes one of two branches. Branches access the inputs and outputs of the conditional directly, so no tensors are
 // copied.
 int execute_subgraph_cond_op(const OpCall& call) {
-  const cond_params& record = op_params<cond_params>(call);
+  const cond_params& params = op_params<cond_params>(call);
   const void* predicate = get_tensor_data(call.context, call.input());
   if (!predicate || get_tensor_byte_size(call.context, call.input()) < 1) return -1;
   const bool condition = *static_cast<const uint8_t*>(predicate) == 1;
-  return GraphExecute(writable_context(call), condition ? record.then_branch : record.else_branch);
+  return GraphExecute(writable_context(call), condition ? params.then_branch : params.else_branch);
 }
 
 // Ensures that tensors that a partition writes, but that belong to an outer partition, have enough memory: for example,

@@ -54,10 +54,10 @@ void append_ir_tensors(auto& operands, const TensorMap& ir_tensors, const std::v
 
 template <class Record>
 int emit_call_with_all_operands(const Operation& op, IR::gen::Builder& builder, const TensorMap& ir_tensors,
-                                uint32_t kernel_id, const Record& record) {
+                                uint32_t kernel_id, const Record& params) {
   IR::gen::Operation ir_call = make_kernel_call(op, ir_tensors, kernel_id);
   ir_call.scratch_size = op.get_scratch_size(op.target_unit);
-  ir_call.set_parameters(record);
+  ir_call.set_parameters(params);
   builder.add_operation(std::move(ir_call));
   return 0;
 }

@@ -37,14 +37,14 @@ int deduce_while_shapes(const ShapeCall& call) {
 // the execution. Until then, the larger size is used, so that the memory suffices for either branch.
 int deduce_cond_shapes(const ShapeCall& call) {
   if (call.is_executing) return 0;                  // the shapes are deduced when the branch is executed
-  const cond_params& record = op_params<cond_params>(call);
+  const cond_params& params = op_params<cond_params>(call);
   mark_output_sizes_unknown(call);
-  const int then_status = rededuce_subgraph_shapes(call.context, record.then_branch).result;
+  const int then_status = rededuce_subgraph_shapes(call.context, params.then_branch).result;
   small_vector<std::array<int64_t, max_rank>, 8> then_sizes(call.op.output_count);
   for (size_t i = 0; i < then_sizes.size(); ++i)
     std::copy_n(get_tensor_sizes(call.context, call.output(i)), call.output(i).rank, then_sizes[i].begin());
   mark_output_sizes_unknown(call);
-  const int else_status = rededuce_subgraph_shapes(call.context, record.else_branch).result;
+  const int else_status = rededuce_subgraph_shapes(call.context, params.else_branch).result;
 
   bool any_size_differs = false;
   SizeChoice size_choice = SizeChoice::largest;

@@ -73,43 +73,43 @@ bool is_valid_loop_variable(const Operands& operands, const while_params& loop, 
 
 }  // namespace
 
-bool verify(const subgraph_params& record, const Operands& operands) {
-  return operands.op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER ? mark_as_executed(operands, record.subgraph)
-                                                           : is_separately_planned(operands, record.subgraph);
+bool is_valid_operation(const subgraph_params& params, const Operands& operands) {
+  return operands.op.kernel_id == KERNEL_SUBGRAPH_IN_ORDER ? mark_as_executed(operands, params.subgraph)
+                                                           : is_separately_planned(operands, params.subgraph);
 }
 
-bool verify(const cond_params& record, const Operands& operands) {
-  return mark_control_flow_body_as_executed(operands, record.then_branch) &&
-         mark_control_flow_body_as_executed(operands, record.else_branch) &&
+bool is_valid_operation(const cond_params& params, const Operands& operands) {
+  return mark_control_flow_body_as_executed(operands, params.then_branch) &&
+         mark_control_flow_body_as_executed(operands, params.else_branch) &&
          is_block_workspace(operands, operands.output(operands.output_count() - 1), operands.subgraph) &&
          can_hold_bool(operands, operands.input());
 }
 
-bool verify(const while_params& record, const Operands& operands) {
-  const uint64_t variable_count = record.variable_count;
+bool is_valid_operation(const while_params& params, const Operands& operands) {
+  const uint64_t variable_count = params.variable_count;
   if (operands.output_count() < 2 * variable_count + 2 || operands.input_count() < variable_count) return false;
-  if (!mark_control_flow_body_as_executed(operands, record.cond_block) ||
-      !mark_control_flow_body_as_executed(operands, record.body_block))
+  if (!mark_control_flow_body_as_executed(operands, params.cond_block) ||
+      !mark_control_flow_body_as_executed(operands, params.body_block))
     return false;
-  const Operands operands_in_own_subgraph{operands.graph, operands.op, record.own_subgraph, nullptr};
-  if (record.own_subgraph != while_params::none && !(is_separately_planned(operands, record.own_subgraph) &&
-                                                     is_nested_subgraph(operands_in_own_subgraph, record.cond_block) &&
-                                                     is_nested_subgraph(operands_in_own_subgraph, record.body_block)))
+  const Operands operands_in_own_subgraph{operands.graph, operands.op, params.own_subgraph, nullptr};
+  if (params.own_subgraph != while_params::none && !(is_separately_planned(operands, params.own_subgraph) &&
+                                                     is_nested_subgraph(operands_in_own_subgraph, params.cond_block) &&
+                                                     is_nested_subgraph(operands_in_own_subgraph, params.body_block)))
     return false;
   for (uint32_t i = 0; i < variable_count; ++i)
-    if (!is_valid_loop_variable(operands, record, i)) return false;
-  return can_hold_bool(operands, operands.output(record.condition_index())) &&
-         is_block_workspace(operands, operands.output(record.workspace_index()),
-                            record.own_subgraph == while_params::none ? operands.subgraph : record.own_subgraph);
+    if (!is_valid_loop_variable(operands, params, i)) return false;
+  return can_hold_bool(operands, operands.output(params.condition_index())) &&
+         is_block_workspace(operands, operands.output(params.workspace_index()),
+                            params.own_subgraph == while_params::none ? operands.subgraph : params.own_subgraph);
 }
 
-bool verify(const call_params& record, const Operands& operands) {
-  const uint64_t available_bytes = operands.op.param_size - sizeof record;
-  if (operands.op.shape_pass || record.name_length == 0 || record.name_length >= available_bytes ||
-      record.name()[record.name_length] != 0)
+bool is_valid_operation(const call_params& params, const Operands& operands) {
+  const uint64_t available_bytes = operands.op.param_size - sizeof params;
+  if (operands.op.shape_pass || params.name_length == 0 || params.name_length >= available_bytes ||
+      params.name()[params.name_length] != 0)
     return false;
   const GraphView& graph = operands.graph;
-  const IR::SerializedFunction* callee = find_function(graph, record.name());
+  const IR::SerializedFunction* callee = find_function(graph, params.name());
   if (!callee || callee->output_count != operands.output_count() || callee->input_count > operands.input_count())
     return false;
   for (uint64_t i = 0; i < callee->output_count + callee->input_count; ++i) {

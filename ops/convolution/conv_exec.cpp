@@ -126,16 +126,16 @@ int load_weights_and_convolve(const OpCall& call, convolution& conv, VELTDataLay
 
 // Whether the record describes the images with rows and columns exchanged. The compiler describes a single column as a
 // row.
-bool has_swapped_rows_and_columns(const view& in, const view& out, const compact_conv_layer_parameters& record) {
+bool has_swapped_rows_and_columns(const view& in, const view& out, const compact_conv_layer_parameters& params) {
   const auto has_same_size = [](const view& tensor, const compact_descriptor& descriptor) {
     return descriptor.size[0] == static_cast<uint64_t>(width_of(tensor)) &&
            descriptor.size[1] == static_cast<uint64_t>(height_of(tensor));
   };
-  return !has_same_size(in, record.i_desc) || !has_same_size(out, record.o_desc);
+  return !has_same_size(in, params.i_desc) || !has_same_size(out, params.o_desc);
 }
 
 int execute_static_convolution(const OpCall& call, const fused_conv_operations& fused) {
-  const auto& record = op_params<compact_convolution_params>(call);
+  const auto& params = op_params<compact_convolution_params>(call);
   const uint32_t id = call.op.kernel_id;
   const auto rules =
       find_accumulation_rules(id == KERNEL_CONV_VERSION_2 ? op_params<conv_version_2_params>(call).kernel_number : 0);
@@ -144,20 +144,20 @@ int execute_static_convolution(const OpCall& call, const fused_conv_operations& 
   if (element_count(out) == 0) return 0;
   if (!out.data || !in.data || out.size[0] != in.size[0]) return -1;
 
-  const conv_layer_parameters layer = unpack_conv_layer_parameters(record.layer);
+  const conv_layer_parameters layer = unpack_conv_layer_parameters(params.layer);
   convolution conv =
-      make_convolution(in, out, layer.groups, rows_of(layer), columns_of(layer), record.single_thread);
+      make_convolution(in, out, layer.groups, rows_of(layer), columns_of(layer), params.single_thread);
   conv.activation = layer.activation, conv.normalization = fused.normalization;
   conv.has_small_kernel_order = id == KERNEL_CONV_SPECIAL, conv.uses_winograd = id == KERNEL_CONV_WINOGRAD;
-  dump_layer_if_enabled(call, layer, settings_of(record));
+  dump_layer_if_enabled(call, layer, settings_of(params));
   set_accumulation_rules(conv, *rules);
   if (fused.undilated_input && !try_use_undilated_input(conv, fused)) return -1;
-  if (has_swapped_rows_and_columns(in, out, record.layer)) {
+  if (has_swapped_rows_and_columns(in, out, params.layer)) {
     std::swap(conv.input.row_stride, conv.input.column_stride);
     std::swap(conv.output.row_stride, conv.output.column_stride);
     std::swap(conv.input_row_dilation, conv.input_column_dilation);
   }
-  return load_weights_and_convolve(call, conv, layer.w_desc.layout, record.has_bias);
+  return load_weights_and_convolve(call, conv, layer.w_desc.layout, params.has_bias);
 }
 
 }  // namespace
@@ -176,31 +176,31 @@ namespace {
 
 // Returns the order in which products are added, for the current sizes. Single-threaded layers of some sizes have a
 // dedicated kernel with its own order.
-accumulation_rules choose_accumulation_rules(const conv_layer_parameters& layer, const conv_dynamic_params& record) {
-  if (record.has_bias && record.bias_type != VELTDataTypeFloat32) return {};
+accumulation_rules choose_accumulation_rules(const conv_layer_parameters& layer, const conv_dynamic_params& params) {
+  if (params.has_bias && params.bias_type != VELTDataTypeFloat32) return {};
   return *find_accumulation_rules(choose_dedicated_kernel(VELTTargetSystemLocal, single_group_layer(layer), 1));
 }
 
 int execute_dynamic_convolution(const OpCall& call, const fused_conv_operations& fused) {
-  const auto& record = op_params<conv_dynamic_params>(call);
+  const auto& params = op_params<conv_dynamic_params>(call);
   const view out = make_tensor_view(call.context, call.output()), in = make_tensor_view(call.context, call.input());
   if (element_count(out) == 0) return 0;
-  if (!out.data || (!in.data && element_count(in)) || out.size[0] != in.size[0] || out.size[1] != record.outputs)
+  if (!out.data || (!in.data && element_count(in)) || out.size[0] != in.size[0] || out.size[1] != params.outputs)
     return -1;
-  if (in.size[1] != record.inputs)
+  if (in.size[1] != params.inputs)
     return fused.has_any() ? -1 : call.fail(unsupported, channels_differ_error);
-  convolution conv = make_convolution(in, out, record.groups, window_axis_of(record, 1, height_of(in), height_of(out)),
-                                      window_axis_of(record, 0, width_of(in), width_of(out)), record.single_thread);
+  convolution conv = make_convolution(in, out, params.groups, window_axis_of(params, 1, height_of(in), height_of(out)),
+                                      window_axis_of(params, 0, width_of(in), width_of(out)), params.single_thread);
   conv.normalization = fused.normalization;
-  if (record.single_thread || get_global_config().parameter_dumps) {
+  if (params.single_thread || get_global_config().parameter_dumps) {
     const conv_layer_parameters layer =
-        describe_current_layer(in, out, conv, record.weights_type, record.weights_layout);
-    dump_layer_if_enabled(call, layer, settings_of(record));
-    if (record.single_thread) set_accumulation_rules(conv, choose_accumulation_rules(layer, record));
+        describe_current_layer(in, out, conv, params.weights_type, params.weights_layout);
+    dump_layer_if_enabled(call, layer, settings_of(params));
+    if (params.single_thread) set_accumulation_rules(conv, choose_accumulation_rules(layer, params));
   }
   conv.activation = fused.activation;
   if (fused.undilated_input && !try_use_undilated_input(conv, fused)) return -1;
-  return load_weights_and_convolve(call, conv, record.weights_layout, record.has_bias);
+  return load_weights_and_convolve(call, conv, params.weights_layout, params.has_bias);
 }
 
 }  // namespace
@@ -212,27 +212,27 @@ int run_convolution(const OpCall& call, const fused_conv_operations& fused) {
 
 // Executes a transposed convolution of 1D images with wide windows.
 int execute_conv_trans_vector_op(const OpCall& call) {
-  const auto& record = op_params<conv_transpose_vector_params>(call);
+  const auto& params = op_params<conv_transpose_vector_params>(call);
   const auto tensor_view = [&](const IR::SerializedTensor& tensor) { return make_tensor_view(call.context, tensor); };
   const view y = tensor_view(call.output()), x = tensor_view(call.input(0)), w = tensor_view(call.input(1)),
-             b = record.has_bias ? tensor_view(call.input(2)) : view{};
-  const size_t groups = std::max<size_t>(1, record.layer.groups), inputs = x.size[1], outputs = y.size[1];
+             b = params.has_bias ? tensor_view(call.input(2)) : view{};
+  const size_t groups = std::max<size_t>(1, params.layer.groups), inputs = x.size[1], outputs = y.size[1];
   const int64_t height = height_of(x);
   if (element_count(y) == 0) return 0;
-  if (!y.data || !w.data || (!x.data && element_count(x)) || (record.has_bias && !b.data) || x.size[0] != y.size[0] ||
+  if (!y.data || !w.data || (!x.data && element_count(x)) || (params.has_bias && !b.data) || x.size[0] != y.size[0] ||
       w.size[0] != inputs || inputs % groups || outputs % groups || w.size[1] != outputs / groups ||
-      height_of(y) != height || height_of(w) != 1 || (record.has_bias && element_count(b) != outputs) ||
+      height_of(y) != height || height_of(w) != 1 || (params.has_bias && element_count(b) != outputs) ||
       std::max({width_of(w), width_of(y), width_of(x)}) >= int64_t{1} << 31)
     return -1;
-  const conv_layer_parameters layer = unpack_conv_layer_parameters(record.layer);
-  dump_layer_if_enabled(call, layer, settings_of(record));
-  const packed_floats input(x, 0, record.single_thread), weights(w, 0, record.single_thread),
-      bias(b, 0, record.single_thread);
-  const window_axis columns{width_of(x), width_of(y), width_of(w), record.layer.x_stride, 1,
+  const conv_layer_parameters layer = unpack_conv_layer_parameters(params.layer);
+  dump_layer_if_enabled(call, layer, settings_of(params));
+  const packed_floats input(x, 0, params.single_thread), weights(w, 0, params.single_thread),
+      bias(b, 0, params.single_thread);
+  const window_axis columns{width_of(x), width_of(y), width_of(w), params.layer.x_stride, 1,
                             static_cast<int64_t>(pads_of(layer)[0])};
-  convolution conv = make_convolution(x, y, groups, {height, height}, columns, record.single_thread);
+  convolution conv = make_convolution(x, y, groups, {height, height}, columns, params.single_thread);
   conv.input = make_contiguous_planes(input.data(), inputs, height, columns.in_size);
-  conv.weights = weights.data(), conv.bias = record.has_bias ? bias.data() : nullptr;
+  conv.weights = weights.data(), conv.bias = params.has_bias ? bias.data() : nullptr;
   convolve_transposed_by_channels(conv);
   return 0;
 }

@@ -11,11 +11,11 @@
 namespace velt {
 
 // Returns the window parameters for columns (k = 0) or rows (k = 1), with the current sizes `in` and `out`.
-template <class Record> window_axis window_axis_of(const Record& record, size_t k, int64_t in, int64_t out) {
-  window_axis axis{in, out, int64_t(record.window[k]), int64_t(record.stride[k]), int64_t(record.dilation[k]),
-                   int64_t(record.pad[2 * k])};
-  if (record.pad_type != explicit_padding)
-    axis.padding_before = compute_same_padding(axis, record.pad_type).before;
+template <class Record> window_axis window_axis_of(const Record& params, size_t k, int64_t in, int64_t out) {
+  window_axis axis{in, out, int64_t(params.window[k]), int64_t(params.stride[k]), int64_t(params.dilation[k]),
+                   int64_t(params.pad[2 * k])};
+  if (params.pad_type != explicit_padding)
+    axis.padding_before = compute_same_padding(axis, params.pad_type).before;
   return axis;
 }
 
@@ -42,7 +42,7 @@ inline int report_kernel_too_large(const ShapeCall& call) { return call.fail(uns
 // - excluded_windows: columns and rows of windows that fit on the input, but have no element in the output
 // - report_error: called if no window fits on the input
 template <class Record>
-int deduce_forward_sizes(const ShapeCall& call, const Record& record, int64_t output_channels,
+int deduce_forward_sizes(const ShapeCall& call, const Record& params, int64_t output_channels,
                          std::array<uint64_t, 2> excess_padding = {},
                          int (*report_error)(const ShapeCall&) = report_kernel_too_large,
                          std::array<int64_t, 2> excluded_windows = {}) {
@@ -52,9 +52,9 @@ int deduce_forward_sizes(const ShapeCall& call, const Record& record, int64_t ou
   for (size_t k = 2; k < input_shape.rank; ++k) {
     const size_t axis = input_shape.rank - 1 - k;         // records list columns first, then rows
     if (input_shape[k] < 0) continue;
-    const int64_t padding = record.pad[2 * axis] + record.pad[2 * axis + 1] - excess_padding[axis],
-                  window = record.window[axis], step = record.stride[axis], dilation = record.dilation[axis];
-    const auto windows = count_windows(input_shape[k], padding, window, step, dilation, record.pad_type);
+    const int64_t padding = params.pad[2 * axis] + params.pad[2 * axis + 1] - excess_padding[axis],
+                  window = params.window[axis], step = params.stride[axis], dilation = params.dilation[axis];
+    const auto windows = count_windows(input_shape[k], padding, window, step, dilation, params.pad_type);
     if (!windows || *windows < excluded_windows[axis]) return report_error(call);
     result[k] = *windows - excluded_windows[axis];
   }
@@ -69,10 +69,10 @@ conv_layer_parameters describe_current_layer(const view& in, const view& out, co
 
 // Logs the layer's parameters if such dumps are enabled.
 void dump_layer_if_enabled(const OpCall& call, const conv_layer_parameters& layer, const conv_settings& settings);
-template <class Record> conv_settings settings_of(const Record& record) {
-  return {.has_bias = record.has_bias != 0,
-          .single_thread = record.single_thread != 0,
-          .compute_type = record.compute_type};
+template <class Record> conv_settings settings_of(const Record& params) {
+  return {.has_bias = params.has_bias != 0,
+          .single_thread = params.single_thread != 0,
+          .compute_type = params.compute_type};
 }
 
 // Operations that are fused with a convolution: a normalization or an activation of the output, and a dilation of the

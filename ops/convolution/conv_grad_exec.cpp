@@ -35,20 +35,20 @@ template <class F> int compute_and_store(const view& out, bool single_thread, F&
 }
 
 // Returns the sizes of the convolution, or nullopt if dy doesn't have one element for each window on x.
-std::optional<convolution_shape> find_gradient_shape(const conv_gradient_params& record, const view& dy, const view& x,
+std::optional<convolution_shape> find_gradient_shape(const conv_gradient_params& params, const view& dy, const view& x,
                                                      const view& w) {
-  conv_layer_parameters layer = unpack_conv_layer_parameters(record.layer);
+  conv_layer_parameters layer = unpack_conv_layer_parameters(params.layer);
   layer.i_desc = describe_image(x), layer.o_desc = describe_image(dy), layer.w_desc = describe_image(w);
   window_axis columns = columns_of(layer), rows = rows_of(layer);
   const auto pads = pads_of(layer);
   int64_t right_pad = int64_t(pads[1]), bottom_pad = int64_t(pads[3]);
-  if (record.pad_type != explicit_padding) {
-    const window_pads column_pads = compute_same_padding(columns, record.pad_type),
-                      row_pads = compute_same_padding(rows, record.pad_type);
+  if (params.pad_type != explicit_padding) {
+    const window_pads column_pads = compute_same_padding(columns, params.pad_type),
+                      row_pads = compute_same_padding(rows, params.pad_type);
     columns.padding_before = column_pads.before, right_pad = column_pads.after;
     rows.padding_before = row_pads.before, bottom_pad = row_pads.after;
   }
-  const bool is_stride_known = record.layer.o_desc.size[0] != 1 || record.layer.o_desc.size[1] != 1;
+  const bool is_stride_known = params.layer.o_desc.size[0] != 1 || params.layer.o_desc.size[1] != 1;
   if (!fits_padded_axis(columns, right_pad, is_stride_known) || !fits_padded_axis(rows, bottom_pad, is_stride_known))
     return std::nullopt;
   return convolution_shape{.images = x.size[0],
@@ -57,7 +57,7 @@ std::optional<convolution_shape> find_gradient_shape(const conv_gradient_params&
                            .output_channels = dy.size[1],
                            .rows = rows,
                            .columns = columns,
-                           .threads = record.single_thread,
+                           .threads = params.single_thread,
                            .are_weights_packed = is_packed(w)};
 }
 
@@ -70,17 +70,17 @@ int write_input_gradient(const convolution_shape& shape, const view& deltas, con
   return convolve(conv);
 }
 
-void dump_gradients(const conv_gradient_params& record, const view& dy, const view& x, const view& db) {
-  conv_layer_parameters layer = unpack_conv_layer_parameters(record.layer);
+void dump_gradients(const conv_gradient_params& params, const view& dy, const view& x, const view& db) {
+  conv_layer_parameters layer = unpack_conv_layer_parameters(params.layer);
   layer.i_desc = describe_image(x), layer.o_desc = describe_image(dy);
   layer.bias.data = db.data, layer.bias.data_type = db.data_type;
   const VELTNDArrayDescriptor any_descriptor{};
   const text<100> call_text = describe_call({x.size[0], x.data, size_t(x.stride[0]), dy.data, size_t(dy.stride[0])},
-                                            {.in_delta = record.has_input_grad ? &any_descriptor : nullptr,
-                                             .weights_delta = record.has_weight_grad ? &any_descriptor : nullptr,
-                                             .bias_delta = record.has_bias_grad ? &any_descriptor : nullptr});
+                                            {.in_delta = params.has_input_grad ? &any_descriptor : nullptr,
+                                             .weights_delta = params.has_weight_grad ? &any_descriptor : nullptr,
+                                             .bias_delta = params.has_bias_grad ? &any_descriptor : nullptr});
   filter_parameters parameters =
-      conv_settings{.single_thread = record.single_thread != 0, .compute_type = record.compute_type}
+      conv_settings{.single_thread = params.single_thread != 0, .compute_type = params.compute_type}
           .to_filter_parameters();
   parameters.flags |= VELTFlagsUseClientPtr;
   dump_convolution(filter_type::convolution, layer, call_text.c_str(), parameters);
@@ -89,30 +89,30 @@ void dump_gradients(const conv_gradient_params& record, const view& dy, const vi
 }  // namespace
 
 int execute_conv_create_apply_backward_op(const OpCall& call) {
-  const auto& record = op_params<conv_gradient_params>(call);
+  const auto& params = op_params<conv_gradient_params>(call);
   const auto tensor_view = [&](const IR::SerializedTensor& tensor) { return make_tensor_view(call.context, tensor); };
   const view dy = tensor_view(call.input(0)), x = tensor_view(call.input(1)), w = tensor_view(call.input(2));
   const view not_requested{.rank = 1};     // stands for a gradient that isn't computed, and has no elements
   size_t output_index = 0;
-  const view dx = record.has_input_grad ? tensor_view(call.output(output_index++)) : not_requested,
-             dw = record.has_weight_grad ? tensor_view(call.output(output_index++)) : not_requested,
-             db = record.has_bias_grad ? tensor_view(call.output(output_index)) : not_requested;
+  const view dx = params.has_input_grad ? tensor_view(call.output(output_index++)) : not_requested,
+             dw = params.has_weight_grad ? tensor_view(call.output(output_index++)) : not_requested,
+             db = params.has_bias_grad ? tensor_view(call.output(output_index)) : not_requested;
   for (const view* tensor : {&dy, &x, &w, &dx, &dw, &db})
     if (!tensor->data && element_count(*tensor)) return -1;
 
-  const auto shape = find_gradient_shape(record, dy, x, w);
+  const auto shape = find_gradient_shape(params, dy, x, w);
   const bool has_elements = element_count(x) != 0 || element_count(dy) != 0;
   if (dy.size[0] != x.size[0] || dy.size[1] != w.size[0] || x.size[1] != w.size[1] || (has_elements && !shape) ||
-      (record.has_input_grad && !have_same_sizes(dx, x)) || (record.has_weight_grad && !have_same_sizes(dw, w)) ||
-      (record.has_bias_grad && db.size[0] != w.size[0]))
+      (params.has_input_grad && !have_same_sizes(dx, x)) || (params.has_weight_grad && !have_same_sizes(dw, w)) ||
+      (params.has_bias_grad && db.size[0] != w.size[0]))
     return call.fail(unsupported, "the gradient does not fit the convolution");
-  if (get_global_config().parameter_dumps) dump_gradients(record, dy, x, db);
+  if (get_global_config().parameter_dumps) dump_gradients(params, dy, x, db);
   if (element_count(dy) == 0) {            // gradients are sums over the elements of dy, so they are 0
     for (const view* result : {&dx, &dw, &db})
       if (element_count(*result)) canonical_zero_fill(*result, result->data);
     return 0;
   }
-  const bool single_thread = record.single_thread;
+  const bool single_thread = params.single_thread;
   const packed_floats deltas(dy, 0, single_thread);
   const auto compute_dw = [&](float* out) {
     return compute_weight_gradient(*shape, packed_floats(x, 0, single_thread).data(), deltas.data(), out);

@@ -18,15 +18,15 @@ int conv_grad::validate() {
 }
 
 int conv_grad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  conv_gradient_params record{};
-  record.layer = pack_conv_layer_parameters(describe_layer(*input("input"), *input("dy")));
-  record.single_thread = has_single_thread_option(*this);
-  record.pad_type = pad_type;
-  record.compute_type = compute_type;
-  record.has_input_grad = has_input_grad;
-  record.has_weight_grad = has_weight_grad;
-  record.has_bias_grad = has_bias_grad;
-  return emit_kernel_call(builder, *this, tensors, KERNEL_CONV_CREATE_APPLY_BACKWARD, record, {"dx?", "dw?", "db?"},
+  conv_gradient_params params{};
+  params.layer = pack_conv_layer_parameters(describe_layer(*input("input"), *input("dy")));
+  params.single_thread = has_single_thread_option(*this);
+  params.pad_type = pad_type;
+  params.compute_type = compute_type;
+  params.has_input_grad = has_input_grad;
+  params.has_weight_grad = has_weight_grad;
+  params.has_bias_grad = has_bias_grad;
+  return emit_kernel_call(builder, *this, tensors, KERNEL_CONV_CREATE_APPLY_BACKWARD, params, {"dx?", "dw?", "db?"},
                           {"dy", "input", "weights"});
 }
 

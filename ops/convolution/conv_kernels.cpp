@@ -14,29 +14,29 @@ bool targets_host(const conv& op) { return get_target_hardware(target_of(op)).is
 
 compact_convolution_params make_compact_record(const conv& op) {
   const conv_settings settings = op.settings();
-  compact_convolution_params record{};
-  write_settings(record, settings);
-  record.layer = pack_conv_layer_parameters(op.make_layer_parameters());
-  record.is_complete = 1;
-  if (settings.has_constant_weights) return record;
+  compact_convolution_params params{};
+  write_settings(params, settings);
+  params.layer = pack_conv_layer_parameters(op.make_layer_parameters());
+  params.is_complete = 1;
+  if (settings.has_constant_weights) return params;
   const weight_format format = op.kernel_weight_format();
-  record.layer.w_desc.layout = weights_layout(format);
-  record.repack_format = static_cast<uint32_t>(format);
-  return record;
+  params.layer.w_desc.layout = weights_layout(format);
+  params.repack_format = static_cast<uint32_t>(format);
+  return params;
 }
 
 conv_dynamic_params make_dynamic_record(const conv& op) {
   const conv_layer_parameters layer = op.make_layer_parameters();
-  auto record = make_window_record<conv_dynamic_params>(op, true);
-  record.pad_type = op.pad_type;
-  record.weights_type = layer.w_desc.data_type;
-  record.weights_layout = layer.w_desc.layout;
-  record.bias_type = layer.bias.data_type;
-  record.inputs = layer.groups * layer.w_desc.size[2];
-  record.outputs = layer.w_desc.size[3];
-  record.width_excess = uint64_t(op.excess_end_pads[2] + op.excess_end_pads[3]);
-  record.height_excess = uint64_t(op.excess_end_pads[0] + op.excess_end_pads[1]);
-  return record;
+  auto params = make_window_record<conv_dynamic_params>(op, true);
+  params.pad_type = op.pad_type;
+  params.weights_type = layer.w_desc.data_type;
+  params.weights_layout = layer.w_desc.layout;
+  params.bias_type = layer.bias.data_type;
+  params.inputs = layer.groups * layer.w_desc.size[2];
+  params.outputs = layer.w_desc.size[3];
+  params.width_excess = uint64_t(op.excess_end_pads[2] + op.excess_end_pads[3]);
+  params.height_excess = uint64_t(op.excess_end_pads[0] + op.excess_end_pads[1]);
+  return params;
 }
 
 namespace {
@@ -46,18 +46,18 @@ conv_version_2_params make_general_engine_record(const conv& op) {
   const conv_settings settings = op.settings();
   filter_parameters parameters = settings.to_filter_parameters();
   if (layer.w_desc.layout == panels_of_32) parameters.flags |= VELTFlagsUseClientPtr;
-  conv_version_2_params record = plan_general_engine(layer, parameters, settings.has_bias, settings.target);
-  write_settings(record.given, settings);
-  record.given.is_complete = 1;
-  return record;
+  conv_version_2_params params = plan_general_engine(layer, parameters, settings.has_bias, settings.target);
+  write_settings(params.given, settings);
+  params.given.is_complete = 1;
+  return params;
 }
 
 conv_transpose_vector_params make_transposed_row_record(const conv& op) {
-  conv_transpose_vector_params record{};
-  write_settings(record, op.settings());
-  record.layer = pack_conv_layer_parameters(op.describe_model_layer());
-  record.layer.w_desc.layout = VELTDataLayoutConvolutionWeightsIOHW;
-  return record;
+  conv_transpose_vector_params params{};
+  write_settings(params, op.settings());
+  params.layer = pack_conv_layer_parameters(op.describe_model_layer());
+  params.layer.w_desc.layout = VELTDataLayoutConvolutionWeightsIOHW;
+  return params;
 }
 
 // --- Weights and memory -------------------------------------------------------------------------------------------

@@ -35,37 +35,37 @@ template <auto MakeRecord, uint64_t Alignment = 8> void write_record(const conv&
 }
 
 // Stores the settings in the fields that the records of all convolution kernels have.
-template <class Record> void write_settings(Record& record, const conv_settings& settings) {
-  record.has_bias = settings.has_bias;
-  record.single_thread = settings.single_thread;
-  record.compute_type = settings.compute_type;
+template <class Record> void write_settings(Record& params, const conv_settings& settings) {
+  params.has_bias = settings.has_bias;
+  params.single_thread = settings.single_thread;
+  params.compute_type = settings.compute_type;
 }
 
 // Returns a record with settings, windows and padding of the operation. Records list columns before rows, unlike
 // operations. With `uses_kernel_pads`, stores the symmetric padding for the kernel instead of that of the model.
 template <class Record> Record make_window_record(const conv& op, bool uses_kernel_pads = false) {
-  Record record{};
-  write_settings(record, op.settings());
+  Record params{};
+  write_settings(params, op.settings());
   for (size_t k = 0; k < 2; ++k) {
-    record.window[k] = uint64_t(op.window[1 - k]);
-    record.stride[k] = uint64_t(op.strides[1 - k]);
-    record.dilation[k] = uint64_t(op.dilations[1 - k]);
+    params.window[k] = uint64_t(op.window[1 - k]);
+    params.stride[k] = uint64_t(op.strides[1 - k]);
+    params.dilation[k] = uint64_t(op.dilations[1 - k]);
   }
   for (size_t k = 0; k < 4; ++k) {
     const size_t operation_pad_index = (k + 2) % 4;
-    record.pad[k] =
+    params.pad[k] =
         uint64_t(op.pads[operation_pad_index] - (uses_kernel_pads ? 0 : op.excess_end_pads[operation_pad_index]));
   }
-  record.groups = uint64_t(op.groups);
-  return record;
+  params.groups = uint64_t(op.groups);
+  return params;
 }
 
-template <class Record> void write_activation(Record& record, const conv& op) {
+template <class Record> void write_activation(Record& params, const conv& op) {
   if (!op.activation) return;
   const VELTActivation activation = op.activation->to_activation();
-  record.activation = static_cast<uint32_t>(activation.function);
-  record.alpha = activation.alpha;
-  record.beta = activation.beta;
+  params.activation = static_cast<uint32_t>(activation.function);
+  params.alpha = activation.alpha;
+  params.beta = activation.beta;
 }
 
 compact_convolution_params make_compact_record(const conv& op);

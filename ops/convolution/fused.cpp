@@ -20,8 +20,8 @@ VELTActivation read_activation(const OpCall& call) {
   if ((call.op.kernel_id != KERNEL_ELEMENTWISE_ACTIVATION &&
        call.op.kernel_id != KERNEL_ELEMENTWISE_ACTIVATION_DYNAMIC) || call.input_count() > 1)
     return {};
-  const auto& record = op_params<velt_graph_activation_params>(call);
-  return {record.function, record.alpha, record.beta, {}};
+  const auto& params = op_params<velt_graph_activation_params>(call);
+  return {params.function, params.alpha, params.beta, {}};
 }
 
 // Executes a convolution and its activation together, and returns the number of executed operations: 2, or 0 if they
@@ -71,9 +71,9 @@ size_t run_fused_dilation(const OpCall& call, std::span<const IR::SerializedOper
   if (conv_call.input().id != dilated_input.id || !can_elide_result(call.context, dilated_input, call.op, 2)) return 0;
   const view in = make_tensor_view(call.context, call.input()), out = make_tensor_view(call.context, dilated_input),
              conv_output = make_tensor_view(call.context, conv_call.output());
-  const auto& record = op_params<conv_transpose_expand_params>(call);
+  const auto& params = op_params<conv_transpose_expand_params>(call);
   if (!in.data || !out.data || !conv_output.data || element_count(in) == 0 ||
-      !has_dilated_sizes(record.factor, out, in))
+      !has_dilated_sizes(params.factor, out, in))
     return 0;
   // If the convolution's output overlaps the input, first copies the input to the memory of the dilated input, which is
   // free.
@@ -81,7 +81,7 @@ size_t run_fused_dilation(const OpCall& call, std::span<const IR::SerializedOper
   const bool needs_copy = may_overlap(in, conv_output);
   const auto copy_elements = [&](const view& destination, const view& source) {
     const auto plan = plan_copy(destination, source);
-    return plan && run_copy(*plan, record.single_thread, destination.data, destination.data_type, source.data,
+    return plan && run_copy(*plan, params.single_thread, destination.data, destination.data_type, source.data,
                             source.data_type) == 0;
   };
   if (needs_copy) {
@@ -92,7 +92,7 @@ size_t run_fused_dilation(const OpCall& call, std::span<const IR::SerializedOper
   }
   const image_planes planes = planes_of(undilated_input);
   const bool is_2d = in.rank == 4;
-  const auto dilation = [&](size_t k) { return static_cast<int64_t>(record.factor[k]); };
+  const auto dilation = [&](size_t k) { return static_cast<int64_t>(params.factor[k]); };
   if (run_convolution(conv_call, {.undilated_input = &planes,
                                   .input_row_dilation = is_2d ? dilation(0) : 1,
                                   .input_column_dilation = dilation(is_2d)}) == 0)

@@ -129,31 +129,31 @@ bool has_fp16_engine(int32_t target, const conv_layer_parameters& layer, const f
 
 conv_version_2_params plan_general_engine(const conv_layer_parameters& original, const filter_parameters& parameters,
                                           bool has_bias, int32_t target) {
-  conv_version_2_params record{};
-  record.given.layer = pack_conv_layer_parameters(original);
+  conv_version_2_params params{};
+  params.given.layer = pack_conv_layer_parameters(original);
   conv_layer_parameters layer = single_group_layer(original);
-  record.flags = parameters.flags | (original.groups > 1 ? uint32_t{VELTFlagsUseClientPtr} : 0);
-  record.thread_count = static_cast<uint32_t>(parameters.thread_count);
+  params.flags = parameters.flags | (original.groups > 1 ? uint32_t{VELTFlagsUseClientPtr} : 0);
+  params.thread_count = static_cast<uint32_t>(parameters.thread_count);
   filter_parameters adjusted_parameters = parameters;
-  adjusted_parameters.flags = record.flags;
-  record.scratch_bytes = general_scratch_size(layer, &adjusted_parameters, target, has_bias);
+  adjusted_parameters.flags = params.flags;
+  params.scratch_bytes = general_scratch_size(layer, &adjusted_parameters, target, has_bias);
   fill_default_strides(layer);
-  record.own_layer = pack_conv_layer_parameters(layer);
-  record.sums_type = VELTDataTypeFloat32;
-  if (layer.activation.function != 0) std::ranges::fill(record.activation_alpha, layer.activation.alpha);
+  params.own_layer = pack_conv_layer_parameters(layer);
+  params.sums_type = VELTDataTypeFloat32;
+  if (layer.activation.function != 0) std::ranges::fill(params.activation_alpha, layer.activation.alpha);
 
-  record.depthwise_groups = layer.groups >= 2 && layer.o_desc.size[2] == 1;
-  record.parts = parameters.thread_count;
+  params.depthwise_groups = layer.groups >= 2 && layer.o_desc.size[2] == 1;
+  params.parts = parameters.thread_count;
   flatten_pointwise(layer);
-  record.working_layer = pack_conv_layer_parameters(layer);
-  record.kernel_number = choose_dedicated_kernel(target, layer, parameters.thread_count);
-  if (record.kernel_number) {
-    record.scratch_bytes = dedicated_kernel_scratch_size(record.kernel_number);
-    return record;
+  params.working_layer = pack_conv_layer_parameters(layer);
+  params.kernel_number = choose_dedicated_kernel(target, layer, parameters.thread_count);
+  if (params.kernel_number) {
+    params.scratch_bytes = dedicated_kernel_scratch_size(params.kernel_number);
+    return params;
   }
-  record.threads = target == 1 ? 4 : target == 2 ? 6 : 24;
-  partition_work(record, layer);
-  return record;
+  params.threads = target == 1 ? 4 : target == 2 ? 6 : 24;
+  partition_work(params, layer);
+  return params;
 }
 
 // --- Whether a layer goes to this engine ---------------------------------------------------------------------------

@@ -60,14 +60,14 @@ bool has_valid_parameters(const compact_conv_layer_parameters& layer) {
   return std::ranges::all_of(window_values, [](uint64_t x) { return x < size_limit; });
 }
 
-bool verify_layer(const compact_convolution_params& record, const Operands& operands) {
-  const compact_conv_layer_parameters& layer = record.layer;
+bool verify_layer(const compact_convolution_params& params, const Operands& operands) {
+  const compact_conv_layer_parameters& layer = params.layer;
   const uint64_t groups = std::max<uint32_t>(1, layer.groups), inputs = layer.i_desc.size[2],
                  outputs = layer.o_desc.size[2];
   if (!has_valid_parameters(layer) || !has_known_activation(layer.activation) ||
       inputs >= size_limit || outputs >= size_limit || inputs % groups || outputs % groups ||
       layer.w_desc.size[2] != inputs / groups ||
-      !has_valid_operands(operands, record.has_bias, layer.w_desc, outputs, groups, layer.bias.data_type))
+      !has_valid_operands(operands, params.has_bias, layer.w_desc, outputs, groups, layer.bias.data_type))
     return false;
   // The image sizes in the record have to be those of the operands, or all of them with rows and columns exchanged.
   const auto has_sizes_of = [&](const IR::SerializedTensor& tensor, const compact_descriptor& descriptor,
@@ -88,12 +88,12 @@ bool verify_layer(const compact_convolution_params& record, const Operands& oper
 
 }  // namespace
 
-bool verify(const conv_version_2_params& record, const Operands& operands) {
-  return verify_layer(record.given, operands);
+bool is_valid_operation(const conv_version_2_params& params, const Operands& operands) {
+  return verify_layer(params.given, operands);
 }
-bool verify(const compact_convolution_params& record, const Operands& operands) {
-  if (!verify_layer(record, operands)) return false;
-  const conv_layer_parameters layer = unpack_conv_layer_parameters(record.layer);
+bool is_valid_operation(const compact_convolution_params& params, const Operands& operands) {
+  if (!verify_layer(params, operands)) return false;
+  const conv_layer_parameters layer = unpack_conv_layer_parameters(params.layer);
   const window_axis columns = columns_of(layer), rows = rows_of(layer);
   if (operands.op.kernel_id == KERNEL_CONV_WINOGRAD) {
     const auto has_winograd_window = [](const window_axis& axis) {
@@ -103,57 +103,59 @@ bool verify(const compact_convolution_params& record, const Operands& operands) 
   }
   // Whether each window starts within the input. KERNEL_CONV_SPECIAL defines its order of additions only for such
   // layers.
-  const auto do_all_windows_start_inside = [](const window_axis& axis) { return axis.in_size > (axis.out_size - 1) * axis.step; };
+  const auto do_all_windows_start_inside = [](const window_axis& axis) {
+    return axis.in_size > (axis.out_size - 1) * axis.step;
+  };
   return layer.groups <= 1 && conv_specialized_kernel_applicable(layer) && do_all_windows_start_inside(columns) &&
          do_all_windows_start_inside(rows);
 }
 
-bool verify(const conv_dynamic_params& record, const Operands& operands) {
-  const uint64_t groups = std::max<uint64_t>(1, record.groups);
+bool is_valid_operation(const conv_dynamic_params& params, const Operands& operands) {
+  const uint64_t groups = std::max<uint64_t>(1, params.groups);
   compact_descriptor weights{};
-  weights.layout = record.weights_layout;
-  weights.data_type = record.weights_type;
-  weights.size[0] = record.window[0];
-  weights.size[1] = record.window[1];
-  weights.size[2] = record.inputs / groups;
-  return has_valid_windows(record, size_limit) && record.inputs < size_limit && record.outputs < size_limit &&
-         record.width_excess <= record.pad[0] + record.pad[1] &&
-         record.height_excess <= record.pad[2] + record.pad[3] && record.inputs % groups == 0 &&
-         record.outputs % groups == 0 &&
+  weights.layout = params.weights_layout;
+  weights.data_type = params.weights_type;
+  weights.size[0] = params.window[0];
+  weights.size[1] = params.window[1];
+  weights.size[2] = params.inputs / groups;
+  return has_valid_windows(params, size_limit) && params.inputs < size_limit && params.outputs < size_limit &&
+         params.width_excess <= params.pad[0] + params.pad[1] &&
+         params.height_excess <= params.pad[2] + params.pad[3] && params.inputs % groups == 0 &&
+         params.outputs % groups == 0 &&
          // KERNEL_CONV_VXA_DYNAMIC is only for devices, and has other weight formats.
          (operands.op.kernel_id == KERNEL_CONV_VXA_DYNAMIC ||
-          has_valid_operands(operands, record.has_bias, weights, record.outputs, groups, record.bias_type));
+          has_valid_operands(operands, params.has_bias, weights, params.outputs, groups, params.bias_type));
 }
 
 // The executor checks the sizes of the operands.
-bool verify(const conv_gradient_params& record, const Operands& operands) {
-  const uint8_t flags[] = {record.has_input_grad, record.has_weight_grad, record.has_bias_grad};
+bool is_valid_operation(const conv_gradient_params& params, const Operands& operands) {
+  const uint8_t flags[] = {params.has_input_grad, params.has_weight_grad, params.has_bias_grad};
   const size_t gradient_count = size_t{flags[0]} + flags[1] + flags[2];
   if (std::ranges::any_of(flags, [](uint8_t flag) { return flag > 1; }) || gradient_count == 0 ||
-      operands.output_count() != gradient_count || operands.input_count() != 3 || record.layer.groups > 1 ||
-      record.pad_type > same_lower_padding ||
-      !has_valid_parameters(record.layer))
+      operands.output_count() != gradient_count || operands.input_count() != 3 || params.layer.groups > 1 ||
+      params.pad_type > same_lower_padding ||
+      !has_valid_parameters(params.layer))
     return false;
   const uint32_t rank = operands.input().rank;
   for (size_t i = 0; i < 3; ++i)
     if (operands.input(i).rank != rank || operands.type_of(operands.input(i)) != VELTDataTypeFloat32) return false;
   for (size_t i = 0; i < gradient_count; ++i)
-    if (operands.output(i).rank != (record.has_bias_grad && i == gradient_count - 1 ? 1 : rank) ||
+    if (operands.output(i).rank != (params.has_bias_grad && i == gradient_count - 1 ? 1 : rank) ||
         operands.type_of(operands.output(i)) != VELTDataTypeFloat32)
       return false;
   return rank == 3 || rank == 4;
 }
 
 // The executor checks the sizes of the operands.
-bool verify(const conv_transpose_vector_params& record, const Operands& operands) {
+bool is_valid_operation(const conv_transpose_vector_params& params, const Operands& operands) {
   const uint32_t rank = operands.input().rank;
   const auto fits = [&](const IR::SerializedTensor& tensor, uint32_t expected_rank) {
     return tensor.rank == expected_rank && is_floating(operands.type_of(tensor));
   };
-  return (rank == 3 || rank == 4) && record.has_bias <= 1 && operands.input_count() == size_t{2} + record.has_bias &&
+  return (rank == 3 || rank == 4) && params.has_bias <= 1 && operands.input_count() == size_t{2} + params.has_bias &&
          fits(operands.input(), rank) && fits(operands.output(), rank) && fits(operands.input(1), rank) &&
-         (!record.has_bias || (operands.input(2).rank > 0 && fits(operands.input(2), operands.input(2).rank))) &&
-         record.layer.x_stride > 0 && has_valid_parameters(record.layer);
+         (!params.has_bias || (operands.input(2).rank > 0 && fits(operands.input(2), operands.input(2).rank))) &&
+         params.layer.x_stride > 0 && has_valid_parameters(params.layer);
 }
 
 namespace {
@@ -167,11 +169,11 @@ bool verify_dilation(std::span<const uint64_t> dilations, const Operands& operan
 
 }  // namespace
 
-bool verify(const conv_transpose_expand_params& record, const Operands& operands) {
-  return verify_dilation(std::span(record.factor, operands.input().rank == 3 ? 1 : 2), operands);
+bool is_valid_operation(const conv_transpose_expand_params& params, const Operands& operands) {
+  return verify_dilation(std::span(params.factor, operands.input().rank == 3 ? 1 : 2), operands);
 }
-bool verify(const conv_transpose_3d_expand_params& record, const Operands& operands) {
-  return verify_dilation(record.factor, operands);
+bool is_valid_operation(const conv_transpose_3d_expand_params& params, const Operands& operands) {
+  return verify_dilation(params.factor, operands);
 }
 
 // Returns how many columns and rows of windows fit on the input, but have no element in the output. There are some if
@@ -184,17 +186,17 @@ static std::array<int64_t, 2> find_excluded_windows(const ShapeCall& call) {
   for (const IR::SerializedOperationV3& op : call.context.operations) {
     if (op.kernel_id != KERNEL_CONV_TRANS_EXPAND_INPUT || get_op_tensor(call.context, op, 0).id != call.input().id)
       continue;
-    const auto& record = op_params<conv_transpose_expand_params>(call.context, op);
+    const auto& params = op_params<conv_transpose_expand_params>(call.context, op);
     for (size_t k = 2; k < sizes.rank; ++k)
-      if (sizes[k] == 0) excluded[sizes.rank - 1 - k] = static_cast<int64_t>(record.factor[k - 2]) - 1;
+      if (sizes[k] == 0) excluded[sizes.rank - 1 - k] = static_cast<int64_t>(params.factor[k - 2]) - 1;
   }
   return excluded;
 }
 
 int deduce_conv_dynamic_shape(const ShapeCall& call) {
-  const auto& record = op_params<conv_dynamic_params>(call);
-  return deduce_forward_sizes(call, record, static_cast<int64_t>(record.outputs),
-                              {record.width_excess, record.height_excess}, report_kernel_too_large,
+  const auto& params = op_params<conv_dynamic_params>(call);
+  return deduce_forward_sizes(call, params, static_cast<int64_t>(params.outputs),
+                              {params.width_excess, params.height_excess}, report_kernel_too_large,
                               find_excluded_windows(call));
 }
 
@@ -203,15 +205,15 @@ namespace {
 // The gradients of input and weights have the shapes of these tensors. The gradient of the bias has one value for each
 // output channel.
 int deduce_conv_create_apply_backward_shape(const ShapeCall& call) {
-  const auto& record = op_params<conv_gradient_params>(call);
+  const auto& params = op_params<conv_gradient_params>(call);
   const QEF::shape weights = input_sizes(call, 2);
   const struct {
     bool is_requested;
     QEF::shape sizes;
   } gradients[] = {
-      {record.has_input_grad != 0, input_sizes(call, 1)},
-      {record.has_weight_grad != 0, weights},
-      {record.has_bias_grad != 0, {weights[0]}}};
+      {params.has_input_grad != 0, input_sizes(call, 1)},
+      {params.has_weight_grad != 0, weights},
+      {params.has_bias_grad != 0, {weights[0]}}};
   size_t output_index = 0;
   for (const auto& [is_requested, sizes] : gradients)
     if (is_requested && write_output_shape(call, {}, sizes, output_index++)) return -1;
@@ -219,26 +221,26 @@ int deduce_conv_create_apply_backward_shape(const ShapeCall& call) {
 }
 
 template <class Record> int dilate_input(const OpCall& call, const view& out, const view& in) {
-  const auto& record = op_params<Record>(call);
-  if (!has_dilated_sizes(record.factor, out, in)) return -1;
+  const auto& params = op_params<Record>(call);
+  if (!has_dilated_sizes(params.factor, out, in)) return -1;
   view strided_out = out;
   for (size_t k = 2; k < out.rank; ++k) {
     strided_out.size[k] = in.size[k];
-    strided_out.stride[k] *= static_cast<ptrdiff_t>(record.factor[k - 2]);
+    strided_out.stride[k] *= static_cast<ptrdiff_t>(params.factor[k - 2]);
   }
   const auto plan = plan_copy(strided_out, in);
   if (!plan) return -1;
   canonical_zero_fill(out, out.data);
-  return run_copy(*plan, record.single_thread, out.data, out.data_type, in.data, in.data_type);
+  return run_copy(*plan, params.single_thread, out.data, out.data_type, in.data, in.data_type);
 }
 
 template <class Record> int deduce_conv_manipulate_input_shape(const ShapeCall& call) {
-  const auto& record = op_params<Record>(call);
+  const auto& params = op_params<Record>(call);
   QEF::shape result = input_sizes(call);
   bool is_too_large = false;
   for (size_t k = 2; k < result.rank; ++k)
     if (result[k] > 0) {
-      const auto last_position = checked_mul(result[k] - 1, static_cast<int64_t>(record.factor[k - 2]));
+      const auto last_position = checked_mul(result[k] - 1, static_cast<int64_t>(params.factor[k - 2]));
       const auto size = checked_add(last_position, int64_t{1});
       is_too_large |= !size;
       result[k] = size.value_or(0);

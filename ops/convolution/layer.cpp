@@ -42,15 +42,15 @@ template <class To> To copy_layer(const auto& source) {
 }  // namespace
 
 compact_conv_layer_parameters pack_conv_layer_parameters(const conv_layer_parameters& layer) {
-  auto record = copy_layer<compact_conv_layer_parameters>(layer);
-  record.activation = static_cast<uint32_t>(layer.activation.function);
-  record.alpha = layer.activation.alpha, record.beta = layer.activation.beta;
-  return record;
+  auto params = copy_layer<compact_conv_layer_parameters>(layer);
+  params.activation = static_cast<uint32_t>(layer.activation.function);
+  params.alpha = layer.activation.alpha, params.beta = layer.activation.beta;
+  return params;
 }
 
-conv_layer_parameters unpack_conv_layer_parameters(const compact_conv_layer_parameters& record) {
-  auto layer = copy_layer<conv_layer_parameters>(record);
-  layer.activation = {static_cast<VELTActivationFunction>(record.activation), record.alpha, record.beta, {}};
+conv_layer_parameters unpack_conv_layer_parameters(const compact_conv_layer_parameters& params) {
+  auto layer = copy_layer<conv_layer_parameters>(params);
+  layer.activation = {static_cast<VELTActivationFunction>(params.activation), params.alpha, params.beta, {}};
   return layer;
 }
 

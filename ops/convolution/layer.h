@@ -38,7 +38,7 @@ struct compact_conv_layer_parameters {
 static_assert(sizeof(compact_conv_layer_parameters) == 664);
 
 compact_conv_layer_parameters pack_conv_layer_parameters(const conv_layer_parameters& layer);
-conv_layer_parameters unpack_conv_layer_parameters(const compact_conv_layer_parameters& record);
+conv_layer_parameters unpack_conv_layer_parameters(const compact_conv_layer_parameters& params);
 
 // Returns a descriptor (width, height, channels) of an image tensor [N, C, H, W] or [N, C, W]. Without H, the height is
 // 1.

@@ -134,12 +134,12 @@ int conv_transpose_manipulate_input::validate() {
 
 int conv_transpose_manipulate_input::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const auto to_uint64 = [](int64_t x) { return static_cast<uint64_t>(x); };
-  conv_transpose_expand_params record{};
-  record.single_thread = has_single_thread_option(*this);
+  conv_transpose_expand_params params{};
+  params.single_thread = has_single_thread_option(*this);
   const bool has_rows = input("input")->rank() == 4;
-  record.factor[0] = to_uint64(strides[has_rows ? 0 : 1]);
-  record.factor[1] = has_rows ? to_uint64(strides[1]) : 0;
-  return emit_kernel_call(builder, *this, tensors, KERNEL_CONV_TRANS_EXPAND_INPUT, record, {"output"}, {"input"});
+  params.factor[0] = to_uint64(strides[has_rows ? 0 : 1]);
+  params.factor[1] = has_rows ? to_uint64(strides[1]) : 0;
+  return emit_kernel_call(builder, *this, tensors, KERNEL_CONV_TRANS_EXPAND_INPUT, params, {"output"}, {"input"});
 }
 
 }  // namespace velt::graph_compiler::op

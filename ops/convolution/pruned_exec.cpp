@@ -8,64 +8,64 @@
 
 namespace velt {
 
-bool verify(const conv_sparse_params& record, const Operands& operands) {
+bool is_valid_operation(const conv_sparse_params& params, const Operands& operands) {
   constexpr uint64_t size_limit = uint64_t{1} << 24;       // prevents overflow when sizes are multiplied
   const auto is_image = [&](const IR::SerializedTensor& tensor) {
     return (tensor.rank == 3 || tensor.rank == 4) && is_floating(operands.type_of(tensor));
   };
-  const auto function = static_cast<VELTActivationFunction>(record.activation);
-  return operands.output_count() == 1 && operands.input_count() >= (record.has_bias ? 3u : 2u) &&
+  const auto function = static_cast<VELTActivationFunction>(params.activation);
+  return operands.output_count() == 1 && operands.input_count() >= (params.has_bias ? 3u : 2u) &&
          is_image(operands.output()) && is_image(operands.input()) && operands.input().rank == operands.output().rank &&
-         record.inputs - 1 < size_limit && record.outputs - 1 < size_limit && has_valid_windows(record, size_limit) &&
+         params.inputs - 1 < size_limit && params.outputs - 1 < size_limit && has_valid_windows(params, size_limit) &&
          is_layer_activation(function) && !is_softmax(function) && operands.is_static(operands.input(1)) &&
-         (!record.has_bias ||
-          (is_floating(record.bias_type) && operands.type_of(operands.input(2)) == record.bias_type));
+         (!params.has_bias ||
+          (is_floating(params.bias_type) && operands.type_of(operands.input(2)) == params.bias_type));
 }
 
 namespace {
 
 // Returns the size of the padded input in one dimension.
-size_t padded_input_size(const conv_sparse_params& record, size_t k, const window_axis& axis) {
-  const int64_t padding_after = record.pad_type == explicit_padding ? int64_t(record.pad[2 * k + 1])
-                                                                    : compute_same_padding(axis, record.pad_type).after;
+size_t padded_input_size(const conv_sparse_params& params, size_t k, const window_axis& axis) {
+  const int64_t padding_after = params.pad_type == explicit_padding ? int64_t(params.pad[2 * k + 1])
+                                                                    : compute_same_padding(axis, params.pad_type).after;
   return size_t(axis.in_size + axis.padding_before + padding_after);
 }
 
 int execute_conv_sparse_dynamic_op(const OpCall& call, const view& out, const view& in) {
-  const auto& record = op_params<conv_sparse_params>(call);
-  if (out.size[0] != in.size[0] || in.size[1] != record.inputs || out.size[1] != record.outputs ||
-      record.stride[0] > 1 || record.stride[1] > 1 || record.groups > 1)
+  const auto& params = op_params<conv_sparse_params>(call);
+  if (out.size[0] != in.size[0] || in.size[1] != params.inputs || out.size[1] != params.outputs ||
+      params.stride[0] > 1 || params.stride[1] > 1 || params.groups > 1)
     return -1;
-  const window_axis columns = window_axis_of(record, 0, int64_t(in.size[in.rank - 1]), int64_t(out.size[out.rank - 1])),
-                    rows = window_axis_of(record, 1, height_of(in), height_of(out));
+  const window_axis columns = window_axis_of(params, 0, int64_t(in.size[in.rank - 1]), int64_t(out.size[out.rank - 1])),
+                    rows = window_axis_of(params, 1, height_of(in), height_of(out));
   const auto* const encoded_weights = static_cast<const std::byte*>(get_tensor_data(call.context, call.input(1)));
   const int64_t bytes = get_tensor_byte_size(call.context, call.input(1));
   platform::float_buffer bias_copy;
-  const float* const bias = record.has_bias ? read_as_fp32(call, 2, record.outputs, bias_copy) : nullptr;
-  if (!encoded_weights || bytes < 0 || (record.has_bias && !bias)) return -1;
+  const float* const bias = params.has_bias ? read_as_fp32(call, 2, params.outputs, bias_copy) : nullptr;
+  if (!encoded_weights || bytes < 0 || (params.has_bias && !bias)) return -1;
   const decoded_convolution decoded = decode_convolution({encoded_weights, static_cast<size_t>(bytes)},
-                                                         {.weight_type = record.weights_type,
-                                                          .input_channels = record.inputs,
-                                                          .output_channels = record.outputs,
+                                                         {.weight_type = params.weights_type,
+                                                          .input_channels = params.inputs,
+                                                          .output_channels = params.outputs,
                                                           .rows = rows,
                                                           .columns = columns,
-                                                          .padded_height = padded_input_size(record, 1, rows),
-                                                          .padded_width = padded_input_size(record, 0, columns)});
+                                                          .padded_height = padded_input_size(params, 1, rows),
+                                                          .padded_width = padded_input_size(params, 0, columns)});
   if (!decoded.encoding) return -1;
   // Sums are always fp32 and rounded once, as with dense weights, although some encodings allow fp16 sums.
   const sparse_weight_list weights = decoded.weights.view();
-  convolution conv = make_convolution(in, out, 1, rows, columns, record.single_thread);
+  convolution conv = make_convolution(in, out, 1, rows, columns, params.single_thread);
   conv.sparse = &weights;
   conv.bias = bias;
-  conv.activation = {static_cast<VELTActivationFunction>(record.activation), record.alpha, record.beta, {}};
-  dump_layer_if_enabled(call, describe_current_layer(in, out, conv, record.weights_type, record.weights_layout),
-                        settings_of(record));
+  conv.activation = {static_cast<VELTActivationFunction>(params.activation), params.alpha, params.beta, {}};
+  dump_layer_if_enabled(call, describe_current_layer(in, out, conv, params.weights_type, params.weights_layout),
+                        settings_of(params));
   return convolve(conv);
 }
 
 int deduce_conv_sparse_dynamic_shape(const ShapeCall& call) {
-  const auto& record = op_params<conv_sparse_params>(call);
-  return deduce_forward_sizes(call, record, int64_t(record.outputs), {}, [](const ShapeCall&) {
+  const auto& params = op_params<conv_sparse_params>(call);
+  return deduce_forward_sizes(call, params, int64_t(params.outputs), {}, [](const ShapeCall&) {
     return report_failure_with_errno("VELT convolution: Error in shape deduction.");
   });
 }

@@ -48,15 +48,15 @@ std::vector<std::byte> encode_pruned_weights(const conv& op) {
 
 conv_sparse_params make_pruned_record(const conv& op) {
   const conv_layer_parameters layer = describe_pruned_layer(op);
-  auto record = make_window_record<conv_sparse_params>(op);
-  record.pad_type = op.pad_type;
-  record.weights_type = layer.w_desc.data_type;
-  record.weights_layout = VELTDataLayoutConvolutionWeightsSparse;
-  record.bias_type = layer.bias.data_type;
-  record.inputs = layer.w_desc.size[2];
-  record.outputs = layer.w_desc.size[3];
-  write_activation(record, op);
-  return record;
+  auto params = make_window_record<conv_sparse_params>(op);
+  params.pad_type = op.pad_type;
+  params.weights_type = layer.w_desc.data_type;
+  params.weights_layout = VELTDataLayoutConvolutionWeightsSparse;
+  params.bias_type = layer.bias.data_type;
+  params.inputs = layer.w_desc.size[2];
+  params.outputs = layer.w_desc.size[3];
+  write_activation(params, op);
+  return params;
 }
 
 }  // namespace velt::graph_compiler::op

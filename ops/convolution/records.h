@@ -96,23 +96,23 @@ static_assert(sizeof(velt_graph_conv3d_params) == 144);
 
 // Whether the record's windows, strides and dilations are at least 1 and below `limit`, and its padding is below
 // `limit`.
-template <class Record> bool has_valid_windows(const Record& record, uint64_t limit) {
+template <class Record> bool has_valid_windows(const Record& params, uint64_t limit) {
   const auto are_positive = [&](const auto& values) {
     return std::ranges::all_of(values, [&](uint64_t n) { return n > 0 && n < limit; });
   };
-  return are_positive(record.window) && are_positive(record.stride) && are_positive(record.dilation) &&
-         std::ranges::all_of(record.pad, [&](uint64_t n) { return n < limit; }) &&
-         record.pad_type <= same_lower_padding;
+  return are_positive(params.window) && are_positive(params.stride) && are_positive(params.dilation) &&
+         std::ranges::all_of(params.pad, [&](uint64_t n) { return n < limit; }) &&
+         params.pad_type <= same_lower_padding;
 }
 
-bool verify(const conv_version_2_params& record, const Operands& operands);
-bool verify(const compact_convolution_params& record, const Operands& operands);
-bool verify(const conv_dynamic_params& record, const Operands& operands);
-bool verify(const conv_sparse_params& record, const Operands& operands);
-bool verify(const conv_gradient_params& record, const Operands& operands);
-bool verify(const conv_transpose_vector_params& record, const Operands& operands);
-bool verify(const conv_transpose_expand_params& record, const Operands& operands);
-bool verify(const conv_transpose_3d_expand_params& record, const Operands& operands);
-bool verify(const velt_graph_conv3d_params& record, const Operands& operands);
+bool is_valid_operation(const conv_version_2_params& params, const Operands& operands);
+bool is_valid_operation(const compact_convolution_params& params, const Operands& operands);
+bool is_valid_operation(const conv_dynamic_params& params, const Operands& operands);
+bool is_valid_operation(const conv_sparse_params& params, const Operands& operands);
+bool is_valid_operation(const conv_gradient_params& params, const Operands& operands);
+bool is_valid_operation(const conv_transpose_vector_params& params, const Operands& operands);
+bool is_valid_operation(const conv_transpose_expand_params& params, const Operands& operands);
+bool is_valid_operation(const conv_transpose_3d_expand_params& params, const Operands& operands);
+bool is_valid_operation(const velt_graph_conv3d_params& params, const Operands& operands);
 
 }  // namespace velt

@@ -147,10 +147,10 @@ int deduce_copy_alias_shape(const ShapeCall& call) {
 // --- Permutations and reshapes --------------------------------------------------------------------------------------
 
 int deduce_permute_shape(const ShapeCall& call) {
-  const auto& record = op_params<velt_graph_permute_params>(call);
+  const auto& params = op_params<velt_graph_permute_params>(call);
   const shape in = input_sizes(call);
   shape result = in;
-  for (size_t k = 0; k < in.rank; ++k) result[record.output_axis[k]] = in[k];
+  for (size_t k = 0; k < in.rank; ++k) result[params.output_axis[k]] = in[k];
   return write_output_shape(call, {}, result);
 }
 
@@ -213,18 +213,18 @@ static std::vector<shape> all_input_sizes(const ShapeCall& call) {
 }
 
 int deduce_concat_shape(const ShapeCall& call) {
-  const auto& record = op_params<concat_dynamic_params>(call);
+  const auto& params = op_params<concat_dynamic_params>(call);
   const std::vector<shape> inputs = all_input_sizes(call);
   shape result;
-  const std::string error_text = rules::concat(inputs, record.axis, false, result);
-  if (const int status = write_output_shape(call, error_text, result); status || !record.in_place) return status;
+  const std::string error_text = rules::concat(inputs, params.axis, false, result);
+  if (const int status = write_output_shape(call, error_text, result); status || !params.in_place) return status;
 
   view out_layout = make_tensor_shape_view(call.context, call.output());
   ptrdiff_t axis_offset = 0;
-  for (size_t i = 0; i < inputs.size() && inputs[i][record.axis] >= 0; ++i) {
-    const ptrdiff_t offset = checked_mul(axis_offset, out_layout.stride[record.axis]).value_or(-1);
-    if (record.in_place_flags()[i] && set_view_layout(call, call.input(i), out_layout, offset) != 0) return -1;
-    axis_offset += inputs[i][record.axis];
+  for (size_t i = 0; i < inputs.size() && inputs[i][params.axis] >= 0; ++i) {
+    const ptrdiff_t offset = checked_mul(axis_offset, out_layout.stride[params.axis]).value_or(-1);
+    if (params.in_place_flags()[i] && set_view_layout(call, call.input(i), out_layout, offset) != 0) return -1;
+    axis_offset += inputs[i][params.axis];
   }
   return 0;
 }
@@ -235,9 +235,9 @@ int deduce_stack_shape(const ShapeCall& call) {
 }
 
 int deduce_sliding_windows_shape(const ShapeCall& call) {
-  const auto& record = op_params<velt_graph_sliding_windows_params>(call);
-  return infer_output_shape(call, rules::sliding_windows, input_sizes(call), static_cast<int64_t>(record.axis),
-                            record.size, record.stride);
+  const auto& params = op_params<velt_graph_sliding_windows_params>(call);
+  return infer_output_shape(call, rules::sliding_windows, input_sizes(call), static_cast<int64_t>(params.axis),
+                            params.size, params.stride);
 }
 
 // --- Shapes as values -----------------------------------------------------------------------------------------------

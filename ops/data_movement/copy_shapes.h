@@ -38,7 +38,7 @@ template <class Record, bool aliases_input = false>
 constexpr KernelRow alias_kernel(KernelName name, uint8_t inputs, int (*deduce_shape)(const ShapeCall&)) {
   KernelRow row = kernel<Record>(name, 1, inputs, [](const OpCall&) { return 0; }, deduce_shape);
   row.verify = [](const Operands& operands) {
-    return verify(op_params<Record>(operands.graph, operands.op), operands) &&
+    return is_valid_operation(op_params<Record>(operands.graph, operands.op), operands) &&
            (aliases_input ? is_view_of(operands, operands.input(1), operands.output())
                           : is_view_of(operands, operands.output(), operands.input()));
   };

@@ -11,8 +11,8 @@ namespace {
 // elements of a group. An incomplete last group is copied separately.
 class interleaved_copy {
  public:
-  interleaved_copy(const velt_graph_interleave_params& record, const view& out, const view& in)
-      : record_(record), out_(out), in_(in) {}
+  interleaved_copy(const velt_graph_interleave_params& params, const view& out, const view& in)
+      : record_(params), out_(out), in_(in) {}
 
   int copy_from_axis(size_t k = 0, size_t loop_count = 0, ptrdiff_t out_offset = 0, ptrdiff_t in_offset = 0) {
     if (k == out_.rank) return run_collected_loops(loop_count, out_offset, in_offset);

@@ -53,14 +53,14 @@ int copy_interleave::validate() {
 
 int copy_interleave::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const Tensor *in = input("input"), *out = output("output");
-  velt_graph_interleave_params record{};
-  record.single_thread = has_single_thread_option(*this);
-  record.to_layout = is_interleaved(*out);
-  record.recompute_strides = out->has_dynamic_shape() && row_alignment != 0;
-  record.type = out->data_type;
-  std::ranges::copy(interleave_factors(*in), record.input_factors);
-  std::ranges::copy(interleave_factors(*out), record.output_factors);
-  return emit_kernel_call(builder, *this, tensors, KERNEL_COPY_INTERLEAVE_DYNAMIC, record, {"output"},
+  velt_graph_interleave_params params{};
+  params.single_thread = has_single_thread_option(*this);
+  params.to_layout = is_interleaved(*out);
+  params.recompute_strides = out->has_dynamic_shape() && row_alignment != 0;
+  params.type = out->data_type;
+  std::ranges::copy(interleave_factors(*in), params.input_factors);
+  std::ranges::copy(interleave_factors(*out), params.output_factors);
+  return emit_kernel_call(builder, *this, tensors, KERNEL_COPY_INTERLEAVE_DYNAMIC, params, {"output"},
                           {"input", "strides?"});
 }
 

@@ -18,29 +18,29 @@
 namespace velt {
 
 // Any values of these records are safe, because executors read types, sizes and strides from the operands.
-static bool verify(const copy_dynamic_params&, const Operands&) { return true; }
-static bool verify(const cast_dynamic_params&, const Operands&) { return true; }
-static bool verify(const flatten2d_params&, const Operands&) { return true; }
-static bool verify(const reverse_params&, const Operands&) { return true; }
-static bool verify(const shape_concat_params&, const Operands&) { return true; }
+static bool is_valid_operation(const copy_dynamic_params&, const Operands&) { return true; }
+static bool is_valid_operation(const cast_dynamic_params&, const Operands&) { return true; }
+static bool is_valid_operation(const flatten2d_params&, const Operands&) { return true; }
+static bool is_valid_operation(const reverse_params&, const Operands&) { return true; }
+static bool is_valid_operation(const shape_concat_params&, const Operands&) { return true; }
 
-static bool verify(const velt_graph_permute_params& record, const Operands& operands) {
+static bool is_valid_operation(const velt_graph_permute_params& params, const Operands& operands) {
   const size_t rank = operands.input().rank;
   uint64_t used_axes = 0;
   for (size_t k = 0; k < rank; ++k)
-    used_axes |= record.output_axis[k] < rank ? uint64_t{1} << record.output_axis[k] : 0;
+    used_axes |= params.output_axis[k] < rank ? uint64_t{1} << params.output_axis[k] : 0;
   return used_axes == (uint64_t{1} << rank) - 1 && operands.output().rank == rank;
 }
 
-static bool verify(const velt_graph_reverse_sequence_params& record, const Operands& operands) {
+static bool is_valid_operation(const velt_graph_reverse_sequence_params& params, const Operands& operands) {
   const auto rank = static_cast<int32_t>(operands.input().rank);
   const auto is_axis = [&](int32_t axis) { return axis >= 0 && axis < rank; };
-  return is_axis(record.seq_axis) && is_axis(record.batch_axis) && record.seq_axis != record.batch_axis &&
+  return is_axis(params.seq_axis) && is_axis(params.batch_axis) && params.seq_axis != params.batch_axis &&
          operands.output().rank == operands.input().rank && operands.input(1).rank == 1 &&
          operands.type_of(operands.output()) == operands.type_of(operands.input());
 }
 
-static bool verify(const velt_graph_concat_and_slice_params& record, const Operands& operands) {
+static bool is_valid_operation(const velt_graph_concat_and_slice_params& params, const Operands& operands) {
   const uint32_t rank = operands.output().rank;
   const VELTDataType type = operands.type_of(operands.output());
   const auto has_same_rank_and_type = [&](const IR::SerializedTensor& tensor) {
@@ -49,21 +49,21 @@ static bool verify(const velt_graph_concat_and_slice_params& record, const Opera
   const uint64_t overflow_limit = uint64_t{1} << 62;  // sums of two such values don't overflow
   return rank != 0 && rank <= max_rank && element_bytes(type) != 0 && has_same_rank_and_type(operands.output(1)) &&
          has_same_rank_and_type(operands.input()) && has_same_rank_and_type(operands.input(1)) &&
-         record.slice_count0 < overflow_limit && record.slice_start0 < overflow_limit &&
-         record.slice_count1 < overflow_limit && record.slice_start1 < overflow_limit;
+         params.slice_count0 < overflow_limit && params.slice_start0 < overflow_limit &&
+         params.slice_count1 < overflow_limit && params.slice_start1 < overflow_limit;
 }
 
-static bool verify(const velt_graph_stack_params& record, const Operands& operands) {
-  return record.axis < operands.output().rank;
+static bool is_valid_operation(const velt_graph_stack_params& params, const Operands& operands) {
+  return params.axis < operands.output().rank;
 }
 
-static bool verify(const velt_graph_sliding_windows_params& record, const Operands& operands) {
-  return record.axis < operands.input().rank && record.size > 0 && record.stride > 0;
+static bool is_valid_operation(const velt_graph_sliding_windows_params& params, const Operands& operands) {
+  return params.axis < operands.input().rank && params.size > 0 && params.stride > 0;
 }
 
 // The factors in the record must match the layouts of the operands. If input and output are both interleaved along a
 // dimension, their groups must have the same size.
-static bool verify(const velt_graph_interleave_params& record, const Operands& operands) {
+static bool is_valid_operation(const velt_graph_interleave_params& params, const Operands& operands) {
   const auto interleave_factor = [&](const IR::SerializedTensor& tensor, size_t k) -> uint64_t {
     const uint16_t* factors = get_tensor_interleave_factors(operands.graph, tensor);
     return factors ? factors[k] : 1;
@@ -72,8 +72,8 @@ static bool verify(const velt_graph_interleave_params& record, const Operands& o
   size_t nest_rank = rank;
   if (operands.input().rank != rank || rank > max_rank) return false;
   for (size_t k = 0; k < rank; ++k) {
-    const uint64_t out_factor = std::max(record.output_factors[k], uint64_t{1}),
-                   in_factor = std::max(record.input_factors[k], uint64_t{1});
+    const uint64_t out_factor = std::max(params.output_factors[k], uint64_t{1}),
+                   in_factor = std::max(params.input_factors[k], uint64_t{1});
     if (out_factor != interleave_factor(operands.output(), k) || in_factor != interleave_factor(operands.input(), k))
       return false;
     if (out_factor != 1 && in_factor != 1 && out_factor != in_factor) return false;
@@ -83,21 +83,21 @@ static bool verify(const velt_graph_interleave_params& record, const Operands& o
          (operands.input_count() < 2 || operands.type_of(operands.input(1)) == VELTDataTypeInt64);
 }
 
-static bool verify(const concat_dynamic_params& record, const Operands& operands) {
-  if (!record.in_place) return true;
-  if (operands.op.param_size < sizeof record + operands.input_count()) return false;
+static bool is_valid_operation(const concat_dynamic_params& params, const Operands& operands) {
+  if (!params.in_place) return true;
+  if (operands.op.param_size < sizeof params + operands.input_count()) return false;
   for (size_t i = 0; i < operands.input_count(); ++i)
-    if (record.in_place_flags()[i] && !is_view_of(operands, operands.input(i), operands.output())) return false;
+    if (params.in_place_flags()[i] && !is_view_of(operands, operands.input(i), operands.output())) return false;
   return true;
 }
 
 // --- Executors ------------------------------------------------------------------------------------------------------
 
 int execute_copy_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_copy_params>(call);
+  const auto& params = op_params<velt_graph_copy_params>(call);
   return run_input_copy(call, 0,
-                        {make_copy_nest(record), record.dest_type ? record.dest_type : record.type, record.type},
-                        record.single_thread);
+                        {make_copy_nest(params), params.dest_type ? params.dest_type : params.type, params.type},
+                        params.single_thread);
 }
 
 namespace {
@@ -169,24 +169,24 @@ template <class Record> int execute_dynamic_copy(const OpCall& call) {
 constexpr auto execute_copy_dynamic_op = execute_dynamic_copy<copy_dynamic_params>;
 constexpr auto execute_cast_dynamic_op = execute_dynamic_copy<cast_dynamic_params>;
 
-loop_nest<2> make_transpose_nest(const velt_graph_transpose_params& record) {
-  loop_nest<2> nest = make_copy_nest(record);
+loop_nest<2> make_transpose_nest(const velt_graph_transpose_params& params) {
+  loop_nest<2> nest = make_copy_nest(params);
   remove_unit_dimensions(nest);                    // a matrix with a single row or column is copied, not transposed
   sort_by_output_stride(nest);
-  merge_dimensions(nest);                         // merges dimensions, for example planes of 7 x 7 elements to rows of 49
+  merge_dimensions(nest);                       // merges dimensions, for example planes of 7 x 7 elements to rows of 49
   split_off_run(nest, false);
   return nest;
 }
 int execute_transpose2d_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_transpose_params>(call);
-  return run_input_copy(call, 0, {make_transpose_nest(record), record.data_type, record.data_type},
-                        record.single_thread);
+  const auto& params = op_params<velt_graph_transpose_params>(call);
+  return run_input_copy(call, 0, {make_transpose_nest(params), params.data_type, params.data_type},
+                        params.single_thread);
 }
 
 int execute_permute_dynamic_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_permute_params>(call);
-  return execute_input_copy(call, record.single_thread, [&](const view& out, view& in) {
-    permute(in, record.output_axis);
+  const auto& params = op_params<velt_graph_permute_params>(call);
+  return execute_input_copy(call, params.single_thread, [&](const view& out, view& in) {
+    permute(in, params.output_axis);
     return plan_input_copy(out, in);
   });
 }
@@ -199,16 +199,16 @@ int execute_flatten2d_dynamic_op(const OpCall& call, const view& out, const view
 }
 
 int execute_reverse_op(const OpCall& call) {
-  const auto& record = op_params<reverse_params>(call);
-  return execute_input_copy(call, record.single_thread, [&](const view& out, view& in) {
-    const ptrdiff_t offset = reverse(in, record.axes);
+  const auto& params = op_params<reverse_params>(call);
+  return execute_input_copy(call, params.single_thread, [&](const view& out, view& in) {
+    const ptrdiff_t offset = reverse(in, params.axes);
     return plan_input_copy(out, in, offset);
   });
 }
 
 int execute_concat_dynamic_op(const OpCall& call) {
-  const auto& record = op_params<concat_dynamic_params>(call);
-  const size_t axis = record.axis;
+  const auto& params = op_params<concat_dynamic_params>(call);
+  const size_t axis = params.axis;
   size_t axis_offset = 0;
   const auto select_slice = [&](view& slice, size_t i, const view& in) -> std::optional<ptrdiff_t> {
     if (axis >= slice.rank || in.rank != slice.rank) return std::nullopt;
@@ -217,21 +217,21 @@ int execute_concat_dynamic_op(const OpCall& call) {
       return std::nullopt;
     return slice_axis(slice, axis, std::exchange(axis_offset, axis_offset + input_size), input_size);
   };
-  return copy_inputs_into_output(call, record.single_thread, select_slice) == 0
+  return copy_inputs_into_output(call, params.single_thread, select_slice) == 0
              ? 0
              : call.fail(error, "error while executing dynamic concat.");
 }
 
 int execute_stack_dynamic_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_stack_params>(call);
-  return copy_inputs_into_output(call, record.single_thread, [&](view& slice, size_t i, const view&) {
-    return slice.size[record.axis] == call.input_count() ? std::optional(select_index(slice, record.axis, i))
+  const auto& params = op_params<velt_graph_stack_params>(call);
+  return copy_inputs_into_output(call, params.single_thread, [&](view& slice, size_t i, const view&) {
+    return slice.size[params.axis] == call.input_count() ? std::optional(select_index(slice, params.axis, i))
                                                          : std::nullopt;
   });
 }
 
 int execute_concat_and_slice_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_concat_and_slice_params>(call);
+  const auto& params = op_params<velt_graph_concat_and_slice_params>(call);
   const view concatenated = make_tensor_view(call.context, call.output()),
              slice = make_tensor_view(call.context, call.output(1)),
              inputs[] = {make_tensor_view(call.context, call.input()), make_tensor_view(call.context, call.input(1))};
@@ -246,21 +246,21 @@ int execute_concat_and_slice_op(const OpCall& call) {
            (nest->run_count() == 0 ||
             (out.data && in.data && run_copy(*nest, true, out.data, out.data_type, in.data, in.data_type) == 0));
   };
-  const size_t in0_columns = inputs[0].size[last_axis], in0_slice_columns = record.slice_count0 / element_size;
+  const size_t in0_columns = inputs[0].size[last_axis], in0_slice_columns = params.slice_count0 / element_size;
   const bool succeeded = copy_columns(concatenated, 0, inputs[0], 0, in0_columns) &&
                          copy_columns(concatenated, in0_columns, inputs[1], 0, inputs[1].size[last_axis]) &&
-                         copy_columns(slice, 0, inputs[0], record.slice_start0 / element_size, in0_slice_columns) &&
-                         copy_columns(slice, in0_slice_columns, inputs[1], record.slice_start1 / element_size,
-                                      record.slice_count1 / element_size);
+                         copy_columns(slice, 0, inputs[0], params.slice_start0 / element_size, in0_slice_columns) &&
+                         copy_columns(slice, in0_slice_columns, inputs[1], params.slice_start1 / element_size,
+                                      params.slice_count1 / element_size);
   return succeeded ? 0 : -1;
 }
 
 int execute_sliding_windows_dynamic_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_sliding_windows_params>(call);
-  const auto size = static_cast<size_t>(record.size);
-  return execute_input_copy(call, record.single_thread, [&](const view& out, view& in) -> std::optional<input_copy> {
-    if (in.size[record.axis] < size) return std::nullopt;
-    unfold_windows(in, record.axis, size, static_cast<size_t>(record.stride));
+  const auto& params = op_params<velt_graph_sliding_windows_params>(call);
+  const auto size = static_cast<size_t>(params.size);
+  return execute_input_copy(call, params.single_thread, [&](const view& out, view& in) -> std::optional<input_copy> {
+    if (in.size[params.axis] < size) return std::nullopt;
+    unfold_windows(in, params.axis, size, static_cast<size_t>(params.stride));
     return plan_input_copy(out, in);
   });
 }
@@ -318,9 +318,9 @@ auto choose_reverse_kernel(const sequence_layout& layout) {
 }
 
 int execute_reverse_sequence_op(const OpCall& call, const view& out, const view& in) {
-  const auto& record = op_params<velt_graph_reverse_sequence_params>(call);
+  const auto& params = op_params<velt_graph_reverse_sequence_params>(call);
   const view lengths = make_tensor_view(call.context, call.input(1));
-  const auto batch_axis = static_cast<size_t>(record.batch_axis), seq_axis = static_cast<size_t>(record.seq_axis);
+  const auto batch_axis = static_cast<size_t>(params.batch_axis), seq_axis = static_cast<size_t>(params.seq_axis);
   if (!lengths.data || lengths.size[0] != in.size[batch_axis] || !have_same_sizes(out, in)) return -1;
   // The nest iterates over all sequences and their lengths. Contiguous sequences with a common length are merged, and
   // reversed as one sequence with larger steps.
@@ -451,7 +451,8 @@ size_t run_fused_permutation(const OpCall& call, following_operations next_opera
     return 0;
   const OpCall cast{call.context, next_operations[0], call.scratch};
   if (cast.input().id != intermediate.id || get_tensor_byte_size(call.context, intermediate) < min_bytes ||
-      may_fuse_arithmetic(cast, next_operations.subspan(1)) || !can_elide_result(call.context, intermediate, call.op, 2))
+      may_fuse_arithmetic(cast, next_operations.subspan(1)) ||
+      !can_elide_result(call.context, intermediate, call.op, 2))
     return 0;
   const view out = make_tensor_view(call.context, cast.output()),
              permuted = make_tensor_view(call.context, intermediate);
@@ -468,13 +469,13 @@ size_t run_fused_permutation(const OpCall& call, following_operations next_opera
     return succeeded ? 2 : 0;
   };
   if (call.op.kernel_id == KERNEL_TRANSPOSE2D_GENERIC) {
-    const auto& record = op_params<velt_graph_transpose_params>(call);
-    return permute_and_cast(make_transpose_nest(record), record.single_thread);
+    const auto& params = op_params<velt_graph_transpose_params>(call);
+    return permute_and_cast(make_transpose_nest(params), params.single_thread);
   }
-  const auto& record = op_params<velt_graph_permute_params>(call);
-  permute(in, record.output_axis);
+  const auto& params = op_params<velt_graph_permute_params>(call);
+  permute(in, params.output_axis);
   const auto nest = plan_copy(out, in);
-  return nest ? permute_and_cast(*nest, record.single_thread) : 0;
+  return nest ? permute_and_cast(*nest, params.single_thread) : 0;
 }
 
 extern const std::span<const KernelRow> data_movement_kernels = rows;

@@ -79,22 +79,22 @@ int permute::generate_transpose(IR::gen::Builder& builder, const TensorMap& tens
     if (k != column_axis) batches.push_back({size_t(in->shape[k]), out->strides[out_axes[k]], in->strides[k]});
   const loop_nest<2> batch_nest = plan_copy(batches);
   if (batch_nest.run_length != 1) return 1;
-  velt_graph_transpose_params record{};
-  record.data_type = out->data_type;
-  record.rows = size_t(in->shape[last_axis]);
-  record.cols = size_t(in->shape[column_axis]);
-  record.dst_row_stride = size_t(out->strides[out_axes[last_axis]]);
-  record.src_col_stride = size_t(in->strides[column_axis]);
-  record.batch_rank = batch_nest.rank;
+  velt_graph_transpose_params params{};
+  params.data_type = out->data_type;
+  params.rows = size_t(in->shape[last_axis]);
+  params.cols = size_t(in->shape[column_axis]);
+  params.dst_row_stride = size_t(out->strides[out_axes[last_axis]]);
+  params.src_col_stride = size_t(in->strides[column_axis]);
+  params.batch_rank = batch_nest.rank;
   for (size_t k = 0; k < batch_nest.rank; ++k) {
-    record.batch_sizes[k] = batch_nest.size[k];
-    record.dst_batch_strides[k] = size_t(batch_nest.stride[0][k]);
-    record.src_batch_strides[k] = size_t(batch_nest.stride[1][k]);
+    params.batch_sizes[k] = batch_nest.size[k];
+    params.dst_batch_strides[k] = size_t(batch_nest.stride[0][k]);
+    params.src_batch_strides[k] = size_t(batch_nest.stride[1][k]);
   }
   const uint32_t kernel = select_kernel(*this, unit, transpose_kernels, builder);
-  split_transpose_work(record, kernel != transpose_kernels.generic || has_single_thread_option(*this));
+  split_transpose_work(params, kernel != transpose_kernels.generic || has_single_thread_option(*this));
   IR::gen::Operation call = make_kernel_call(*this, tensors, kernel, {"output"}, {"input"});
-  call.set_parameters(record);
+  call.set_parameters(params);
   builder.add_operation(std::move(call));
   return 0;
 }
@@ -115,10 +115,10 @@ int permute::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
   const bool is_accelerated = kernel != KERNEL_COPY_PERMUTE_DYNAMIC && kernel != dynamic_transpose_kernels.generic;
   if (is_accelerated && unit == TargetUnit::VXA && element_bits(out->data_type) == 8)
     tensors.at(out)->in_vxa_area = true;
-  velt_graph_permute_params record{};
-  record.single_thread = is_accelerated || has_single_thread_option(*this);
-  std::ranges::copy(output_axes(), record.output_axis);
-  return emit_kernel_call(builder, *this, tensors, kernel, record, {"output"}, {"input"});
+  velt_graph_permute_params params{};
+  params.single_thread = is_accelerated || has_single_thread_option(*this);
+  std::ranges::copy(output_axes(), params.output_axis);
+  return emit_kernel_call(builder, *this, tensors, kernel, params, {"output"}, {"input"});
 }
 
 // --- reverse -------------------------------------------------------------------------------------------------------
@@ -158,8 +158,8 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> reverse::constexp
 }
 
 int reverse::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const reverse_params record{static_cast<uint8_t>(axis_mask()), has_single_thread_option(*this), {}};
-  return emit_kernel_call(builder, *this, tensors, KERNEL_REVERSE, record, {"output"}, {"input"});
+  const reverse_params params{static_cast<uint8_t>(axis_mask()), has_single_thread_option(*this), {}};
+  return emit_kernel_call(builder, *this, tensors, KERNEL_REVERSE, params, {"output"}, {"input"});
 }
 
 // --- reverse_sequence ----------------------------------------------------------------------------------------------

@@ -11,27 +11,27 @@ namespace {
 
 velt_graph_copy_params make_copy_record(const loop_nest<2>& nest, VELTDataType type, VELTDataType dest_type) {
   assert(nest.rank <= 8);
-  velt_graph_copy_params record{};
-  record.type = type;
-  record.dest_type = dest_type;
-  record.contig_size = nest.run_length;
-  record.non_contig_rank = nest.rank;
-  record.num_contiguous_regions = 1;
+  velt_graph_copy_params params{};
+  params.type = type;
+  params.dest_type = dest_type;
+  params.contig_size = nest.run_length;
+  params.non_contig_rank = nest.rank;
+  params.num_contiguous_regions = 1;
   for (size_t k = 0; k < nest.rank; ++k) {
-    record.num_contiguous_regions *= nest.size[k];
-    record.non_contig_size[k] = nest.size[k];
-    record.non_contig_dest_stride[k] = static_cast<uint64_t>(nest.stride[0][k]);
-    record.non_contig_src_stride[k] = static_cast<uint64_t>(nest.stride[1][k]);
+    params.num_contiguous_regions *= nest.size[k];
+    params.non_contig_size[k] = nest.size[k];
+    params.non_contig_dest_stride[k] = static_cast<uint64_t>(nest.stride[0][k]);
+    params.non_contig_src_stride[k] = static_cast<uint64_t>(nest.stride[1][k]);
   }
-  return record;
+  return params;
 }
 
-void set_copy_split(velt_graph_copy_params& record, bool single_thread) {
-  const work_split split = split_copy(record.num_contiguous_regions, record.contig_size, single_thread);
-  record.use_dispatch = split.parallel;
-  record.single_thread = single_thread;
-  record.regions_per_block = split.runs_per_chunk;
-  record.elements_per_block = split.run_chunk_length;
+void set_copy_split(velt_graph_copy_params& params, bool single_thread) {
+  const work_split split = split_copy(params.num_contiguous_regions, params.contig_size, single_thread);
+  params.use_dispatch = split.parallel;
+  params.single_thread = single_thread;
+  params.regions_per_block = split.runs_per_chunk;
+  params.elements_per_block = split.run_chunk_length;
 }
 
 bool is_valid_type(VELTDataType type) { return type == 1 || find_element_info(type); }
@@ -39,69 +39,69 @@ bool is_valid_type(VELTDataType type) { return type == 1 || find_element_info(ty
 }  // namespace
 
 velt_graph_copy_params copy_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type) {
-  velt_graph_copy_params record = make_copy_record(nest, type, 0);
+  velt_graph_copy_params params = make_copy_record(nest, type, 0);
   // Elements of less than 8 bits are copied as one block of bytes, which isn't split for threads.
-  if (element_bytes(type) != 0) set_copy_split(record, single_thread);
-  return record;
+  if (element_bytes(type) != 0) set_copy_split(params, single_thread);
+  return params;
 }
 
 velt_graph_copy_params cast_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type,
                                         VELTDataType dest_type) {
-  velt_graph_copy_params record = make_copy_record(nest, type, dest_type);
-  set_copy_split(record, single_thread);
-  return record;
+  velt_graph_copy_params params = make_copy_record(nest, type, dest_type);
+  set_copy_split(params, single_thread);
+  return params;
 }
 
-loop_nest<2> make_copy_nest(const velt_graph_copy_params& record) {
+loop_nest<2> make_copy_nest(const velt_graph_copy_params& params) {
   loop_nest<2> nest;
-  nest.run_length = record.contig_size;
-  for (size_t k = 0; k < record.non_contig_rank; ++k)
-    nest.add(record.non_contig_size[k], {static_cast<ptrdiff_t>(record.non_contig_dest_stride[k]),
-                                         static_cast<ptrdiff_t>(record.non_contig_src_stride[k])});
+  nest.run_length = params.contig_size;
+  for (size_t k = 0; k < params.non_contig_rank; ++k)
+    nest.add(params.non_contig_size[k], {static_cast<ptrdiff_t>(params.non_contig_dest_stride[k]),
+                                         static_cast<ptrdiff_t>(params.non_contig_src_stride[k])});
   return nest;
 }
 
 // Whether a copy is valid and stays within `output_bytes` and `input_bytes`.
-static bool verify_copy(const velt_graph_copy_params& record, VELTDataType dest_type, uint64_t output_bytes,
+static bool verify_copy(const velt_graph_copy_params& params, VELTDataType dest_type, uint64_t output_bytes,
                         uint64_t input_bytes) {
-  if (record.non_contig_rank > 8 || !is_valid_type(record.type) || !is_valid_type(dest_type)) return false;
-  const loop_nest<2> nest = make_copy_nest(record);
-  if (count_runs(nest) != record.num_contiguous_regions) return false;
+  if (params.non_contig_rank > 8 || !is_valid_type(params.type) || !is_valid_type(dest_type)) return false;
+  const loop_nest<2> nest = make_copy_nest(params);
+  if (count_runs(nest) != params.num_contiguous_regions) return false;
   if (nest.run_count() == 0) return true;
-  return (!record.use_dispatch || (record.regions_per_block != 0 && record.elements_per_block != 0)) &&
+  return (!params.use_dispatch || (params.regions_per_block != 0 && params.elements_per_block != 0)) &&
          is_nest_in_bounds<2>(nest,
-                              {{{output_bytes, element_bits(dest_type)}, {input_bytes, element_bits(record.type)}}});
+                              {{{output_bytes, element_bits(dest_type)}, {input_bytes, element_bits(params.type)}}});
 }
 
-bool verify(const velt_graph_copy_params& record, const Operands& operands) {
-  return verify_copy(record, record.dest_type == 0 ? record.type : record.dest_type,
+bool is_valid_operation(const velt_graph_copy_params& params, const Operands& operands) {
+  return verify_copy(params, params.dest_type == 0 ? params.type : params.dest_type,
                      operands.bytes_to_storage_end(operands.output()), operands.bytes_to_storage_end(operands.input()));
 }
 
-bool is_output_in_bounds(const velt_graph_copy_params& record, uint64_t offset, uint64_t output_bytes) {
-  const loop_nest<2> nest = make_copy_nest(record);
-  const auto begin = checked_mul<uint64_t>(offset, element_bytes(record.type));
+bool is_output_in_bounds(const velt_graph_copy_params& params, uint64_t offset, uint64_t output_bytes) {
+  const loop_nest<2> nest = make_copy_nest(params);
+  const auto begin = checked_mul<uint64_t>(offset, element_bytes(params.type));
   return nest.run_count() == 0 ||
          (begin && *begin <= output_bytes &&
-          is_operand_in_bounds(nest, 0, {output_bytes - *begin, element_bits(record.type)}));
+          is_operand_in_bounds(nest, 0, {output_bytes - *begin, element_bits(params.type)}));
 }
 
 // With a third input, the offset of the slice is only known at run time. `execute_slice_update_op` checks it then.
-bool verify(const velt_graph_slice_update_params& record, const Operands& operands) {
-  const VELTDataType type = record.update_copy.type;
+bool is_valid_operation(const velt_graph_slice_update_params& params, const Operands& operands) {
+  const VELTDataType type = params.update_copy.type;
   const uint64_t output_bytes = operands.bytes_to_storage_end(operands.output());
-  return type == record.input_copy.type && element_bytes(type) != 0 &&
-         verify_copy(record.input_copy, type, output_bytes, operands.bytes_to_storage_end(operands.input(0))) &&
-         verify_copy(record.update_copy, type, output_bytes, operands.bytes_to_storage_end(operands.input(1))) &&
-         is_output_in_bounds(record.update_copy, operands.input_count() < 3 ? record.update_copy.dest_type : 0,
+  return type == params.input_copy.type && element_bytes(type) != 0 &&
+         verify_copy(params.input_copy, type, output_bytes, operands.bytes_to_storage_end(operands.input(0))) &&
+         verify_copy(params.update_copy, type, output_bytes, operands.bytes_to_storage_end(operands.input(1))) &&
+         is_output_in_bounds(params.update_copy, operands.input_count() < 3 ? params.update_copy.dest_type : 0,
                              output_bytes);
 }
 
-bool verify(const velt_graph_slice_grad_params& record, const Operands& operands) {
+bool is_valid_operation(const velt_graph_slice_grad_params& params, const Operands& operands) {
   const uint64_t output_bytes = operands.bytes_to_storage_end(operands.output());
-  return element_bytes(record.copy.type) != 0 &&
-         verify_copy(record.copy, record.copy.type, output_bytes, operands.bytes_to_storage_end(operands.input())) &&
-         is_output_in_bounds(record.copy, record.dest_offset, output_bytes);
+  return element_bytes(params.copy.type) != 0 &&
+         verify_copy(params.copy, params.copy.type, output_bytes, operands.bytes_to_storage_end(operands.input())) &&
+         is_output_in_bounds(params.copy, params.dest_offset, output_bytes);
 }
 
 void dump_copy_params(const std::byte* record, std::FILE* out) {
@@ -126,38 +126,38 @@ void dump_copy_params(const std::byte* record, std::FILE* out) {
   std::fprintf(out, "}\n  }\n");
 }
 
-void split_transpose_work(velt_graph_transpose_params& record, bool single_thread) {
-  record.batch_count = 1;
-  for (uint64_t k = 0; k < record.batch_rank; ++k) record.batch_count *= record.batch_sizes[k];
-  const tile_split split = split_transpose(record.batch_count, record.rows, record.cols, single_thread);
-  record.use_dispatch = split.parallel;
-  record.single_thread = single_thread;
-  record.batches_per_block = split.batches_per_block;
-  record.tile_rows = split.tile_rows;
-  record.tile_cols = split.tile_cols;
+void split_transpose_work(velt_graph_transpose_params& params, bool single_thread) {
+  params.batch_count = 1;
+  for (uint64_t k = 0; k < params.batch_rank; ++k) params.batch_count *= params.batch_sizes[k];
+  const tile_split split = split_transpose(params.batch_count, params.rows, params.cols, single_thread);
+  params.use_dispatch = split.parallel;
+  params.single_thread = single_thread;
+  params.batches_per_block = split.batches_per_block;
+  params.tile_rows = split.tile_rows;
+  params.tile_cols = split.tile_cols;
 }
 
-loop_nest<2> make_copy_nest(const velt_graph_transpose_params& record) {
+loop_nest<2> make_copy_nest(const velt_graph_transpose_params& params) {
   loop_nest<2> nest;
-  nest.add(record.cols, {1, static_cast<ptrdiff_t>(record.src_col_stride)});
-  nest.add(record.rows, {static_cast<ptrdiff_t>(record.dst_row_stride), 1});
-  for (size_t k = 0; k < record.batch_rank; ++k)
-    nest.add(record.batch_sizes[k], {static_cast<ptrdiff_t>(record.dst_batch_strides[k]),
-                                     static_cast<ptrdiff_t>(record.src_batch_strides[k])});
+  nest.add(params.cols, {1, static_cast<ptrdiff_t>(params.src_col_stride)});
+  nest.add(params.rows, {static_cast<ptrdiff_t>(params.dst_row_stride), 1});
+  for (size_t k = 0; k < params.batch_rank; ++k)
+    nest.add(params.batch_sizes[k], {static_cast<ptrdiff_t>(params.dst_batch_strides[k]),
+                                     static_cast<ptrdiff_t>(params.src_batch_strides[k])});
   return nest;
 }
 
-bool verify(const velt_graph_transpose_params& record, const Operands& operands) {
-  if (record.batch_rank > 6 || !is_valid_type(record.data_type) || element_bytes(record.data_type) == 0) return false;
-  const loop_nest<2> nest = make_copy_nest(record);
+bool is_valid_operation(const velt_graph_transpose_params& params, const Operands& operands) {
+  if (params.batch_rank > 6 || !is_valid_type(params.data_type) || element_bytes(params.data_type) == 0) return false;
+  const loop_nest<2> nest = make_copy_nest(params);
   const auto runs = count_runs(nest);
   if (!runs) return false;
   if (*runs == 0) return true;
-  return record.batch_count == *runs / (record.rows * record.cols) &&
-         (!record.use_dispatch || (record.batches_per_block != 0 && record.tile_rows != 0 && record.tile_cols != 0)) &&
+  return params.batch_count == *runs / (params.rows * params.cols) &&
+         (!params.use_dispatch || (params.batches_per_block != 0 && params.tile_rows != 0 && params.tile_cols != 0)) &&
          is_nest_in_bounds<2>(nest,
-                              {{{operands.bytes_to_storage_end(operands.output()), element_bits(record.data_type)},
-                                {operands.bytes_to_storage_end(operands.input()), element_bits(record.data_type)}}});
+                              {{{operands.bytes_to_storage_end(operands.output()), element_bits(params.data_type)},
+                                {operands.bytes_to_storage_end(operands.input()), element_bits(params.data_type)}}});
 }
 
 }  // namespace velt

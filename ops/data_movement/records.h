@@ -76,9 +76,9 @@ static_assert(sizeof(velt_graph_copy_params) == 248 && offsetof(velt_graph_copy_
 velt_graph_copy_params copy_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type);
 velt_graph_copy_params cast_make_params(const loop_nest<2>& nest, bool single_thread, VELTDataType type,
                                         VELTDataType dest_type);
-loop_nest<2> make_copy_nest(const velt_graph_copy_params& record);
+loop_nest<2> make_copy_nest(const velt_graph_copy_params& params);
 
-bool verify(const velt_graph_copy_params& record, const Operands& operands);
+bool is_valid_operation(const velt_graph_copy_params& params, const Operands& operands);
 void dump_copy_params(const std::byte* record, std::FILE* out);
 
 // Transposes a batch of matrices. `rows` is the size of the dimension that is contiguous in the source. `cols` is the
@@ -97,9 +97,9 @@ struct velt_graph_transpose_params {
 static_assert(sizeof(velt_graph_transpose_params) == 280 && offsetof(velt_graph_transpose_params, batch_sizes) == 88);
 
 // Sets the number of matrices, the tile sizes and the flags for threads. The other fields must be set.
-void split_transpose_work(velt_graph_transpose_params& record, bool single_thread);
-loop_nest<2> make_copy_nest(const velt_graph_transpose_params& record);
-bool verify(const velt_graph_transpose_params& record, const Operands& operands);
+void split_transpose_work(velt_graph_transpose_params& params, bool single_thread);
+loop_nest<2> make_copy_nest(const velt_graph_transpose_params& params);
+bool is_valid_operation(const velt_graph_transpose_params& params, const Operands& operands);
 
 // Copies tensors with dynamic shapes. Executors read sizes and strides from the operands at run time.
 struct copy_dynamic_params {
@@ -212,16 +212,16 @@ static_assert(sizeof(velt_graph_slice_expr_params) == 232 && offsetof(velt_graph
 // at element `update_copy.dest_type`: the field holds an offset here, not a type.
 struct velt_graph_slice_update_params { velt_graph_copy_params update_copy, input_copy; };
 static_assert(sizeof(velt_graph_slice_update_params) == 496);
-bool verify(const velt_graph_slice_update_params& record, const Operands& operands);
+bool is_valid_operation(const velt_graph_slice_update_params& params, const Operands& operands);
 // Whether a copy to element `offset` and the following ones stays within an output of `output_bytes` bytes.
-bool is_output_in_bounds(const velt_graph_copy_params& record, uint64_t offset, uint64_t output_bytes);
+bool is_output_in_bounds(const velt_graph_copy_params& params, uint64_t offset, uint64_t output_bytes);
 
 struct velt_graph_slice_grad_params {
   velt_graph_copy_params copy;
   uint64_t dest_offset;
 };
 static_assert(sizeof(velt_graph_slice_grad_params) == 256);
-bool verify(const velt_graph_slice_grad_params& record, const Operands& operands);
+bool is_valid_operation(const velt_graph_slice_grad_params& params, const Operands& operands);
 
 struct velt_graph_slice_update_dynamic_params {
   velt_graph_slice_by_index_params bounds;

@@ -116,13 +116,13 @@ bool generate_copies(const ConstantDescriptor& output, std::span<const ConstantD
 }  // namespace
 
 void set_copy_generator(TensorConstant& constant, const std::vector<constant_copy>& copies) {
-  auto record = std::make_shared<copy_generator>();
+  auto params = std::make_shared<copy_generator>();
   std::vector<ConstantSource::pointer> sources;
   for (const constant_copy& copy : copies) {
-    record->copies.push_back({copy.nest, copy.out_offset, copy.in_offset});
+    params->copies.push_back({copy.nest, copy.out_offset, copy.in_offset});
     sources.push_back(copy.source->source);
   }
-  constant.set_generator(generate_copies, std::move(sources), std::move(record));
+  constant.set_generator(generate_copies, std::move(sources), std::move(params));
 }
 
 std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> fold_copy_to_constant(

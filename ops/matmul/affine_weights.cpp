@@ -57,7 +57,7 @@ int deduce_affine_product_shape(const ShapeCall& call) {
 
 }  // namespace
 
-bool verify(const affine_product_params&, const Operands& operands) {
+bool is_valid_operation(const affine_product_params&, const Operands& operands) {
   return operands.output_count() < 2 || operands.output(1).rank == 1;
 }
 

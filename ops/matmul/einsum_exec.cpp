@@ -14,8 +14,8 @@ namespace {
 
 size_t einsum_input_count(size_t op_input_count) { return std::min<size_t>(op_input_count, 2); }
 
-std::string make_equation(const velt_graph_einsum_params& record, size_t input_count) {
-  return std::string(record.input0) + (input_count == 2 ? "," : "") + record.input1 + "->" + record.output;
+std::string make_equation(const velt_graph_einsum_params& params, size_t input_count) {
+  return std::string(params.input0) + (input_count == 2 ? "," : "") + params.input1 + "->" + params.output;
 }
 
 // The sizes and strides of a subscript letter in the output (index 0) and in both inputs (1 and 2).
@@ -41,8 +41,8 @@ std::optional<size_t> resolve_loop_size(subscript_letter& letter) {
 
 // Returns the loops of an einsum, or nullopt if the operand sizes don't match the equation. `operands` are the output
 // and both inputs.
-std::optional<contraction_params> plan_einsum(const velt_graph_einsum_params& record, const view (&operands)[3]) {
-  const std::string_view subscripts[] = {record.output, record.input0, record.input1};
+std::optional<contraction_params> plan_einsum(const velt_graph_einsum_params& params, const view (&operands)[3]) {
+  const std::string_view subscripts[] = {params.output, params.input0, params.input1};
   std::array<subscript_letter, 26> letters;
   const auto letter_of = [&](char c) -> subscript_letter& { return letters[static_cast<size_t>(c - 'a')]; };
   for (size_t v = 0; v < 3; ++v)
@@ -54,13 +54,14 @@ std::optional<contraction_params> plan_einsum(const velt_graph_einsum_params& re
       letter.stride[v] += operands[v].stride[i];       // a repeated letter iterates over a diagonal
     }
 
-  contraction_params params;
-  params.out_type = operands[0].data_type, params.a_type = operands[1].data_type, params.b_type = operands[2].data_type;
+  contraction_params contraction;
+  contraction.out_type = operands[0].data_type, contraction.a_type = operands[1].data_type,
+  contraction.b_type = operands[2].data_type;
   for (size_t i = subscripts[0].size(); i-- > 0;) {
     subscript_letter& letter = letter_of(subscripts[0][i]);
     const std::optional<size_t> loop_size = resolve_loop_size(letter);
     if (!loop_size) return std::nullopt;
-    params.output_nest.add(*loop_size, {letter.stride[0], letter.stride[1], letter.stride[2]});
+    contraction.output_nest.add(*loop_size, {letter.stride[0], letter.stride[1], letter.stride[2]});
     letter.has_loop = true;
   }
   const auto add_summed_letters = [&](std::string_view subscript, bool only_common_letters) {
@@ -69,14 +70,14 @@ std::optional<contraction_params> plan_einsum(const velt_graph_einsum_params& re
       if (letter.has_loop || (only_common_letters && !letter.is_used[2])) continue;
       const std::optional<size_t> loop_size = resolve_loop_size(letter);
       if (!loop_size) return false;
-      params.sum_nest.add(*loop_size, {letter.stride[1], letter.stride[2]});
+      contraction.sum_nest.add(*loop_size, {letter.stride[1], letter.stride[2]});
       letter.has_loop = true;
     }
     return true;
   };
   const bool is_valid = add_summed_letters(subscripts[1], true) && add_summed_letters(subscripts[2], false) &&
                         add_summed_letters(subscripts[1], false);
-  return is_valid ? std::optional(params) : std::nullopt;
+  return is_valid ? std::optional(contraction) : std::nullopt;
 }
 
 // Whether a sum has at most as many terms as there are pairs of input elements. With strides of 0, it could have far
@@ -142,24 +143,24 @@ int execute_dot_product_op(const OpCall& call) {
 
 // --- Records ---
 
-bool verify(const velt_graph_einsum_params& record, const Operands& operands) {
+bool is_valid_operation(const velt_graph_einsum_params& params, const Operands& operands) {
   const auto is_valid_subscript = [&](const char (&subscript)[10], const IR::SerializedTensor* tensor) {
     const size_t length = strnlen(subscript, sizeof(subscript));
     return length < sizeof(subscript) && length == (tensor ? tensor->rank : 0) &&
            std::all_of(subscript, subscript + length, [](char c) { return c >= 'a' && c <= 'z'; });
   };
   const size_t input_count = einsum_input_count(operands.input_count());
-  if (!is_valid_subscript(record.output, &operands.output()) ||
-      !is_valid_subscript(record.input0, &operands.input(0)) ||
-      !is_valid_subscript(record.input1, input_count == 2 ? &operands.input(1) : nullptr))
+  if (!is_valid_subscript(params.output, &operands.output()) ||
+      !is_valid_subscript(params.input0, &operands.input(0)) ||
+      !is_valid_subscript(params.input1, input_count == 2 ? &operands.input(1) : nullptr))
     return false;
   QEF::shape shapes[2], result;
   for (size_t v = 0; v < input_count; ++v)
     shapes[v] = QEF::shape::of(std::span(get_tensor_sizes(operands.graph, operands.input(v)), operands.input(v).rank));
-  return QEF::shape_rules::einsum({shapes, input_count}, make_equation(record, input_count), result).empty();
+  return QEF::shape_rules::einsum({shapes, input_count}, make_equation(params, input_count), result).empty();
 }
 
-bool verify(const velt_graph_dot_product_params&, const Operands& operands) {
+bool is_valid_operation(const velt_graph_dot_product_params&, const Operands& operands) {
   return has_float_operands(operands) && operands.input(0).rank == 1 && operands.input(1).rank == 1;
 }
 

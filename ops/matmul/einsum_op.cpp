@@ -38,20 +38,20 @@ int einsum::validate() {
 }
 
 int einsum::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  velt_graph_einsum_params record{};
+  velt_graph_einsum_params params{};
   const size_t arrow = std::min(equation.find("->"), equation.size()), comma = std::min(equation.find(','), arrow);
   // `validate` has checked that subscripts aren't too long
   const auto copy_subscript = [&](char (&subscript)[10], size_t begin, size_t end) {
     if (begin < end) equation.copy(subscript, std::min(end - begin, sizeof(subscript) - 1), begin);
   };
-  copy_subscript(record.input0, 0, comma);
-  copy_subscript(record.input1, comma + 1, arrow);
-  copy_subscript(record.output, arrow + 2, equation.size());
-  record.compute_type = resolve_compute_type(*this);
-  record.single_thread = has_single_thread_option(*this);
+  copy_subscript(params.input0, 0, comma);
+  copy_subscript(params.input1, comma + 1, arrow);
+  copy_subscript(params.output, arrow + 2, equation.size());
+  params.compute_type = resolve_compute_type(*this);
+  params.single_thread = has_single_thread_option(*this);
   IR::gen::Operation call = make_kernel_call(*this, tensors, input_count == 1 ? KERNEL_EINSUM_ONE_INPUT
                                                                         : KERNEL_EINSUM_TWO_INPUT);
-  call.set_parameters(record);
+  call.set_parameters(params);
   builder.add_operation(std::move(call));
   return 0;
 }

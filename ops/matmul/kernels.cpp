@@ -57,31 +57,31 @@ bool are_all_rows_contiguous(const product_dims& dims, const product_operands& o
          has_contiguous_rows(operands.right, dims.right_column, dims.right_inner);
 }
 
-std::optional<product_dims> get_product_dims(const matmul_dynamic_params& record, const product_operands& operands) {
+std::optional<product_dims> get_product_dims(const matmul_dynamic_params& params, const product_operands& operands) {
   if (operands.out.rank != std::max(operands.left.rank, operands.right.rank)) return {};
-  return matmul_dims(operands.right.rank, operands.left.rank, record.transpose_y, record.transpose_x);
+  return matmul_dims(operands.right.rank, operands.left.rank, params.transpose_y, params.transpose_x);
 }
-std::optional<product_dims> get_product_dims(const velt_graph_strided_matmul_params& record, const product_operands&) {
-  return record.dims;
+std::optional<product_dims> get_product_dims(const velt_graph_strided_matmul_params& params, const product_operands&) {
+  return params.dims;
 }
 
 // A matrix product with the current sizes of its operands.
 struct planned_product {
   product_operands operands;
-  velt_graph_matmul_params record;
+  velt_graph_matmul_params params;
 
   // `plan` sets `record`. For static sizes, it copies the record of the operation. Otherwise it makes a record for the
   // current sizes. It returns an error, whose text is null on success.
   struct plan_error { uint32_t level = 0; const char* text = nullptr; };
-  plan_error plan(const velt_graph_matmul_params& op_record) { return record = op_record, plan_error{}; }
+  plan_error plan(const velt_graph_matmul_params& op_record) { return params = op_record, plan_error{}; }
   template <class Record> plan_error plan(const Record& op_record) {
     operands.out = split_column_groups(operands.out, operands.right);
     const auto dims = get_product_dims(op_record, operands);
     if (!dims || !are_sizes_compatible(*dims, operands)) return {8, "matmul op detected incompatible tensor shapes"};
     if (!are_all_rows_contiguous(*dims, operands)) return {2, "matmul op requires final dimension to have stride 1"};
-    record = matmul_make_params(*dims, operands.out, operands.right, operands.left);
-    record.single_thread = op_record.single_thread != 0;
-    if (operands.bias.rank && element_count(operands.bias) != record.columns)
+    params = matmul_make_params(*dims, operands.out, operands.right, operands.left);
+    params.single_thread = op_record.single_thread != 0;
+    if (operands.bias.rank && element_count(operands.bias) != params.columns)
       return {8, "matmul op detected incompatible tensor shape for bias"};
     return {};
   }
@@ -98,8 +98,8 @@ template <class Record, bool as_fully_connected> int execute_matmul_op(const OpC
   if (element_count(operands.out) == 0) return 0;
   if (!load_data_pointers(call, {&operands.out, &operands.right, &operands.left, &operands.bias})) return -1;
   return as_fully_connected
-             ? run_as_fully_connected(plan->record, operands.out, operands.right, operands.left, operands.bias)
-             : run_product(plan->record, operands.out, operands.right, operands.left, operands.bias);
+             ? run_as_fully_connected(plan->params, operands.out, operands.right, operands.left, operands.bias)
+             : run_product(plan->params, operands.out, operands.right, operands.left, operands.bias);
 }
 
 // --- Shapes ---
@@ -173,13 +173,13 @@ int deduce_product_shape(const ShapeCall& call, bool transpose_x, bool transpose
 }
 
 int deduce_matmul_shape(const ShapeCall& call) {
-  const auto& record = op_params<velt_graph_matmul_params>(call);
-  return deduce_product_shape(call, record.transpose_x, record.transpose_y);
+  const auto& params = op_params<velt_graph_matmul_params>(call);
+  return deduce_product_shape(call, params.transpose_x, params.transpose_y);
 }
 
 int deduce_matmul_dynamic_shape(const ShapeCall& call) {
-  const auto& record = op_params<matmul_dynamic_params>(call);
-  const int failure = deduce_product_shape(call, record.transpose_x, record.transpose_y);
+  const auto& params = op_params<matmul_dynamic_params>(call);
+  const int failure = deduce_product_shape(call, params.transpose_x, params.transpose_y);
   return failure ? failure : write_scratch_size<matmul_dynamic_params>(call);
 }
 
@@ -227,7 +227,7 @@ std::optional<velt_graph_matmul_params> resolve_product(const GraphInternal& con
   planned_product product{*operands, {}};
   const auto plan_error = is_strided ? product.plan(op_params<velt_graph_strided_matmul_params>(context, op))
                                      : product.plan(op_params<matmul_dynamic_params>(context, op));
-  return plan_error.text ? std::nullopt : std::optional(merge_batch(product.record));
+  return plan_error.text ? std::nullopt : std::optional(merge_batch(product.params));
 }
 
 namespace {
@@ -252,8 +252,8 @@ bool covers_all_dimensions(size_t rank, std::initializer_list<int64_t> dims, con
 
 }  // namespace
 
-bool verify(const velt_graph_matmul_params& record, const Operands& operands) {
-  if (!has_matrix_operands(operands) || record.batch_rank > max_rank - 2) return false;
+bool is_valid_operation(const velt_graph_matmul_params& params, const Operands& operands) {
+  if (!has_matrix_operands(operands) || params.batch_rank > max_rank - 2) return false;
   if (!operands.is_static(operands.output())) return false;
   for (size_t i = 0; i < std::min<size_t>(3, operands.input_count()); ++i)
     if (!operands.is_static(operands.input(i))) return false;
@@ -278,33 +278,35 @@ bool verify(const velt_graph_matmul_params& record, const Operands& operands) {
     };
     add_dimension(rows, stride);
     add_dimension(row_length, 1);
-    for (size_t i = 0; i < record.batch_rank; ++i) add_dimension(record.batch_size[i], batch_stride[i]);
-    if (record.inner == 0 && &tensor != &operands.output()) return true;
+    for (size_t i = 0; i < params.batch_rank; ++i) add_dimension(params.batch_size[i], batch_stride[i]);
+    if (params.inner == 0 && &tensor != &operands.output()) return true;
     const auto span = spanned_elements(extent);
     return span && *span <= capacity(tensor);
   };
-  std::optional<uint64_t> result_count = checked_mul(record.rows, record.columns);
-  for (size_t i = 0; i < record.batch_rank && result_count; ++i)
-    result_count = checked_mul(*result_count, record.batch_size[i]);
+  std::optional<uint64_t> result_count = checked_mul(params.rows, params.columns);
+  for (size_t i = 0; i < params.batch_rank && result_count; ++i)
+    result_count = checked_mul(*result_count, params.batch_size[i]);
   const IR::SerializedTensor &out = operands.output(), &right = operands.input(0), &left = operands.input(1);
   if (!result_count || *result_count != count_elements(out)) return false;
   if (*result_count == 0) return true;
-  return record.inner <= std::max(capacity(left), capacity(right)) &&
+  return params.inner <= std::max(capacity(left), capacity(right)) &&
          (operands.input_count() < 3 ||
-          (last_size(operands.input(2)) == record.columns && count_elements(operands.input(2)) != 0)) &&
-         is_in_bounds(out, record.rows, record.columns, record.out_row_stride, record.out_batch_stride) &&
-         is_in_bounds(left, record.transpose_x ? record.inner : record.rows,
-                      record.transpose_x ? record.rows : record.inner, record.left_row_stride,
-                      record.left_batch_stride) &&
-         is_in_bounds(right, record.transpose_y ? record.columns : record.inner,
-                      record.transpose_y ? record.inner : record.columns, record.right_row_stride,
-                      record.right_batch_stride);
+          (last_size(operands.input(2)) == params.columns && count_elements(operands.input(2)) != 0)) &&
+         is_in_bounds(out, params.rows, params.columns, params.out_row_stride, params.out_batch_stride) &&
+         is_in_bounds(left, params.transpose_x ? params.inner : params.rows,
+                      params.transpose_x ? params.rows : params.inner, params.left_row_stride,
+                      params.left_batch_stride) &&
+         is_in_bounds(right, params.transpose_y ? params.columns : params.inner,
+                      params.transpose_y ? params.inner : params.columns, params.right_row_stride,
+                      params.right_batch_stride);
 }
 
-bool verify(const matmul_dynamic_params&, const Operands& operands) { return has_matrix_operands(operands); }
+bool is_valid_operation(const matmul_dynamic_params&, const Operands& operands) {
+  return has_matrix_operands(operands);
+}
 
-bool verify(const velt_graph_strided_matmul_params& record, const Operands& operands) {
-  const product_dims& dims = record.dims;
+bool is_valid_operation(const velt_graph_strided_matmul_params& params, const Operands& operands) {
+  const product_dims& dims = params.dims;
   const size_t rank = operands.output().rank;
   return has_matrix_operands(operands) && operands.input_count() == 2 && operands.input(0).rank == rank &&
          operands.input(1).rank == rank &&

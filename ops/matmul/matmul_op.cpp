@@ -158,9 +158,9 @@ int matmul::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
         (optimizations == PredefinedOptimization::KORV || optimizations == PredefinedOptimization::KORV_noint4))
       builder.add_function_attribute(IR::FunctionAttribute::task_runner_p_clusters);
   } else if (kernel == KERNEL_MATMUL_VXA3_DKM_INT3) {
-    matmul_lut_params record{compute_type, {}, single_thread, 3, uint16_t(group_size_n), uint16_t(group_size_k), {}, 0};
-    record.lut_size = int32_t(three_bit_lut_matvec_lut_size(three_bit_weights()));
-    call.set_parameters(record);
+    matmul_lut_params params{compute_type, {}, single_thread, 3, uint16_t(group_size_n), uint16_t(group_size_k), {}, 0};
+    params.lut_size = int32_t(three_bit_lut_matvec_lut_size(three_bit_weights()));
+    call.set_parameters(params);
   } else if (has_dynamic_operand(*this) || kernel == KERNEL_MATMUL_WITH_AFFINE_QUANTIZE_WEIGHT) {
     call.set_parameters(matmul_dynamic_params{transpose_y, transpose_x, {}, resolved_type, single_thread});
   } else {

@@ -40,8 +40,8 @@ int run_as_fully_connected(const velt_graph_matmul_params& product, const view& 
 // is faster and has the same results.
 int contract_or_multiply(const contraction_params& params, void* out, const void* a, const void* b, size_t threads);
 
-// Whether output 0 and the first three inputs are fp32, fp16 or bf16, for `verify`. The third input is an optional
-// bias, and must have 1 to `max_bias_rank` dimensions.
+// Whether output 0 and the first three inputs are fp32, fp16 or bf16, for `is_valid_operation`. The third input is an
+// optional bias, and must have 1 to `max_bias_rank` dimensions.
 bool has_float_operands(const Operands& operands, size_t max_bias_rank = 1);
 
 // Returns the parameters of a matrix product for the current operand sizes. If batch items share the right matrix, the

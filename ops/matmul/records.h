@@ -119,13 +119,13 @@ view split_column_groups(const view& out, const view& right);
 velt_graph_matmul_params matmul_make_params(const product_dims& dims, const view& out, const view& right,
                                             const view& left);
 
-bool verify(const velt_graph_matmul_params& record, const Operands& operands);
-bool verify(const matmul_dynamic_params& record, const Operands& operands);
-bool verify(const affine_product_params& record, const Operands& operands);
-bool verify(const matmul_grouped_params& record, const Operands& operands);
-bool verify(const matmul_lut_params& record, const Operands& operands);
-bool verify(const velt_graph_strided_matmul_params& record, const Operands& operands);
-bool verify(const velt_graph_einsum_params& record, const Operands& operands);
-bool verify(const velt_graph_dot_product_params& record, const Operands& operands);
+bool is_valid_operation(const velt_graph_matmul_params& params, const Operands& operands);
+bool is_valid_operation(const matmul_dynamic_params& params, const Operands& operands);
+bool is_valid_operation(const affine_product_params& params, const Operands& operands);
+bool is_valid_operation(const matmul_grouped_params& params, const Operands& operands);
+bool is_valid_operation(const matmul_lut_params& params, const Operands& operands);
+bool is_valid_operation(const velt_graph_strided_matmul_params& params, const Operands& operands);
+bool is_valid_operation(const velt_graph_einsum_params& params, const Operands& operands);
+bool is_valid_operation(const velt_graph_dot_product_params& params, const Operands& operands);
 
 }  // namespace velt

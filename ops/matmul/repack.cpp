@@ -41,12 +41,12 @@ bool repack_constant_input(matmul& op, const char* binding, uint64_t row_stride,
   const Tensor& operand = *op.input(binding);
   if (!operand.is_constant() || operand.data_type != packed_storage.data_type || operand.num_elements() == 0)
     return false;
-  auto record = std::make_shared<repack_record>();
+  auto params = std::make_shared<repack_record>();
   const uint32_t bytes = element_bytes(operand.data_type);
-  record->in = {operand.data_type, row_stride * bytes, bytes, 1};
-  record->out = packed_storage;
-  record->is_transposed = is_transposed;
-  if (!choose_element_convert_copy(is_transposed, record->in, packed_storage)) return false;
+  params->in = {operand.data_type, row_stride * bytes, bytes, 1};
+  params->out = packed_storage;
+  params->is_transposed = is_transposed;
+  if (!choose_element_convert_copy(is_transposed, params->in, packed_storage)) return false;
   std::unique_ptr<Tensor> prototype = operand.copy_as_plain_tensor();
   prototype->set_name("repacked(" + operand.name() + ", for=" + op.output("output")->name() + ")");
   size_list shape = operand.shape;
@@ -54,7 +54,7 @@ bool repack_constant_input(matmul& op, const char* binding, uint64_t row_stride,
   prototype->set_shape(std::move(shape));
   auto constant = std::make_unique<TensorConstantStriped>(*prototype, packed_storage);
   constant->set_generator(generate_repacked_constant, {static_cast<const TensorConstant&>(operand).source},
-                          std::move(record));
+                          std::move(params));
   op.set_input(binding, op.owner->add_tensor(std::move(constant)));
   return true;
 }

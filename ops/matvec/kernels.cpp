@@ -15,15 +15,15 @@ struct matvec_settings {
   VELTActivation activation;
   bool row_major, single_thread, sparse = false, uniform_sums = false;
 };
-matvec_settings get_settings(const velt_graph_matvec_params& record) {
-  return {{record.activation, record.alpha, record.beta, {}}, record.keep_layout != 0, record.single_thread != 0,
-          record.sparse != 0};
+matvec_settings get_settings(const velt_graph_matvec_params& params) {
+  return {{params.activation, params.alpha, params.beta, {}}, params.keep_layout != 0, params.single_thread != 0,
+          params.sparse != 0};
 }
-matvec_settings get_settings(const matvec_variant_dynamic_params& record) {
-  return {{record.activation, record.alpha, record.beta, {}}, record.row_major != 0, record.single_thread != 0, false,
-          record.equal_sums != 0};
+matvec_settings get_settings(const matvec_variant_dynamic_params& params) {
+  return {{params.activation, params.alpha, params.beta, {}}, params.row_major != 0, params.single_thread != 0, false,
+          params.equal_sums != 0};
 }
-matvec_settings get_settings(const velt_graph_matvec_variant_params& record) { return get_settings(record.product); }
+matvec_settings get_settings(const velt_graph_matvec_variant_params& params) { return get_settings(params.product); }
 
 // Adds the batch dimensions of the output y and the input x to `row_nest`, so that the loop nest iterates over single
 // rows. Returns false if x and y have different batch dimensions.
@@ -135,11 +135,11 @@ template <class Record> int deduce_matvec_shape(const ShapeCall& call) {
 int deduce_matvec_variant_shape(const ShapeCall& call) {
   if (const int status = deduce_matvec_shape<matvec_variant_dynamic_params>(call)) return status;
   if (call.op.output_count < 2) return 0;
-  const auto& record = op_params<matvec_variant_dynamic_params>(call);
+  const auto& params = op_params<matvec_variant_dynamic_params>(call);
   const QEF::shape x = input_sizes(call, 0), w = input_sizes(call, 1);
   if (!x.known() || !w.known()) return write_output_shape(call, {}, {QEF::shape::unknown}, 1);
   const auto to_unsigned = [](int64_t n) { return static_cast<uint64_t>(n); };
-  const bool row_major = record.row_major;
+  const bool row_major = params.row_major;
   matvec_sizes sizes{.n = to_unsigned(w[row_major ? 0 : 1]), .k = to_unsigned(x[x.rank - 1u]), .row_major = row_major};
   for (size_t i = 0; i + 1 < x.rank; ++i) sizes.rows *= to_unsigned(x[i]);
   const auto data_type_of_tensor = [&](const IR::SerializedTensor& tensor) {
@@ -149,7 +149,7 @@ int deduce_matvec_variant_shape(const ShapeCall& call) {
                            .matrix = data_type_of_tensor(call.input(1)),
                            .output = data_type_of_tensor(call.output()),
                            .bias = call.op.input_count > 2 ? data_type_of_tensor(call.input(2)) : 0,
-                           .compute = record.compute_type};
+                           .compute = params.compute_type};
   const uint64_t bytes = matvec_scratch_size(sizes, types, matvec_back_end(call.op.kernel_id));
   return write_output_shape(call, {}, {static_cast<int64_t>(bytes)}, 1);
 }
@@ -163,17 +163,17 @@ bool are_matvec_operands(const Operands& operands) {
 
 }  // namespace
 
-bool verify(const velt_graph_matvec_params& record, const Operands& operands) {
-  return are_matvec_operands(operands) && is_layer_activation(record.activation) &&
-         record.sparse == (operands.op.kernel_id == KERNEL_SPARSE_MATVEC_GENERIC);
+bool is_valid_operation(const velt_graph_matvec_params& params, const Operands& operands) {
+  return are_matvec_operands(operands) && is_layer_activation(params.activation) &&
+         params.sparse == (operands.op.kernel_id == KERNEL_SPARSE_MATVEC_GENERIC);
 }
-bool verify(const matvec_variant_dynamic_params& record, const Operands& operands) {
-  return are_matvec_operands(operands) && is_layer_activation(record.activation) &&
-         (record.has_bias != 0) == (operands.input_count() > 2) &&
+bool is_valid_operation(const matvec_variant_dynamic_params& params, const Operands& operands) {
+  return are_matvec_operands(operands) && is_layer_activation(params.activation) &&
+         (params.has_bias != 0) == (operands.input_count() > 2) &&
          (operands.output_count() < 2 || operands.output(1).rank == 1);
 }
-bool verify(const velt_graph_matvec_variant_params& record, const Operands& operands) {
-  return verify(record.product, operands);
+bool is_valid_operation(const velt_graph_matvec_variant_params& params, const Operands& operands) {
+  return is_valid_operation(params.product, operands);
 }
 
 namespace {

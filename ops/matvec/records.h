@@ -46,8 +46,8 @@ struct alignas(8) velt_graph_matvec_variant_params {
 };
 static_assert(sizeof(velt_graph_matvec_variant_params) == 296);
 
-bool verify(const velt_graph_matvec_params& record, const Operands& operands);
-bool verify(const matvec_variant_dynamic_params& record, const Operands& operands);
-bool verify(const velt_graph_matvec_variant_params& record, const Operands& operands);
+bool is_valid_operation(const velt_graph_matvec_params& params, const Operands& operands);
+bool is_valid_operation(const matvec_variant_dynamic_params& params, const Operands& operands);
+bool is_valid_operation(const velt_graph_matvec_variant_params& params, const Operands& operands);
 
 }  // namespace velt

@@ -35,21 +35,21 @@ bool has_valid_operands(const Operands& operands, const fused_activation& activa
 
 }  // namespace
 
-bool verify(const velt_graph_batchnorm_params& record, const Operands& operands) {
-  return has_valid_operands(operands, record.activation, 0, 3) && operands.output().rank >= 2;
+bool is_valid_operation(const velt_graph_batchnorm_params& params, const Operands& operands) {
+  return has_valid_operands(operands, params.activation, 0, 3) && operands.output().rank >= 2;
 }
 
-bool verify(const velt_graph_norm_params& record, const Operands& operands) {
-  return has_valid_operands(operands, record.activation, record.epsilon, 1) && operands.output().rank >= 2;
+bool is_valid_operation(const velt_graph_norm_params& params, const Operands& operands) {
+  return has_valid_operands(operands, params.activation, params.epsilon, 1) && operands.output().rank >= 2;
 }
 
-bool verify(const velt_graph_layernorm_params& record, const Operands& operands) {
-  return has_valid_operands(operands, record.activation, record.epsilon, 1) && record.axis <= operands.output().rank;
+bool is_valid_operation(const velt_graph_layernorm_params& params, const Operands& operands) {
+  return has_valid_operands(operands, params.activation, params.epsilon, 1) && params.axis <= operands.output().rank;
 }
 
-bool verify(const velt_graph_layernorm_v2_params& record, const Operands& operands) {
-  return has_valid_operands(operands, record.activation, record.epsilon, 1) &&
-         record.axes_mask >> operands.output().rank == 0;
+bool is_valid_operation(const velt_graph_layernorm_v2_params& params, const Operands& operands) {
+  return has_valid_operands(operands, params.activation, params.epsilon, 1) &&
+         params.axes_mask >> operands.output().rank == 0;
 }
 
 // Whether input and output have the same floating-point type and rank, and the operation has `input_count` inputs.
@@ -60,21 +60,21 @@ static bool has_valid_l2_operands(const Operands& operands, size_t input_count) 
          operands.output().rank <= max_rank;
 }
 
-bool verify(const velt_graph_spatial_norm_params& record, const Operands& operands) {
+bool is_valid_operation(const velt_graph_spatial_norm_params& params, const Operands& operands) {
   const size_t rank = operands.output().rank;
   const bool is_rms =
-      record.mode == spatial_norm_mode::rms_norm || record.mode == spatial_norm_mode::written_rms_norm;
-  if (!(record.epsilon == record.epsilon)) return false;
-  if (record.mode == spatial_norm_mode::l2_norm)
-    return has_valid_l2_operands(operands, record.epsilon < 0 ? 2 : 1) && rank >= 3 && record.axis == rank - 3;
-  return is_rms && record.epsilon >= 0 && has_valid_l2_operands(operands, 2) &&
-         rank >= 1 && record.axis == rank - 1 && operands.input(1).rank <= max_rank &&
+      params.mode == spatial_norm_mode::rms_norm || params.mode == spatial_norm_mode::written_rms_norm;
+  if (!(params.epsilon == params.epsilon)) return false;
+  if (params.mode == spatial_norm_mode::l2_norm)
+    return has_valid_l2_operands(operands, params.epsilon < 0 ? 2 : 1) && rank >= 3 && params.axis == rank - 3;
+  return is_rms && params.epsilon >= 0 && has_valid_l2_operands(operands, 2) &&
+         rank >= 1 && params.axis == rank - 1 && operands.input(1).rank <= max_rank &&
          operands.type_of(operands.input(1)) == operands.type_of(operands.output());
 }
 
-bool verify(const velt_graph_local_response_norm_params& record, const Operands& operands) {
+bool is_valid_operation(const velt_graph_local_response_norm_params& params, const Operands& operands) {
   return has_valid_l2_operands(operands, operands.input_count() == 1 ? 1 : 4) && operands.output().rank >= 2 &&
-         record.size >= 1;
+         params.size >= 1;
 }
 
 namespace {

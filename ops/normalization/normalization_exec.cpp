@@ -182,12 +182,12 @@ int normalize_groups(const OpCall& call, norm_traits traits, uint32_t covered, u
     normalization settings;
     normalized_groups groups;
   };
-  const Record& record = op_params<Record>(call);
-  const norm_operand_loader norm(call, record.epsilon, 1);
+  const Record& params = op_params<Record>(call);
+  const norm_operand_loader norm(call, params.epsilon, 1);
   const CachedPlan<norm_plan> plan(call, [&](norm_plan& new_plan) {
     normalization_tensors tensors;
     if (!norm.load_tensor_shapes(tensors, varying_dimensions)) return false;
-    new_plan.settings = make_norm_settings(call, traits, record.activation);
+    new_plan.settings = make_norm_settings(call, traits, params.activation);
     set_summation_order(new_plan.settings, tensors[norm_x], tensors[norm_out]);
     new_plan.groups = {tensors, covered, new_plan.settings.four_partial_sums};
     return true;
@@ -273,9 +273,9 @@ int execute_layernorm_v2_op(const OpCall& call, norm_traits traits) {
 // --- L2, RMS and local response normalization -----------------------------------------------------------
 
 int execute_spatial_norm_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_spatial_norm_params>(call);
-  const bool is_rms = record.mode != spatial_norm_mode::l2_norm,
-             rounds_each_step = record.mode == spatial_norm_mode::written_rms_norm;
+  const auto& params = op_params<velt_graph_spatial_norm_params>(call);
+  const bool is_rms = params.mode != spatial_norm_mode::l2_norm,
+             rounds_each_step = params.mode == spatial_norm_mode::written_rms_norm;
   struct l2_norm_settings {
     spatial_norm settings;
     l2_norm_plan plan;
@@ -284,12 +284,12 @@ int execute_spatial_norm_op(const OpCall& call) {
     std::array<view, 3> operands;
     auto& [out, x, scale] = operands;
     if (!load_shapes(call, std::span(operands).first(is_rms ? 3 : 2)) || !has_valid_output(out, x)) return false;
-    if (is_rms && (scale.rank > 1 || !broadcast_to_shape_of(scale, x, 1u << record.axis)))
+    if (is_rms && (scale.rank > 1 || !broadcast_to_shape_of(scale, x, 1u << params.axis)))
       return call.fail(error, "RMS Norm: Incorrect shape for the scalar tensor.") == 0;
-    planned.settings = {record.epsilon, is_rms, rounds_each_step, record.root_epsilon,
+    planned.settings = {params.epsilon, is_rms, rounds_each_step, params.root_epsilon,
                         rounds_each_step || (has_contiguous_batch_items(x) && has_contiguous_batch_items(out)),
                         keeps_to_one_thread<velt_graph_spatial_norm_params>(call)};
-    planned.plan = plan_l2_norm(x, out, scale, axes_from(record.axis));
+    planned.plan = plan_l2_norm(x, out, scale, axes_from(params.axis));
     return true;
   });
   if (!cached) return -1;
@@ -307,8 +307,8 @@ int execute_spatial_norm_op(const OpCall& call) {
 }
 
 int execute_local_response_norm_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_local_response_norm_params>(call);
-  local_response_settings settings{record.size, record.alpha, record.beta, record.k,
+  const auto& params = op_params<velt_graph_local_response_norm_params>(call);
+  local_response_settings settings{params.size, params.alpha, params.beta, params.k,
                                    keeps_to_one_thread<velt_graph_local_response_norm_params>(call)};
   std::array<view, 2> operands;
   const auto& [out, x] = operands;

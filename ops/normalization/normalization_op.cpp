@@ -155,20 +155,20 @@ void layer_norm::set_kernel_and_parameters(IR::gen::Operation& call, TargetUnit)
   const Tensor& in = *input("input");
   const size_t first_axis = in.rank() - axes.size();
   if (!axes.empty() && axes.front() != first_axis) {
-    velt_graph_layernorm_v2_params record{0, stored_epsilon(), fused_activation(activation)};
-    for (const uint64_t axis : axes) record.axes_mask |= 1u << axis;
+    velt_graph_layernorm_v2_params params{0, stored_epsilon(), fused_activation(activation)};
+    for (const uint64_t axis : axes) params.axes_mask |= 1u << axis;
     call.kernel_id = choose_kernel_id(*this, find_norm_kernels(norm).for_any_axes);
-    return call.set_parameters(record);
+    return call.set_parameters(params);
   }
-  velt_graph_layernorm_params record{1, 1, static_cast<uint32_t>(first_axis), 0, 0, {}, stored_epsilon(),
+  velt_graph_layernorm_params params{1, 1, static_cast<uint32_t>(first_axis), 0, 0, {}, stored_epsilon(),
                                      fused_activation(activation)};
   for (size_t k = 0; k < in.rank(); ++k) {
     const bool is_outer = k < first_axis, is_dynamic = in.shape[k] < 0;
-    (is_outer ? record.outer_dynamic : record.inner_dynamic) |= is_dynamic;
-    if (!is_dynamic) (is_outer ? record.outer : record.inner) *= static_cast<uint64_t>(in.shape[k]);
+    (is_outer ? params.outer_dynamic : params.inner_dynamic) |= is_dynamic;
+    if (!is_dynamic) (is_outer ? params.outer : params.inner) *= static_cast<uint64_t>(in.shape[k]);
   }
   call.kernel_id = choose_kernel_id(*this, find_norm_kernels(norm).for_last_axes);
-  call.set_parameters(record);
+  call.set_parameters(params);
 }
 
 }  // namespace velt::graph_compiler::op

@@ -94,11 +94,11 @@ constexpr norm_inputs find_norm_inputs(size_t count, size_t required_count, bool
   return inputs;
 }
 
-bool verify(const velt_graph_batchnorm_params& record, const Operands& operands);
-bool verify(const velt_graph_norm_params& record, const Operands& operands);
-bool verify(const velt_graph_layernorm_params& record, const Operands& operands);
-bool verify(const velt_graph_layernorm_v2_params& record, const Operands& operands);
-bool verify(const velt_graph_spatial_norm_params& record, const Operands& operands);
-bool verify(const velt_graph_local_response_norm_params& record, const Operands& operands);
+bool is_valid_operation(const velt_graph_batchnorm_params& params, const Operands& operands);
+bool is_valid_operation(const velt_graph_norm_params& params, const Operands& operands);
+bool is_valid_operation(const velt_graph_layernorm_params& params, const Operands& operands);
+bool is_valid_operation(const velt_graph_layernorm_v2_params& params, const Operands& operands);
+bool is_valid_operation(const velt_graph_spatial_norm_params& params, const Operands& operands);
+bool is_valid_operation(const velt_graph_local_response_norm_params& params, const Operands& operands);
 
 }  // namespace velt

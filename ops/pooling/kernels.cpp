@@ -24,11 +24,11 @@ template <size_t N> bool is_valid_record(const pool_params<N>& record, const Ope
 
 }  // namespace
 
-bool verify(const velt_graph_pool_params& record, const Operands& operands) {
-  return is_valid_record(record, operands);
+bool is_valid_operation(const velt_graph_pool_params& params, const Operands& operands) {
+  return is_valid_record(params, operands);
 }
-bool verify(const velt_graph_pool3d_params& record, const Operands& operands) {
-  return is_valid_record(record, operands);
+bool is_valid_operation(const velt_graph_pool3d_params& params, const Operands& operands) {
+  return is_valid_record(params, operands);
 }
 
 namespace {
@@ -49,7 +49,7 @@ template <size_t N> window_axis make_axis(const pool_params<N>& record, size_t i
 }
 
 template <size_t N, pool_reduction reduction> int execute_pool(const OpCall& call) {
-  const auto& record = op_params<pool_params<N>>(call);
+  const auto& params = op_params<pool_params<N>>(call);
   view out = make_tensor_view(call.context, call.output()), in = make_tensor_view(call.context, call.input());
   if (!can_pool(in.data_type, out.data_type)) return -1;
   if (!out.data || !in.data || in.size[0] != out.size[0] || in.size[1] != out.size[1]) return -1;
@@ -59,10 +59,10 @@ template <size_t N, pool_reduction reduction> int execute_pool(const OpCall& cal
   // Counted from the end, dimensions are columns, rows and depth. Images may lack depth or rows.
   const size_t spatial_rank = out.rank - 2;
   pooling pool{.reduction = reduction,
-               .divisor = record.include_padding ? pool_divisor::window : pool_divisor::inside,
+               .divisor = params.include_padding ? pool_divisor::window : pool_divisor::inside,
                .order = N == 3 ? pool_order::columns : pool_order::rows};
   window_axis* const axes[] = {&pool.columns, &pool.rows, &pool.depth};
-  for (size_t i = 0; i < spatial_rank; ++i) *axes[i] = make_axis(record, spatial_rank - 1 - i, out, in);
+  for (size_t i = 0; i < spatial_rank; ++i) *axes[i] = make_axis(params, spatial_rank - 1 - i, out, in);
   const auto has_single_element = [](const window_axis& axis) {
     return axis.in_size * axis.out_size * axis.window_size == 1 && axis.padding_before == 0;
   };
@@ -82,11 +82,11 @@ template <size_t N, pool_reduction reduction> int execute_pool(const OpCall& cal
   for (size_t k : {1, 0}) channels.add(out.size[k], {out.stride[k], in.stride[k]});
   const size_t image_count = channels.run_count(),
                elements_per_image = std::max(element_count(out), element_count(in)) / image_count;
-  work_split split = split_groups(image_count, 1, elements_per_image, record.single_thread);
+  work_split split = split_groups(image_count, 1, elements_per_image, params.single_thread);
   split.run_chunk_length = plan.rows();
   // If there are few large images, splits each into ranges of rows.
   if (const size_t chunk_count = elements_per_image >> 16;
-      image_count < 16 && chunk_count > 1 && !record.single_thread) {
+      image_count < 16 && chunk_count > 1 && !params.single_thread) {
     split.runs_per_chunk = 1;
     split.run_chunk_length = (plan.rows() - 1) / chunk_count + 1;
     split.parallel = true;
@@ -100,20 +100,20 @@ template <size_t N, pool_reduction reduction> int execute_pool(const OpCall& cal
 }
 
 template <size_t N> int deduce_pool_shape(const ShapeCall& call) {
-  const auto& record = op_params<pool_params<N>>(call);
+  const auto& params = op_params<pool_params<N>>(call);
   const QEF::shape in_shape = input_sizes(call);
   const size_t spatial_rank = in_shape.rank - size_t{2};
   QEF::shape result;
-  const std::string message = QEF::shape_rules::pool(in_shape, {record.window, spatial_rank},
-                                                     {record.step, spatial_rank}, record.pad_mode ? "same" : "custom",
-                                                     {record.pads, 2 * spatial_rank}, record.ceil_mode, result);
+  const std::string message = QEF::shape_rules::pool(in_shape, {params.window, spatial_rank},
+                                                     {params.step, spatial_rank}, params.pad_mode ? "same" : "custom",
+                                                     {params.pads, 2 * spatial_rank}, params.ceil_mode, result);
   if (const int status = write_output_shape(call, message, result)) return status;
   if constexpr (N == 2) {
     if (call.op.output_count < 2) return 0;
     const VELTDataType type = get_tensor_data_type(call.context, call.output());
     const int64_t width = in_shape.rank == 4 ? result[3] : 0;
     return write_output_shape(call, {},
-                              {width < 0 ? width : pool_scratch_bytes(type, width, record.window, record.step)}, 1);
+                              {width < 0 ? width : pool_scratch_bytes(type, width, params.window, params.step)}, 1);
   }
   return 0;
 }

@@ -29,8 +29,8 @@ using velt_graph_pool_params = pool_params<2>;
 using velt_graph_pool3d_params = pool_params<3>;
 static_assert(sizeof(velt_graph_pool_params) == 72 && sizeof(velt_graph_pool3d_params) == 104);
 
-bool verify(const velt_graph_pool_params& record, const Operands& operands);
-bool verify(const velt_graph_pool3d_params& record, const Operands& operands);
+bool is_valid_operation(const velt_graph_pool_params& params, const Operands& operands);
+bool is_valid_operation(const velt_graph_pool3d_params& params, const Operands& operands);
 
 // Returns the size in bytes of the scratch tensor that graphs contain for small square windows. `width` is the number
 // of outputs in a row.

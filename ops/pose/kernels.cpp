@@ -34,7 +34,7 @@ std::optional<pose_sizes> find_valid_sizes(const std::array<view, operand_count>
   return sizes;
 }
 
-bool verify(const Operands& operands) {
+bool is_valid_operation(const Operands& operands) {
   std::array<view, operand_count> views;
   for (size_t i = 0; i < operand_count; ++i) {
     const IR::SerializedTensor& tensor = operands[i];
@@ -66,7 +66,7 @@ int deduce_pose_shapes(const ShapeCall& call) {
 }
 
 constexpr KernelRow rows[] = {
-    {named<KERNEL_VIO_POSE>, execute_vio_pose_op, deduce_pose_shapes, verify, 0, 1, 4, 4},
+    {named<KERNEL_VIO_POSE>, execute_vio_pose_op, deduce_pose_shapes, is_valid_operation, 0, 1, 4, 4},
 };
 
 }  // namespace

@@ -127,7 +127,7 @@ int VELTPose384InitFromPointers(void* blob, const float* encoder_0_bias, const f
 
 int VELTPoseExecute(float* h_out, float* c_out, float* y_out, const float* h_in, const float* c_in, const float* x_in,
                     void* blob) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   if (!is_valid_blob(blob)) return report_failure("VELT Pose Execute: blob memory is NULL");
   auto* const floats = static_cast<float*>(blob);
   for (const blob_format& format : formats)

@@ -60,10 +60,10 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> affine_dequantize
 
 template <class Record>
 static int add_affine_call(IR::gen::Builder& builder, const Operation& op, const TensorMap& tensors, uint32_t kernel,
-                           const Record& record) {
+                           const Record& params) {
   IR::gen::Operation call =
       make_kernel_call(op, tensors, kernel, {"output"}, {"quantized_data", "zero_point", "scale"});
-  set_record(call, op, record);
+  set_record(call, op, params);
   builder.add_operation(std::move(call));
   return 0;
 }

@@ -121,10 +121,10 @@ std::map<Tensor*, std::unique_ptr<TensorConstant>, TensorById> block_depalettize
 }
 
 int block_depalettize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  block_depalettize_params record{
+  block_depalettize_params params{
       has_single_thread_option(*this), uint8_t(vector_axis == -1 ? 0 : vector_axis), {}, {}};
-  std::copy_n(block_sizes.begin(), std::min(block_sizes.size(), std::size(record.block_sizes)), record.block_sizes);
-  return emit_kernel_call(builder, *this, tensors, depalettize_kernels[index_bits()], record, {"output"},
+  std::copy_n(block_sizes.begin(), std::min(block_sizes.size(), std::size(params.block_sizes)), params.block_sizes);
+  return emit_kernel_call(builder, *this, tensors, depalettize_kernels[index_bits()], params, {"output"},
                           {"input", "lut"});
 }
 

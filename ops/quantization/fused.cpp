@@ -232,8 +232,8 @@ bool run_fused_gather(const compressed_weights& weights, const OpCall& gather) {
   collector.out = operands.gathered, collector.row_length = static_cast<ptrdiff_t>(row_length);
   collector.destinations.reserve(element_count(operands.indices));
   if (for_each_index(*operands.access, operands.indices, operands.rule, collector) != 0) return false;
-  const auto& record = op_params<velt_graph_gather_params>(gather);
-  const size_t threads = available_threads(resolve_thread_count(record.single_thread)),
+  const auto& params = op_params<velt_graph_gather_params>(gather);
+  const size_t threads = available_threads(resolve_thread_count(params.single_thread)),
                task_count = threads == 1 || element_count(operands.gathered) < min_parallel_elements
                                 ? 1
                                 : std::min(collector.destinations.size(), 4 * threads);

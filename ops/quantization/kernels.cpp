@@ -23,15 +23,15 @@ bool has_input_without_data(const OpCall& call, size_t inputs) {
   return false;
 }
 
-block_sizes read_block_sizes(const kbit_quantize_params& record) {
+block_sizes read_block_sizes(const kbit_quantize_params& params) {
   block_sizes blocks;
-  blocks.fill(record.block_size == 1 ? 0 : 1);
-  if (record.axis < blocks.size()) blocks[record.axis] = record.block_size == no_blocks ? 0 : record.block_size;
+  blocks.fill(params.block_size == 1 ? 0 : 1);
+  if (params.axis < blocks.size()) blocks[params.axis] = params.block_size == no_blocks ? 0 : params.block_size;
   return blocks;
 }
-block_sizes read_block_sizes(const dequantize_nd_params& record) {
+block_sizes read_block_sizes(const dequantize_nd_params& params) {
   block_sizes blocks;
-  std::ranges::copy(record.block_sizes, blocks.begin());
+  std::ranges::copy(params.block_sizes, blocks.begin());
   return blocks;
 }
 
@@ -116,22 +116,22 @@ int execute_quantize(const OpCall& call) {
 }
 
 template <bool has_table> int execute_quantize_blocks(const OpCall& call) {
-  const auto& record = op_params<kbit_quantize_params>(call);
+  const auto& params = op_params<kbit_quantize_params>(call);
   const view in = optional_input_view(call, 0);
   if (!is_floating(in.data_type)) return call.fail(unsupported, "VELT Quantize: Unsupported data type");
   if (has_table && has_input_without_data(call, 2)) return -1;
   return quantize_blocks({.codes = view_as_nibbles(make_tensor_view(call.context, call.output())),
                           .scale = make_tensor_view(call.context, call.output(1)),
                           .zero_point = has_table ? view{} : make_tensor_view(call.context, call.output(2)), .in = in,
-                          .table = has_table ? optional_input_view(call, 1) : view{}, .axis = record.axis,
-                          .block_size = record.block_size == no_blocks ? 0 : record.block_size});
+                          .table = has_table ? optional_input_view(call, 1) : view{}, .axis = params.axis,
+                          .block_size = params.block_size == no_blocks ? 0 : params.block_size});
 }
 
 int deduce_block_shapes(const ShapeCall& call) {
-  const auto& record = op_params<kbit_quantize_params>(call);
-  const uint32_t block_size = record.block_size == no_blocks ? 0 : record.block_size;
+  const auto& params = op_params<kbit_quantize_params>(call);
+  const uint32_t block_size = params.block_size == no_blocks ? 0 : params.block_size;
   QEF::shape results[3];
-  const auto error_text = QEF::shape_rules::kbit_quantize(input_sizes(call), 4, block_size, record.axis, results);
+  const auto error_text = QEF::shape_rules::kbit_quantize(input_sizes(call), 4, block_size, params.axis, results);
   for (size_t i = 0; i < call.op.output_count && i < 3; ++i)
     if (write_output_shape(call, error_text, results[i], i) != 0) return -1;
   return 0;
@@ -242,13 +242,13 @@ dequantizer read_dequantizer(const OpCall& call) {
 }
 
 // The executors check sizes and types, so only the axis is verified here.
-static bool verify(const kbit_quantize_params& record, const Operands& operands) {
-  return record.axis < operands.input().rank || (record.block_size == no_blocks && operands.input().rank == 0);
+static bool is_valid_operation(const kbit_quantize_params& params, const Operands& operands) {
+  return params.axis < operands.input().rank || (params.block_size == no_blocks && operands.input().rank == 0);
 }
-static bool verify(const dequantize_nd_params&, const Operands&) { return true; }
-static bool verify(const affine_dequantize_params&, const Operands&) { return true; }
-static bool verify(const affine_dequantize_repack_params&, const Operands&) { return true; }
-static bool verify(const block_depalettize_params&, const Operands&) { return true; }
+static bool is_valid_operation(const dequantize_nd_params&, const Operands&) { return true; }
+static bool is_valid_operation(const affine_dequantize_params&, const Operands&) { return true; }
+static bool is_valid_operation(const affine_dequantize_repack_params&, const Operands&) { return true; }
+static bool is_valid_operation(const block_depalettize_params&, const Operands&) { return true; }
 
 namespace {
 

@@ -166,9 +166,9 @@ int quantize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, T
     else if (const Tensor* operand = find_input(name)) call.inputs.push_back(tensors.at(operand));
   }
   if (kernel >= KERNEL_DEQUANTIZE_ND_SYMMETRIC_4BIT) {
-    dequantize_nd_params record{};
-    std::ranges::copy(block_sizes, record.block_sizes);
-    set_record(call, *this, record);
+    dequantize_nd_params params{};
+    std::ranges::copy(block_sizes, params.block_sizes);
+    set_record(call, *this, params);
   } else {
     const auto axis = blocked_axis();
     set_record(call, *this,

@@ -18,14 +18,14 @@ constexpr size_t count_distribution_parameters(random_distribution kind) {
 }
 
 int execute_random_op(const OpCall& call) {
-  const auto& record = op_params<random_op_params>(call);
+  const auto& params = op_params<random_op_params>(call);
   const view out = make_tensor_view(call.context, call.output());
   if (element_count(out) == 0) return 0;
   if (!out.data) return -1;
   const size_t input_count = call.input_count();
-  const auto kind = static_cast<random_distribution>(record.distribution);
-  int64_t seed = record.seed;
-  if (record.has_seed_input && !read_ints(call.context, call.input(input_count - 1), {&seed, 1})) return -1;
+  const auto kind = static_cast<random_distribution>(params.distribution);
+  int64_t seed = params.seed;
+  if (params.has_seed_input && !read_ints(call.context, call.input(input_count - 1), {&seed, 1})) return -1;
   random_stream stream(VELTRandomGeneratorMethodKeystream, static_cast<uint32_t>(seed));
   if (kind == random_distribution::categorical) {
     const view probabilities = make_tensor_view(call.context, call.input());
@@ -36,11 +36,11 @@ int execute_random_op(const OpCall& call) {
       return -1;
     // `fill_categorical` expects samples and classes in dimension 0
     return fill_categorical(stream, with_reversed_dimensions(out), with_reversed_dimensions(probabilities),
-                            record.are_logits(), {});
+                            params.are_logits(), {});
   }
-  float_distribution distribution = {kind, std::bit_cast<float>(record.first), std::bit_cast<float>(record.second),
+  float_distribution distribution = {kind, std::bit_cast<float>(params.first), std::bit_cast<float>(params.second),
                                      true};
-  if (record.has_seed_input) {
+  if (params.has_seed_input) {
     const size_t parameter_count = count_distribution_parameters(kind);
     for (size_t i = 0; i < parameter_count; ++i) {
       const std::optional<float> value =
@@ -49,23 +49,23 @@ int execute_random_op(const OpCall& call) {
       (i == 0 ? distribution.first : distribution.second) = *value;
     }
   }
-  return fill_floats(stream, out, record.single_thread ? 1 : resolve_thread_count(0), distribution);
+  return fill_floats(stream, out, params.single_thread ? 1 : resolve_thread_count(0), distribution);
 }
 
 // Infers the shape of the output. It is the shape of the input "shaped_like", or consists of the sizes in the input
 // "shape". For categorical distributions, it is the shape of the probabilities, with the number of samples as the last
 // size.
 int deduce_random_shape(const ShapeCall& call) {
-  const auto& record = op_params<random_op_params>(call);
-  const auto kind = static_cast<random_distribution>(record.distribution);
+  const auto& params = op_params<random_op_params>(call);
+  const auto kind = static_cast<random_distribution>(params.distribution);
   if (kind == random_distribution::categorical) {
     QEF::shape result;
-    const std::string error_text = QEF::shape_rules::random_categorical(input_sizes(call), record.size(), result);
+    const std::string error_text = QEF::shape_rules::random_categorical(input_sizes(call), params.size(), result);
     return write_output_shape(call, error_text, result);
   }
-  const size_t parameter_count = record.has_seed_input ? count_distribution_parameters(kind) + 1 : 0;
+  const size_t parameter_count = params.has_seed_input ? count_distribution_parameters(kind) + 1 : 0;
   if (call.op.input_count == parameter_count) return 0;
-  if (record.is_shaped_like) return write_output_shape(call, {}, input_sizes(call));
+  if (params.is_shaped_like) return write_output_shape(call, {}, input_sizes(call));
   if (!call.has_input_values(0)) return mark_sizes_unknown(call);
   int64_t sizes[max_rank];
   const auto count = static_cast<size_t>(call.output().rank);
@@ -78,20 +78,20 @@ int deduce_random_shape(const ShapeCall& call) {
 
 }  // namespace
 
-static bool verify(const random_op_params& record, const Operands& operands) {
-  const auto kind = static_cast<random_distribution>(record.distribution);
+static bool is_valid_operation(const random_op_params& params, const Operands& operands) {
+  const auto kind = static_cast<random_distribution>(params.distribution);
   const auto has_type = [&](const IR::SerializedTensor& tensor, VELTDataType type) {
     return operands.type_of(tensor) == type;
   };
-  if (kind > random_distribution::bernoulli || record.is_shaped_like > 1 || record.has_seed_input > 1) return false;
+  if (kind > random_distribution::bernoulli || params.is_shaped_like > 1 || params.has_seed_input > 1) return false;
   const bool is_categorical = kind == random_distribution::categorical;
-  const size_t parameter_count = record.has_seed_input ? count_distribution_parameters(kind) + 1 : 0,
+  const size_t parameter_count = params.has_seed_input ? count_distribution_parameters(kind) + 1 : 0,
                input_count = operands.input_count(),
-               min_input_count = parameter_count + record.is_shaped_like + is_categorical;
+               min_input_count = parameter_count + params.is_shaped_like + is_categorical;
   if (input_count < min_input_count || input_count > min_input_count + 1 || operands.output().rank > max_rank)
     return false;
-  if (record.has_seed_input && !has_type(operands.input(input_count - 1), VELTDataTypeInt32)) return false;
-  return !is_categorical || (operands.output().rank > 0 && record.size() >= 0 &&
+  if (params.has_seed_input && !has_type(operands.input(input_count - 1), VELTDataTypeInt32)) return false;
+  return !is_categorical || (operands.output().rank > 0 && params.size() >= 0 &&
                              operands.input().rank == operands.output().rank &&
                              has_type(operands.input(), operands.type_of(operands.output())));
 }
@@ -119,26 +119,26 @@ int reset_gumbelmax_state(const GraphInternal& context, const IR::SerializedOper
 }
 
 int execute_gumbelmax_op(const OpCall& call) {
-  const auto& record = op_params<gumbelmax_params>(call);
+  const auto& params = op_params<gumbelmax_params>(call);
   auto* const out = static_cast<float*>(call.data(0));
   const auto* const in = static_cast<const float*>(call.data(1));
   if (!out || !in) return -1;
-  gumbel_max_rows(out, record.samples, in, record.count, get_noise_buffer(call.context, call.op), record.alpha,
-                  record.beta);
+  gumbel_max_rows(out, params.samples, in, params.count, get_noise_buffer(call.context, call.op), params.alpha,
+                  params.beta);
   return 0;
 }
 
 }  // namespace
 
-static bool verify(const gumbelmax_params& record, const Operands& operands) {
+static bool is_valid_operation(const gumbelmax_params& params, const Operands& operands) {
   const auto has_elements = [&](const IR::SerializedTensor& tensor, uint64_t count) {
     if (!operands.is_static(tensor) || tensor.rank > max_rank) return false;
     const view shape = make_tensor_shape_view(operands.graph, tensor);
     return shape.data_type == VELTDataTypeFloat32 && is_packed(shape) && checked_element_count(shape) == count;
   };
-  return std::has_single_bit(record.buffer_size) && record.buffer_size >= 16 && record.buffer_size <= 1u << 30 &&
-         record.count <= ~0u && has_elements(operands.output(), record.samples) &&
-         has_elements(operands.input(), record.count);
+  return std::has_single_bit(params.buffer_size) && params.buffer_size >= 16 && params.buffer_size <= 1u << 30 &&
+         params.count <= ~0u && has_elements(operands.output(), params.samples) &&
+         has_elements(operands.input(), params.count);
 }
 
 namespace {

@@ -118,17 +118,17 @@ int random::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
   if (distribution == random_distribution::undefined)
     return reject(*this, unsupported, "VELT Graph unsupported random op type"), -1;
   const auto& [first, second] = parameters[static_cast<size_t>(distribution)];
-  random_op_params record{};
-  record.distribution = static_cast<uint8_t>(distribution);
-  record.single_thread = has_single_thread_option(*this);
-  record.is_shaped_like = find_input("shaped_like") != nullptr;
-  record.has_seed_input = has_seed_input();
+  random_op_params params{};
+  params.distribution = static_cast<uint8_t>(distribution);
+  params.single_thread = has_single_thread_option(*this);
+  params.is_shaped_like = find_input("shaped_like") != nullptr;
+  params.has_seed_input = has_seed_input();
   if (distribution == random_distribution::categorical)
-    record.first = logits, record.second = static_cast<uint32_t>(size);
-  else if (!record.has_seed_input)
-    record.first = std::bit_cast<uint32_t>(first), record.second = std::bit_cast<uint32_t>(second);
-  if (!record.has_seed_input) record.seed = static_cast<uint32_t>(seed);
-  return emit_kernel_call(builder, *this, tensors, KERNEL_RANDOM, record, {"output"},
+    params.first = logits, params.second = static_cast<uint32_t>(size);
+  else if (!params.has_seed_input)
+    params.first = std::bit_cast<uint32_t>(first), params.second = std::bit_cast<uint32_t>(second);
+  if (!params.has_seed_input) params.seed = static_cast<uint32_t>(seed);
+  return emit_kernel_call(builder, *this, tensors, KERNEL_RANDOM, params, {"output"},
                           {"input?", "shaped_like?", "shape?", "low?", "high?", "mean?", "stddev?", "prob?", "seed?"});
 }
 

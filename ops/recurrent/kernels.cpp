@@ -44,31 +44,32 @@ int deduce_step_shape(const ShapeCall& call) {
 
 }  // namespace
 
-static bool verify(const rnn_params& record, const Operands& operands) {
+static bool is_valid_operation(const rnn_params& params, const Operands& operands) {
   const uint32_t kernel = kernel_id_without_sme(operands.op.kernel_id);
   // the executor checks its operands
-  if (kernel == KERNEL_LSTM_ELEMENTWISE) return is_known_activation(record.activation);
+  if (kernel == KERNEL_LSTM_ELEMENTWISE) return is_known_activation(params.activation);
   const bool is_lstm = kernel == KERNEL_LSTM || kernel == KERNEL_LSTM_MERGED_WEIGHTS;
-  return record.direction <= (is_lstm ? 2u : 1u) && is_known_activation(record.activation) &&
+  return params.direction <= (is_lstm ? 2u : 1u) && is_known_activation(params.activation) &&
          operands.input(0).rank == 3 && operands.input(1).rank == 2 && operands.output(0).rank == 3 &&
          operands.output(1).rank == 2;
 }
-static bool verify(const gru_params& record, const Operands& operands) {
-  return is_known_activation(record.recurrent_activation) && verify(record.layer, operands);
+static bool is_valid_operation(const gru_params& params, const Operands& operands) {
+  return is_known_activation(params.recurrent_activation) && is_valid_operation(params.layer, operands);
 }
-static bool verify(const lstm_params& record, const Operands& operands) {
-  return is_known_activation(record.recurrent_activation) && is_known_activation(record.cell_activation) &&
-         record.has_peephole != 1 && !(record.clip < 0) && !std::isnan(record.clip) && verify(record.layer, operands);
+static bool is_valid_operation(const lstm_params& params, const Operands& operands) {
+  return is_known_activation(params.recurrent_activation) && is_known_activation(params.cell_activation) &&
+         params.has_peephole != 1 && !(params.clip < 0) && !std::isnan(params.clip) &&
+         is_valid_operation(params.layer, operands);
 }
 
 // Whether the type is supported, and all tensors have this type, the same static shape, and contiguous rows.
-static bool verify(const gru_fused_params& record, const Operands& operands) {
-  if (!supports_gru_gates(gru_pass_of(operands.op.kernel_id), record.type)) return false;
+static bool is_valid_operation(const gru_fused_params& params, const Operands& operands) {
+  if (!supports_gru_gates(gru_pass_of(operands.op.kernel_id), params.type)) return false;
   const view last_input = make_tensor_shape_view(operands.graph, operands.input(operands.input_count() - 1));
   for (size_t i = 0; i < operands.output_count() + operands.input_count(); ++i) {
     const IR::SerializedTensor& tensor = operands[i];
     const view shape = make_tensor_shape_view(operands.graph, tensor);
-    if (!operands.is_static(tensor) || shape.rank != 2 || shape.data_type != record.type ||
+    if (!operands.is_static(tensor) || shape.rank != 2 || shape.data_type != params.type ||
         !have_same_sizes(shape, last_input) || (shape.size[1] > 1 && shape.stride[1] != 1))
       return false;
   }

@@ -169,16 +169,16 @@ std::string lstm_elementwise::to_string() const {
 }
 
 int lstm_elementwise::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  lstm_params record{};
-  record.layer.has_bias = find_input("bias") != nullptr;
-  record.layer.single_thread = has_single_thread_option(*this);
-  record.layer.minimum_compute_type = compute_type;
-  record.layer.output_sequence = true;
-  record.layer.activation = activation;
-  record.recurrent_activation = recurrent_activation;
-  record.cell_activation = cell_activation;
-  record.clip = clip;
-  return emit_kernel_call(builder, *this, tensors, KERNEL_LSTM_ELEMENTWISE, record, {"last_h", "last_c"},
+  lstm_params params{};
+  params.layer.has_bias = find_input("bias") != nullptr;
+  params.layer.single_thread = has_single_thread_option(*this);
+  params.layer.minimum_compute_type = compute_type;
+  params.layer.output_sequence = true;
+  params.layer.activation = activation;
+  params.recurrent_activation = recurrent_activation;
+  params.cell_activation = cell_activation;
+  params.clip = clip;
+  return emit_kernel_call(builder, *this, tensors, KERNEL_LSTM_ELEMENTWISE, params, {"last_h", "last_c"},
                           {"ih", "hh", "initial_c", "bias?"});
 }
 

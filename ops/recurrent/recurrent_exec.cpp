@@ -25,12 +25,12 @@ VELTActivation make_activation(uint32_t function) {
 
 // --- Operands ------------------------------------------------------------------------------------------------
 
-lstm_cell make_lstm_cell(const lstm_params& record) {
-  const VELTActivation gate = make_activation(record.recurrent_activation);
+lstm_cell make_lstm_cell(const lstm_params& params) {
+  const VELTActivation gate = make_activation(params.recurrent_activation);
   return {{.input = 0, .forget = 1, .output = 2, .candidate = 3},
-          {gate, gate, gate, make_activation(record.cell_activation)},
-          make_activation(record.layer.activation),
-          record.clip};
+          {gate, gate, gate, make_activation(params.cell_activation)},
+          make_activation(params.layer.activation),
+          params.clip};
 }
 
 // Whether units are contiguous. With a single unit, the stride doesn't matter.
@@ -346,39 +346,39 @@ int64_t recurrent_scratch_size(uint32_t kernel, VELTDataType type, const recurre
 }
 
 int execute_rnn_op(const OpCall& call) {
-  const auto& record = op_params<rnn_params>(call);
-  return execute_layer(call, rnn_cell{make_activation(record.activation)}, record);
+  const auto& params = op_params<rnn_params>(call);
+  return execute_layer(call, rnn_cell{make_activation(params.activation)}, params);
 }
 
 int execute_gru_op(const OpCall& call) {
-  const auto& record = op_params<gru_params>(call);
-  const gru_cell cell = {make_activation(record.layer.activation), make_activation(record.recurrent_activation)};
-  return execute_layer(call, cell, record.layer, &record);
+  const auto& params = op_params<gru_params>(call);
+  const gru_cell cell = {make_activation(params.layer.activation), make_activation(params.recurrent_activation)};
+  return execute_layer(call, cell, params.layer, &params);
 }
 
 int execute_lstm_op(const OpCall& call) {
-  const auto& record = op_params<lstm_params>(call);
-  return execute_layer(call, make_lstm_cell(record), record.layer);
+  const auto& params = op_params<lstm_params>(call);
+  return execute_layer(call, make_lstm_cell(params), params.layer);
 }
 
 // Computes a step of an LSTM from both matrix products: adds them and the bias, and updates the cell, for up to 256
 // units at a time.
 int execute_lstm_elementwise_op(const OpCall& call) {
-  const auto& record = op_params<lstm_params>(call);
+  const auto& params = op_params<lstm_params>(call);
   operand_reader operands(call);
   const view last_h = operands.next_output(), last_c = operands.next_output(), input_sums = operands.next_input(),
              state_sums = operands.next_input(), initial_c = operands.next_input(),
-             bias = record.layer.has_bias == 1 ? operands.next_input() : view{};
+             bias = params.layer.has_bias == 1 ? operands.next_input() : view{};
   if (!operands.has_supported_type()) return -1;
   const size_t batch = initial_c.size[0], units = initial_c.size[1];
   for (const view* state : {&last_h, &last_c, &initial_c})
     if (!has_sizes_and_contiguous_rows(*state, {batch, units})) return -1;
   for (const view* sums : {&input_sums, &state_sums})
     if (!has_sizes_and_contiguous_rows(*sums, {batch, 4 * units})) return -1;
-  if (record.layer.has_bias == 1 && !has_sizes_and_contiguous_rows(bias, {4 * units})) return -1;
+  if (params.layer.has_bias == 1 && !has_sizes_and_contiguous_rows(bias, {4 * units})) return -1;
 
   constexpr size_t chunk_size = 256;
-  const lstm_cell cell = make_lstm_cell(record);
+  const lstm_cell cell = make_lstm_cell(params);
   const element_conversion to_fp32(initial_c.data_type, VELTDataTypeFloat32),
       from_fp32(VELTDataTypeFloat32, initial_c.data_type);
   for (size_t b = 0; b < batch; ++b)

@@ -8,22 +8,22 @@
 
 namespace velt {
 
-bool verify(const velt_graph_reduce_params& record, const Operands& operands) {
+bool is_valid_operation(const velt_graph_reduce_params& params, const Operands& operands) {
   const VELTDataType input_type = operands.type_of(operands.input()), output_type = operands.type_of(operands.output());
   const size_t rank = operands.input().rank;
-  if (rank > max_rank || record.axes >> rank != 0 || !supports_reduction(record.function, input_type, output_type))
+  if (rank > max_rank || params.axes >> rank != 0 || !supports_reduction(params.function, input_type, output_type))
     return false;
-  const auto reduced_count = static_cast<size_t>(std::popcount(record.axes));
+  const auto reduced_count = static_cast<size_t>(std::popcount(params.axes));
   const uint32_t kernel = operands.op.kernel_id;
-  return operands.output_count() == 1 && operands.output().rank == (record.keep_dims ? rank : rank - reduced_count) &&
-         (!returns_indices(record.function) || reduced_count <= 1) &&
-         (kernel == find_reduction_kernel(record.function, input_type) ||
+  return operands.output_count() == 1 && operands.output().rank == (params.keep_dims ? rank : rank - reduced_count) &&
+         (!returns_indices(params.function) || reduced_count <= 1) &&
+         (kernel == find_reduction_kernel(params.function, input_type) ||
           (kernel != KERNEL_REDUCE_FP_SUM && kernel != KERNEL_REDUCE_MIN_MAX));
 }
 
-bool verify(const velt_graph_prefix_sum_params& record, const Operands& operands) {
+bool is_valid_operation(const velt_graph_prefix_sum_params& params, const Operands& operands) {
   const size_t rank = operands.input().rank;
-  return operands.output_count() == 1 && rank <= max_rank && operands.output().rank == rank && record.axis < rank &&
+  return operands.output_count() == 1 && rank <= max_rank && operands.output().rank == rank && params.axis < rank &&
          operands.type_of(operands.input()) == operands.type_of(operands.output());
 }
 

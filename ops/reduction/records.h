@@ -44,7 +44,7 @@ struct velt_graph_prefix_sum_params {
 };
 static_assert(sizeof(velt_graph_prefix_sum_params) == 16);
 
-bool verify(const velt_graph_reduce_params& record, const Operands& operands);
-bool verify(const velt_graph_prefix_sum_params& record, const Operands& operands);
+bool is_valid_operation(const velt_graph_reduce_params& params, const Operands& operands);
+bool is_valid_operation(const velt_graph_prefix_sum_params& params, const Operands& operands);
 
 }  // namespace velt

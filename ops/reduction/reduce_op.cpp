@@ -158,9 +158,9 @@ int reduce::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Tar
     if (const auto kernel = reduce_kernelpool_choose_kernel(params, target_of(*this)))
       return emit_kernel_call(builder, *this, tensors, kernel->id, kernel->record, {"output"}, {"input"});
   }
-  const velt_graph_reduce_params record{has_single_thread_option(*this), {}, compute_type, function, 0, keep_dims, {},
+  const velt_graph_reduce_params params{has_single_thread_option(*this), {}, compute_type, function, 0, keep_dims, {},
                                         axis_mask()};
-  return emit_kernel_call(builder, *this, tensors, choose_kernel_id(unit), record, {"output"}, {"input"});
+  return emit_kernel_call(builder, *this, tensors, choose_kernel_id(unit), params, {"output"}, {"input"});
 }
 
 // --- Prefix sums -----------------------------------------------------------------------------------------------------
@@ -186,10 +186,10 @@ int prefix_sum::validate() {
 }
 
 int prefix_sum::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const velt_graph_prefix_sum_params record{exclusive, reverse, 0, static_cast<uint32_t>(axis),
+  const velt_graph_prefix_sum_params params{exclusive, reverse, 0, static_cast<uint32_t>(axis),
                                             has_single_thread_option(*this), {},
                                             compute_type ? compute_type : output("output")->data_type};
-  return emit_kernel_call(builder, *this, tensors, KERNEL_MISC_PREFIX_SUM, record, {"output"}, {"input"});
+  return emit_kernel_call(builder, *this, tensors, KERNEL_MISC_PREFIX_SUM, params, {"output"}, {"input"});
 }
 
 }  // namespace velt::graph_compiler::op

@@ -19,17 +19,17 @@ static bool load_shapes_within_memory(const OpCall& call, view& output, view& in
 }
 
 int execute_reduce_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_reduce_params>(call);
+  const auto& params = op_params<velt_graph_reduce_params>(call);
   const CachedPlan<planned_reduction> planned(call, [&](planned_reduction& result) {
     view& output = result.args.output;
     view input;
     if (!load_shapes_within_memory(call, output, input)) return false;
     if (element_count(output) == 0) return true;
-    for (size_t k = 0; k < input.rank && returns_indices(record.function); ++k)
-      if (record.axes >> k & 1 && !can_hold_indices(output.data_type, input.size[k]))
+    for (size_t k = 0; k < input.rank && returns_indices(params.function); ++k)
+      if (params.axes >> k & 1 && !can_hold_indices(output.data_type, input.size[k]))
         return call.fail(unsupported, index_type_too_small), false;
-    const auto plan = plan_graph_reduction({record.function, record.axes, record.keep_dims != 0, record.epsilon,
-                                            record.single_thread != 0, record.compute_type}, output, input);
+    const auto plan = plan_graph_reduction({params.function, params.axes, params.keep_dims != 0, params.epsilon,
+                                            params.single_thread != 0, params.compute_type}, output, input);
     if (plan) result = *plan;
     return plan.has_value();
   });
@@ -41,26 +41,26 @@ int execute_reduce_op(const OpCall& call) {
 }
 
 int execute_prefix_sum_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_prefix_sum_params>(call);
+  const auto& params = op_params<velt_graph_prefix_sum_params>(call);
   view output, input;
   if (!load_shapes_within_memory(call, output, input) || !std::equal(input.size, input.size + input.rank, output.size))
     return -1;
   if (element_count(output) == 0) return 0;
   if (!load_data_pointers(call, {&output, &input})) return -1;
-  const running_sum_args args{record.axis, record.exclusive != 0, record.reverse != 0, record.single_thread != 0};
+  const running_sum_args args{params.axis, params.exclusive != 0, params.reverse != 0, params.single_thread != 0};
   return compute_running_sum(args, output, input) ? 0
                                                   : call.fail(unsupported, "VELT Prefix Sum: unsupported data type");
 }
 
 int reduce_runtime_shape(const ShapeCall& call) {
-  const auto& record = op_params<velt_graph_reduce_params>(call);
+  const auto& params = op_params<velt_graph_reduce_params>(call);
   const QEF::shape input_shape = input_sizes(call);
   std::array<int64_t, QEF::shape::capacity> axes;
   size_t axis_count = 0;
   for (size_t k = 0; k < input_shape.rank; ++k)
-    if (record.axes >> k & 1) axes[axis_count++] = static_cast<int64_t>(k);
+    if (params.axes >> k & 1) axes[axis_count++] = static_cast<int64_t>(k);
   return infer_output_shape(call, QEF::shape_rules::reduce, input_shape, QEF::ints(axes.data(), axis_count),
-                            record.keep_dims != 0);
+                            params.keep_dims != 0);
 }
 
 }  // namespace velt

@@ -38,18 +38,18 @@ bool are_valid_rules(const sampling_rules& rules) {
 
 }  // namespace
 
-static bool verify(const velt_graph_resize_params& record, const Operands& operands) {
+static bool is_valid_operation(const velt_graph_resize_params& params, const Operands& operands) {
   const uint32_t rank = operands.input().rank;
-  return record.interpolation_mode <= 1 && record.sampling_mode < static_cast<uint32_t>(resize_alignment::count) &&
-         record.single_thread <= 1 &&
+  return params.interpolation_mode <= 1 && params.sampling_mode < static_cast<uint32_t>(resize_alignment::count) &&
+         params.single_thread <= 1 &&
          have_same_type(operands, fp32_or_fp16) && rank >= 2 && rank <= max_rank && operands.output().rank == rank &&
          (operands.input_count() < 2 || operands.input(1).rank == 1);
 }
 
-static bool verify(const velt_graph_resample_params& record, const Operands& operands) {
+static bool is_valid_operation(const velt_graph_resample_params& params, const Operands& operands) {
   const VELTDataType coordinates_type = operands.type_of(operands.input(1));
-  return (record.coordinates_format == 0 || record.coordinates_format == 1) &&
-         (record.coordinates_type == 0 || record.coordinates_type == 1) && are_valid_rules(record.rules) &&
+  return (params.coordinates_format == 0 || params.coordinates_format == 1) &&
+         (params.coordinates_type == 0 || params.coordinates_type == 1) && are_valid_rules(params.rules) &&
          have_same_type(operands, all_float_types) &&
          (is_floating(coordinates_type) ||
           is_one_of(coordinates_type,
@@ -58,19 +58,19 @@ static bool verify(const velt_graph_resample_params& record, const Operands& ope
          have_rank(1, {&operands.output(1), &operands.output(2)});
 }
 
-static bool verify(const velt_graph_affine_params& record, const Operands& operands) {
-  return are_valid_rules(record.rules) && record.output_height >= 0 && record.output_width >= 0 &&
+static bool is_valid_operation(const velt_graph_affine_params& params, const Operands& operands) {
+  return are_valid_rules(params.rules) && params.output_height >= 0 && params.output_width >= 0 &&
          have_same_type(operands, all_float_types) &&
          is_floating(operands.type_of(operands.input(1))) &&
          have_rank(4, {&operands.output(), &operands.input()}) && operands.input(1).rank == 2 &&
          operands.output(1).rank == 1;
 }
 
-static bool verify(const velt_graph_crop_resize_params& record, const Operands& operands) {
+static bool is_valid_operation(const velt_graph_crop_resize_params& params, const Operands& operands) {
   const VELTDataType boxes = operands.type_of(operands.input(1));
   const uint32_t rank = operands.input(1).rank;
   const bool has_integer_boxes = boxes == VELTDataTypeUInt16 && rank == 2;
-  return record.box_coordinate_mode < 4 && record.sampling_mode < 5 && record.method == 1 &&
+  return params.box_coordinate_mode < 4 && params.sampling_mode < 5 && params.method == 1 &&
          have_same_type(operands, fp32_or_fp16) &&
          operands.input().rank == 4 && (rank == 2 || rank == 5) && operands.output().rank == (rank == 2 ? 4 : 5) &&
          (is_one_of(boxes, fp32_or_fp16) || has_integer_boxes) &&
@@ -81,18 +81,18 @@ static bool verify(const velt_graph_crop_resize_params& record, const Operands& 
 namespace {
 
 int execute_resize_op(const OpCall& call, view out, view in) {
-  const auto& record = op_params<velt_graph_resize_params>(call);
+  const auto& params = op_params<velt_graph_resize_params>(call);
   const size_t row_axis = in.rank - 2, column_axis = in.rank - 1;
   if (!std::equal(in.size, in.size + row_axis, out.size) || element_count(in) == 0) return -1;
   // Processes a single column as a row, which is faster.
   if (in.size[column_axis] == 1 && out.size[column_axis] == 1 && in.stride[row_axis] == 1 && out.stride[row_axis] == 1)
     in = transposed(in, row_axis, column_axis), out = transposed(out, row_axis, column_axis);
-  const auto mode = static_cast<resize_alignment>(record.sampling_mode);
+  const auto mode = static_cast<resize_alignment>(params.sampling_mode);
   const bool is_upsampling = in.stride[column_axis] == 1 && out.stride[column_axis] == 1 &&
                              in.size[row_axis] <= out.size[row_axis] && in.size[column_axis] <= out.size[column_axis];
   const auto make_taps = [&](size_t axis) {
     const auto in_size = static_cast<int64_t>(in.size[axis]), out_size = static_cast<int64_t>(out.size[axis]);
-    return record.interpolation_mode ? make_linear_taps(mode, in_size, out_size, is_upsampling)
+    return params.interpolation_mode ? make_linear_taps(mode, in_size, out_size, is_upsampling)
                                      : make_nearest_taps(mode, in_size, out_size);
   };
   const image_resize resize(make_taps(row_axis), make_taps(column_axis), in.data_type);
@@ -100,7 +100,7 @@ int execute_resize_op(const OpCall& call, view out, view in) {
   for (size_t k = row_axis; k-- > 0;) planes.add(in.size[k], {out.stride[k], in.stride[k]});
   const size_t height = out.size[row_axis];
   work_split split = make_single_chunk(planes.run_count() * height, 1);
-  split.parallel = !record.single_thread && split.run_count * out.size[column_axis] >= min_parallel_elements;
+  split.parallel = !params.single_thread && split.run_count * out.size[column_axis] >= min_parallel_elements;
   if (split.parallel) split.runs_per_chunk = (split.run_count - 1) / 16 + 1;
   for_each_chunk(split, 1, 0, [&](range row_range, size_t, size_t) {
     std::vector<float> scratch(resize.scratch_size());
@@ -116,7 +116,7 @@ int execute_resize_op(const OpCall& call, view out, view in) {
 }
 
 // Infers the shape of a resize whose "shape" input contains the new sizes.
-int deduce_shape_from_input(const ShapeCall& call, const velt_graph_resize_params& record) {
+int deduce_shape_from_input(const ShapeCall& call, const velt_graph_resize_params& params) {
   if (!is_one_of(get_tensor_data_type(call.context, call.input(1)),
                  {VELTDataTypeInt8, VELTDataTypeInt16, VELTDataTypeInt32, VELTDataTypeUInt16, VELTDataTypeUInt32}))
     return call.fail(error, "VELT resize: input shape data type not supported");
@@ -125,18 +125,18 @@ int deduce_shape_from_input(const ShapeCall& call, const velt_graph_resize_param
   std::array<int64_t, 8> target_sizes{};
   if (count < 2 || count > target_sizes.size() || !call.read_input_ints(1, std::span(target_sizes).first(count)))
     return -1;
-  const int64_t resized_dims = (record.target_size_width < 0) + (record.target_size_height < 0);
+  const int64_t resized_dims = (params.target_size_width < 0) + (params.target_size_height < 0);
   return infer_output_shape(call, rules::resize, input_sizes(call), QEF::ints(target_sizes.data(), count),
                             resized_dims);
 }
 
 int deduce_resize_shape(const ShapeCall& call) {
-  const auto& record = op_params<velt_graph_resize_params>(call);
-  if (call.op.input_count > 1) return deduce_shape_from_input(call, record);
+  const auto& params = op_params<velt_graph_resize_params>(call);
+  if (call.op.input_count > 1) return deduce_shape_from_input(call, params);
   const QEF::shape in_shape = input_sizes(call);
-  if (record.target_size_height > 0)
-    return infer_output_shape(call, rules::resize_to, in_shape, record.target_size_height, record.target_size_width);
-  return infer_output_shape(call, rules::upsample, in_shape, record.scale_factor_height, record.scale_factor_width);
+  if (params.target_size_height > 0)
+    return infer_output_shape(call, rules::resize_to, in_shape, params.target_size_height, params.target_size_width);
+  return infer_output_shape(call, rules::upsample, in_shape, params.scale_factor_height, params.scale_factor_width);
 }
 
 // --- Images sampled at given coordinates -----------------------------------------------------------------------------
@@ -189,7 +189,7 @@ bool has_scratch_data(const OpCall& call) {
 }
 
 int execute_resample_op(const OpCall& call, const view& out, const view& in) {
-  const auto& record = op_params<velt_graph_resample_params>(call);
+  const auto& params = op_params<velt_graph_resample_params>(call);
   const view grid = make_tensor_view(call.context, call.input(1));
   if (!grid.data || !has_scratch_data(call)) return -1;
   if (in.size[0] != out.size[0] || in.size[1] != out.size[1] || grid.size[0] != out.size[0] ||
@@ -217,8 +217,8 @@ int execute_resample_op(const OpCall& call, const view& out, const view& in) {
       for (size_t i = 0; i < n; ++i) first[k + i] = pairs[2 * i], second[k + i] = pairs[2 * i + 1];
     }
   };
-  const bool is_y_first = record.coordinates_format != 0, is_relative = record.coordinates_type == 1;
-  sample_images(out, in, record.rules, !record.rules.allow_parallel,
+  const bool is_y_first = params.coordinates_format != 0, is_relative = params.coordinates_type == 1;
+  sample_images(out, in, params.rules, !params.rules.allow_parallel,
                 [&](size_t image, size_t row, float* xs, float* ys) {
                   const ptrdiff_t offset =
                       static_cast<ptrdiff_t>(image) * grid.stride[0] + static_cast<ptrdiff_t>(row) * grid.stride[1];
@@ -230,13 +230,13 @@ int execute_resample_op(const OpCall& call, const view& out, const view& in) {
 }
 
 int execute_affine_op(const OpCall& call, const view& out, const view& in) {
-  const auto& record = op_params<velt_graph_affine_params>(call);
+  const auto& params = op_params<velt_graph_affine_params>(call);
   const view matrices = make_tensor_view(call.context, call.input(1));
   if (!matrices.data || !has_scratch_data(call)) return -1;
   if (in.size[0] != out.size[0] || in.size[1] != out.size[1] || matrices.size[0] == 0 || matrices.size[1] != 6)
     return -1;
-  const grid_transform in_grid(record.rules, static_cast<int64_t>(in.size[2]), static_cast<int64_t>(in.size[3])),
-      out_grid(record.rules, static_cast<int64_t>(out.size[2]), static_cast<int64_t>(out.size[3]));
+  const grid_transform in_grid(params.rules, static_cast<int64_t>(in.size[2]), static_cast<int64_t>(in.size[3])),
+      out_grid(params.rules, static_cast<int64_t>(out.size[2]), static_cast<int64_t>(out.size[3]));
   // Converts the index of an output row or column to a normalized coordinate, the inverse of grid_transform. With a
   // single row or column and aligned corners, `size` is 0, and the coordinate is 0, the centre.
   const auto normalize = [&](size_t i, float size) {
@@ -244,8 +244,8 @@ int execute_affine_op(const OpCall& call, const view& out, const view& in) {
   };
   std::vector<float> normalized_columns(out.size[3]);
   for (size_t k = 0; k < normalized_columns.size(); ++k) normalized_columns[k] = normalize(k, out_grid.x_scale);
-  const bool single_thread = !record.rules.allow_parallel;
-  sample_images(out, in, record.rules, single_thread, [&](size_t image, size_t row, float* xs, float* ys) {
+  const bool single_thread = !params.rules.allow_parallel;
+  sample_images(out, in, params.rules, single_thread, [&](size_t image, size_t row, float* xs, float* ys) {
     float matrix[6];
     const ptrdiff_t offset = matrices.size[0] == in.size[0] ? static_cast<ptrdiff_t>(image) * matrices.stride[0] : 0;
     for (size_t i = 0; i < 6; ++i)
@@ -273,16 +273,16 @@ int deduce_resample_shape(const ShapeCall& call) {
 }
 
 int deduce_affine_shape(const ShapeCall& call) {
-  const auto& record = op_params<velt_graph_affine_params>(call);
+  const auto& params = op_params<velt_graph_affine_params>(call);
   set_min_scratch_sizes(call);
-  return infer_output_shape(call, rules::affine, input_sizes(call), input_sizes(call, 1), record.output_height,
-                            record.output_width);
+  return infer_output_shape(call, rules::affine, input_sizes(call), input_sizes(call, 1), params.output_height,
+                            params.output_width);
 }
 
 // --- Boxes -----------------------------------------------------------------------------------------------------------
 
 int execute_crop_resize_op(const OpCall& call, const view& out, const view& in) {
-  const auto& record = op_params<velt_graph_crop_resize_params>(call);
+  const auto& params = op_params<velt_graph_crop_resize_params>(call);
   view regions = make_tensor_view(call.context, call.input(1));
   if (!regions.data) return -1;
   const bool has_regions = regions.rank == 5;
@@ -292,7 +292,7 @@ int execute_crop_resize_op(const OpCall& call, const view& out, const view& in) 
   }
   if (regions.size[1] != 4 && !(has_regions && regions.size[1] == 5)) return -1;
   std::vector<crop_box> boxes =
-      read_crop_boxes(record.crop(), regions, static_cast<int64_t>(in.size[2]), static_cast<int64_t>(in.size[3]));
+      read_crop_boxes(params.crop(), regions, static_cast<int64_t>(in.size[2]), static_cast<int64_t>(in.size[3]));
   if (!has_regions) {
     std::vector<int64_t> batch_items(boxes.size());
     for (size_t k = 0; k < batch_items.size(); ++k) batch_items[k] = static_cast<int64_t>(k);
@@ -304,22 +304,22 @@ int execute_crop_resize_op(const OpCall& call, const view& out, const view& in) 
   if (has_batch_items &&
       std::ranges::any_of(boxes, [&](const crop_box& box) { return box.batch_item >= in.size[0]; })) {
     std::byte padding[sizeof(float)];
-    convert_elements(1, VELTDataTypeFloat32, &record.pad_value, out.data_type, padding);
+    convert_elements(1, VELTDataTypeFloat32, &params.pad_value, out.data_type, padding);
     fill_view(out, padding);
   }
-  return crop_images(record.crop(), boxes, has_batch_items, in, out, record.single_thread);
+  return crop_images(params.crop(), boxes, has_batch_items, in, out, params.single_thread);
 }
 
 int deduce_crop_resize_shape(const ShapeCall& call) {
-  const auto& record = op_params<velt_graph_crop_resize_params>(call);
+  const auto& params = op_params<velt_graph_crop_resize_params>(call);
   const QEF::shape boxes = input_sizes(call, 1);
   const bool has_regions = boxes.rank == 5, has_indices = call.op.input_count > 2;
   const QEF::shape indices = has_indices ? input_sizes(call, 2) : QEF::shape{};
   constexpr uint64_t limit = uint64_t{1} << 31;
-  if (record.target_height >= limit || record.target_width >= limit) return -1;
+  if (params.target_height >= limit || params.target_width >= limit) return -1;
   return infer_output_shape(call, rules::crop_resize, input_sizes(call), has_regions ? &boxes : nullptr,
                             has_regions ? nullptr : &boxes, has_indices ? &indices : nullptr,
-                            static_cast<int64_t>(record.target_height), static_cast<int64_t>(record.target_width));
+                            static_cast<int64_t>(params.target_height), static_cast<int64_t>(params.target_width));
 }
 
 constexpr KernelRow kernel_rows[] = {

@@ -77,16 +77,16 @@ int resize::validate() {
 TensorSet resize::shape_input_names() const { return find_inputs(*this, {"shape"}); }
 
 int resize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  velt_graph_resize_params record{
+  velt_graph_resize_params params{
       resize_mode % 2, static_cast<uint16_t>(sampling_mode), has_single_thread_option(*this), -1, -1, -1, -1};
   const bool has_shape_input = find_input("shape");
   if (resize_mode <= upsample_bilinear) {
-    record.scale_factor_height = scale_factor_height, record.scale_factor_width = scale_factor_width;
+    params.scale_factor_height = scale_factor_height, params.scale_factor_width = scale_factor_width;
   } else {
-    record.target_size_height = has_shape_input ? (resized_dims >= 2 ? -1 : 0) : target_size_height;
-    record.target_size_width = has_shape_input ? (resized_dims >= 1 ? -1 : 0) : target_size_width;
+    params.target_size_height = has_shape_input ? (resized_dims >= 2 ? -1 : 0) : target_size_height;
+    params.target_size_width = has_shape_input ? (resized_dims >= 1 ? -1 : 0) : target_size_width;
   }
-  return emit_kernel_call(builder, *this, tensors, KERNEL_RESIZE, record, {"output"}, {"input", "shape?"});
+  return emit_kernel_call(builder, *this, tensors, KERNEL_RESIZE, params, {"output"}, {"input", "shape?"});
 }
 
 // --- resample ------------------------------------------------------------------------------------------------------
@@ -111,7 +111,7 @@ int resample::finalize_kernel(TargetUnit) {
   const Tensor *in = input("input"), *coordinates = input("coordinates");
   const std::string name = "scratch(for:" + output("output")->name();
   const int64_t bytes =
-      sampling_scratch_bytes(record.rules.sampling_mode, coordinates->shape[1], coordinates->shape[2]);
+      sampling_scratch_bytes(params.rules.sampling_mode, coordinates->shape[1], coordinates->shape[2]);
   const int64_t sizes[] = {in->shape[0], in->shape[1], in->shape[2], in->shape[3]};
   set_output("scratch", add_scratch_tensor(*owner, name + ")", targets_host(*this) ? min_scratch_bytes : bytes));
   set_output("input_scratch", add_scratch_tensor(*owner, name + "_2)",
@@ -120,8 +120,8 @@ int resample::finalize_kernel(TargetUnit) {
 }
 
 int resample::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  record.rules.allow_parallel = !has_single_thread_option(*this);
-  return emit_kernel_call(builder, *this, tensors, KERNEL_RESAMPLE, record, {"output", "scratch", "input_scratch"},
+  params.rules.allow_parallel = !has_single_thread_option(*this);
+  return emit_kernel_call(builder, *this, tensors, KERNEL_RESAMPLE, params, {"output", "scratch", "input_scratch"},
                           {"input", "coordinates"});
 }
 
@@ -136,21 +136,21 @@ int affine::validate() {
   const Tensor *in = input("input"), *out = output("output"), *transform = input("transform_matrix");
   if (in->data_type != out->data_type || !has_floating_type(*transform) || !has_floating_type(*out))
     return reject(*this, unsupported, "affine op only supports bf16, fp32, fp16");
-  return infer_and_check_shape(*this, *out, rules::affine, shape_of(*in), shape_of(*transform), record.output_height,
-                               record.output_width);
+  return infer_and_check_shape(*this, *out, rules::affine, shape_of(*in), shape_of(*transform), params.output_height,
+                               params.output_width);
 }
 
 int affine::finalize_kernel(TargetUnit) {
   const Tensor* out = output("output");
-  const int64_t bytes = sampling_scratch_bytes(record.rules.sampling_mode, out->shape[2], out->shape[3]);
+  const int64_t bytes = sampling_scratch_bytes(params.rules.sampling_mode, out->shape[2], out->shape[3]);
   set_output("scratch", add_scratch_tensor(*owner, "scratch(for:" + out->name() + ")",
                                            targets_host(*this) ? min_scratch_bytes : bytes));
   return 0;
 }
 
 int affine::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  record.rules.allow_parallel = !has_single_thread_option(*this);
-  return emit_kernel_call(builder, *this, tensors, KERNEL_AFFINE, record, {"output", "scratch"},
+  params.rules.allow_parallel = !has_single_thread_option(*this);
+  return emit_kernel_call(builder, *this, tensors, KERNEL_AFFINE, params, {"output", "scratch"},
                           {"input", "transform_matrix"});
 }
 
@@ -200,11 +200,11 @@ int crop_resize::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors
     platform::log("VELT Graph Compile: target_height or target_width invalid.");
     return -1;
   }
-  const velt_graph_crop_resize_params record{
+  const velt_graph_crop_resize_params params{
       crop.normalized_coordinates, {}, crop.spatial_scale, crop.pad_value, crop.sampling_mode, crop.box_coordinate_mode,
       crop.method, 1, {}, crop.sampling_mode, uint64_t(target_height), uint64_t(target_width),
       has_single_thread_option(*this), {}};
-  return emit_kernel_call(builder, *this, tensors, KERNEL_CROP_RESIZE, record, {"output"},
+  return emit_kernel_call(builder, *this, tensors, KERNEL_CROP_RESIZE, params, {"output"},
                           {"input", "boxes", "box_indices?"});
 }
 

@@ -28,12 +28,12 @@ class resize : public Operation {
 // Samples the images "input" at the positions in "coordinates".
 class resample : public Operation {
  public:
-  velt_graph_resample_params record{};
+  velt_graph_resample_params params{};
 
   std::string to_string() const override;
   int validate() override;
   // nearest-neighbour sampling copies elements
-  bool forwards_elements() const override { return record.rules.sampling_mode == 1; }
+  bool forwards_elements() const override { return params.rules.sampling_mode == 1; }
   bool can_partition() const override { return false; }
   bool requires_fp32(std::string_view operand, VELTDataType) const override { return operand == "coordinates"; }
   bool can_use_view(const Tensor&, const Tensor&) const override { return true; }
@@ -45,7 +45,7 @@ class resample : public Operation {
 // that of the input.
 class affine : public Operation {
  public:
-  velt_graph_affine_params record{};
+  velt_graph_affine_params params{};
 
   std::string to_string() const override;
   int validate() override;

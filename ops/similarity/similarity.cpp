@@ -65,7 +65,7 @@ using namespace velt;
 int VELTComputeSimilarities(uint64_t x_count, uint64_t y_count, uint64_t vector_length, const void* x_data,
                             const void* y_data, void* similarities, VELTSimilarityFunction similarity_function,
                             VELTDataType data_type, uint64_t* workspace_size, void* workspace) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   const vector_sets sets = {x_count, y_count, vector_length, x_data, y_data, data_type};
   if (similarity_function == VELTSimilarityFunctionDotProduct)
     return compute_dot_products(sets, data_type, similarities, workspace_size, workspace);

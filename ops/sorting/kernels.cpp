@@ -12,27 +12,27 @@
 
 namespace velt {
 
-static bool verify(const velt_graph_topk_params& record, const Operands& operands) {
+static bool is_valid_operation(const velt_graph_topk_params& params, const Operands& operands) {
   const uint32_t rank = operands.input().rank;
   const VELTDataType type = operands.type_of(operands.input());
   if (operands.output_count() > 2 || !supports_top_k(type) || type != operands.type_of(operands.output())) return false;
   if (operands.output_count() == 2 && (!is_top_k_index_type(operands.type_of(1)) || operands.output(1).rank != rank))
     return false;
-  return record.k >= 1 && record.axis >= 0 && static_cast<uint32_t>(record.axis) < rank && rank <= max_rank &&
+  return params.k >= 1 && params.axis >= 0 && static_cast<uint32_t>(params.axis) < rank && rank <= max_rank &&
          operands.output().rank == rank;
 }
 
-static bool verify(const velt_graph_argsort_params& record, const Operands& operands) {
+static bool is_valid_operation(const velt_graph_argsort_params& params, const Operands& operands) {
   const uint32_t rank = operands.input().rank;
   return can_sort_indices(operands.type_of(operands.input())) &&
          operands.type_of(operands.output()) == VELTDataTypeInt32 && operands.output().rank == rank &&
-         rank <= max_rank && record.axis >= 0 && static_cast<uint32_t>(record.axis) < rank;
+         rank <= max_rank && params.axis >= 0 && static_cast<uint32_t>(params.axis) < rank;
 }
 
-static bool verify(const velt_graph_nms_params& record, const Operands& operands) {
-  const bool has_count = record.has_n_selected;
+static bool is_valid_operation(const velt_graph_nms_params& params, const Operands& operands) {
+  const bool has_count = params.has_n_selected;
   const size_t first_scratch = has_count ? 4 : 3;
-  if (record.has_score_threshold > 1 || record.has_n_selected != record.has_score_threshold ||
+  if (params.has_score_threshold > 1 || params.has_n_selected != params.has_score_threshold ||
       operands.output_count() != first_scratch + 2 || operands.input_count() < 2)
     return false;
   const VELTDataType type = operands.type_of(operands.input());
@@ -51,22 +51,22 @@ static bool verify(const velt_graph_nms_params& record, const Operands& operands
 namespace {
 
 int execute_topk_op(const OpCall& call, const view& values, const view& input) {
-  const auto& record = op_params<velt_graph_topk_params>(call);
+  const auto& params = op_params<velt_graph_topk_params>(call);
   const bool has_indices = call.output_count() > 1;
   const view indices = has_indices ? make_tensor_view(call.context, call.output(1)) : view{};
   view expected = input;
-  expected.size[record.axis] = static_cast<size_t>(record.k);
+  expected.size[params.axis] = static_cast<size_t>(params.k);
   if (!have_same_sizes(values, expected) || (has_indices && !(indices.data && have_same_sizes(indices, expected))))
     return -1;
-  if (!can_hold_top_k_positions(input.size[record.axis], indices.data_type))
+  if (!can_hold_top_k_positions(input.size[params.axis], indices.data_type))
     return call.fail(unsupported, index_type_too_small);
   const bool single_thread = keeps_to_one_thread<velt_graph_topk_params>(call);
-  return find_top_k(input, values, indices, static_cast<size_t>(record.axis), record.ascending, single_thread) ? 0 : -1;
+  return find_top_k(input, values, indices, static_cast<size_t>(params.axis), params.ascending, single_thread) ? 0 : -1;
 }
 
 int execute_argsort_op(const OpCall& call, const view& out, const view& in) {
-  const auto& record = op_params<velt_graph_argsort_params>(call);
-  const auto axis = static_cast<size_t>(record.axis);
+  const auto& params = op_params<velt_graph_argsort_params>(call);
+  const auto axis = static_cast<size_t>(params.axis);
   if (!have_same_sizes(in, out)) return -1;
   const size_t n = in.size[axis];
   if (!can_hold_indices(out.data_type, n)) return call.fail(unsupported, index_type_too_small);
@@ -75,11 +75,11 @@ int execute_argsort_op(const OpCall& call, const view& out, const view& in) {
     if (k != axis) row_plan.nest.add(in.size[k], {out.stride[k], in.stride[k]});
   // Cost of sorting an element, relative to the cost of adding an element to a sum.
   constexpr size_t element_cost = 32;
-  row_plan.split = split_groups(row_plan.nest.run_count(), 1, element_cost * n, record.single_thread);
+  row_plan.split = split_groups(row_plan.nest.run_count(), 1, element_cost * n, params.single_thread);
   std::atomic<int> status = 0;
   parallel_runs(row_plan, [&](const auto& offset, size_t) {
     if (!sort_indices(in.data_type, n, element_ptr(in, offset[1]), in.stride[axis],
-                      static_cast<int32_t*>(out.data) + offset[0], out.stride[axis], record.ascending))
+                      static_cast<int32_t*>(out.data) + offset[0], out.stride[axis], params.ascending))
       status = -1;
   });
   return status;
@@ -88,25 +88,25 @@ int execute_argsort_op(const OpCall& call, const view& out, const view& in) {
 // The output always has size k along the axis. The input may be shorter, since its size may be dynamic. The remaining
 // results are 0 then.
 int deduce_topk_shape(const ShapeCall& call) {
-  const auto& record = op_params<velt_graph_topk_params>(call);
+  const auto& params = op_params<velt_graph_topk_params>(call);
   QEF::shape result = input_sizes(call);
-  result[static_cast<size_t>(record.axis)] = record.k;
+  result[static_cast<size_t>(params.axis)] = params.k;
   for (size_t i = 0; i < call.op.output_count; ++i)
     if (const int status = write_output_shape(call, {}, result, i)) return status;
   return 0;
 }
 
 int deduce_suppression_shape(const ShapeCall& call) {
-  const auto& record = op_params<velt_graph_nms_params>(call);
-  const size_t result_count = record.has_n_selected ? 4 : 3;
+  const auto& params = op_params<velt_graph_nms_params>(call);
+  const size_t result_count = params.has_n_selected ? 4 : 3;
   const QEF::shape boxes = input_sizes(call, 0);
   QEF::shape sizes[4];
   const std::string error_text = QEF::shape_rules::non_maximum_suppression(
-      boxes, input_sizes(call, 1), static_cast<int64_t>(record.max_boxes), record.has_score_threshold,
+      boxes, input_sizes(call, 1), static_cast<int64_t>(params.max_boxes), params.has_score_threshold,
       {sizes, result_count});
   for (size_t i = 0; i < result_count; ++i)
     if (const int status = write_output_shape(call, error_text, sizes[i], i)) return status;
-  const QEF::shape scratch_shape = {boxes[record.has_score_threshold ? 1 : 2]};
+  const QEF::shape scratch_shape = {boxes[params.has_score_threshold ? 1 : 2]};
   for (size_t i = result_count; i < result_count + 2; ++i)
     if (const int status = write_output_shape(call, {}, scratch_shape, i)) return status;
   return 0;

@@ -36,7 +36,7 @@ float intersection_over_union(const box& a, const box& b) {
 }
 
 struct nms_parameters {
-  const velt_graph_nms_params& record;
+  const velt_graph_nms_params& params;
   size_t box_count, class_count, max_selected;
   VELTDataType index_type;
 };
@@ -77,8 +77,8 @@ bool select_boxes(const nms_parameters& params, const batch_item<T>& item, std::
   find_best_scores(params, item);
   if (!sort_indices(data_type_of<T>, params.box_count, item.best_scores, 1, item.sorted_boxes, 1, false)) return false;
   const auto round_to_type = [](float x) { return to_float(from_float<T>(x)); };
-  const float min_score = round_to_type(params.record.score_threshold),
-              max_iou = round_to_type(params.record.iou_threshold);
+  const float min_score = round_to_type(params.params.score_threshold),
+              max_iou = round_to_type(params.params.iou_threshold);
   const auto load_box = [&](size_t i) {
     const auto coordinate = [&](size_t k) { return to_float(item.boxes.element(i, k)); };
     return box{coordinate(0), coordinate(1), coordinate(2), coordinate(3)};
@@ -87,9 +87,9 @@ bool select_boxes(const nms_parameters& params, const batch_item<T>& item, std::
   std::vector<selected_box> selected_boxes;
   for (size_t k = 0; k < params.box_count && selected.size() < params.max_selected; ++k) {
     const auto i = static_cast<size_t>(item.sorted_boxes[k]);
-    if (params.record.has_score_threshold && min_score > to_float(item.best_scores[i])) continue;
+    if (params.params.has_score_threshold && min_score > to_float(item.best_scores[i])) continue;
     const selected_box candidate{load_box(i),
-                                 params.record.per_class_suppression ? find_best_class(params, item, i) : 0};
+                                 params.params.per_class_suppression ? find_best_class(params, item, i) : 0};
     const bool is_suppressed = std::ranges::any_of(selected_boxes, [&](const selected_box& better) {
       return candidate.class_index == better.class_index &&
              round_to_type(intersection_over_union(candidate.bounds, better.bounds)) >= max_iou;
@@ -171,7 +171,7 @@ int execute_non_maximum_suppression_op(const OpCall& call) {
   switch (boxes.data_type) {
     case VELTDataTypeFloat32: return execute(std::type_identity<float>{});
     case VELTDataTypeFloat16: return execute(std::type_identity<half>{});
-    default: return execute(std::type_identity<bf16>{});   // bf16, since `verify` rejects all other types
+    default: return execute(std::type_identity<bf16>{});   // bf16, since `is_valid_operation` rejects all other types
   }
 }
 

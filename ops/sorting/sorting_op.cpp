@@ -42,10 +42,10 @@ int topk::validate() {
 int topk::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const Tensor* in = input("input");
   const int32_t resolved_axis = axis < 0 ? axis + int32_t(in->rank()) : axis;
-  const velt_graph_topk_params record{in->data_type, k, resolved_axis, ascending, {}};
+  const velt_graph_topk_params params{in->data_type, k, resolved_axis, ascending, {}};
   IR::gen::Operation call =
       make_kernel_call(*this, tensors, KERNEL_TOPK, {"output_values", "output_indices?"}, {"input"});
-  set_record(call, *this, record);
+  set_record(call, *this, params);
   builder.add_operation(std::move(call));
   return 0;
 }
@@ -61,7 +61,8 @@ int argsort::validate() {
   if (!can_sort_indices(in->data_type))
     return reject(*this, unsupported, "argsort only supports fp16, fp32, bf16, int8, int16, and int32 operands");
   if (out->data_type != VELTDataTypeInt32) return reject(*this, unsupported, "argsort output type has to be int32");
-  if (const int status = infer_and_check_shape(*this, *out, QEF::shape_rules::same_shape_with_axis, shape_of(*in), axis))
+  if (const int status =
+          infer_and_check_shape(*this, *out, QEF::shape_rules::same_shape_with_axis, shape_of(*in), axis))
     return status;
   return can_hold_indices(out->data_type, in->shape[axis < 0 ? in->rank() - 1 : axis])
              ? 0
@@ -69,8 +70,8 @@ int argsort::validate() {
 }
 
 int argsort::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const velt_graph_argsort_params record{axis, ascending, has_single_thread_option(*this), {}};
-  return emit_kernel_call(builder, *this, tensors, KERNEL_ARGSORT, record, {"output"}, {"input"});
+  const velt_graph_argsort_params params{axis, ascending, has_single_thread_option(*this), {}};
+  return emit_kernel_call(builder, *this, tensors, KERNEL_ARGSORT, params, {"output"}, {"input"});
 }
 
 // --- non_maximum_suppression ---------------------------------------------------------------------------------------
@@ -107,11 +108,11 @@ int non_maximum_suppression::validate() {
 }
 
 int non_maximum_suppression::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const velt_graph_nms_params record{max_boxes,           iou_threshold,         score_threshold,
+  const velt_graph_nms_params params{max_boxes,           iou_threshold,         score_threshold,
                                      has_score_threshold, per_class_suppression, find_output("n_selected") != nullptr,
                                      {}};
   return emit_kernel_call(
-      builder, *this, tensors, KERNEL_NON_MAXIMUM_SUPPRESSION, record,
+      builder, *this, tensors, KERNEL_NON_MAXIMUM_SUPPRESSION, params,
       {"output_boxes", "output_scores", "output_indices", "n_selected?", "temp_reduce_max", "temp_indices"},
       {"boxes", "scores"});
 }

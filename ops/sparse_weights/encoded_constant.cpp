@@ -31,9 +31,9 @@ std::unique_ptr<TensorConstant> make_encoded_constant(const TensorConstant& dens
   constant->data_type = dense.data_type;
   const size_t element_size = element_bytes(dense.data_type);
   constant->set_shape({1, static_cast<int64_t>((buffer.size() + element_size - 1) / element_size)});
-  auto record = std::make_shared<encoded_weights>();
-  record->buffer = std::move(buffer);
-  constant->set_generator(copy_encoded_weights, {dense.source}, std::move(record));
+  auto params = std::make_shared<encoded_weights>();
+  params->buffer = std::move(buffer);
+  constant->set_generator(copy_encoded_weights, {dense.source}, std::move(params));
   return constant;
 }
 

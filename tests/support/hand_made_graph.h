@@ -98,10 +98,10 @@ class HandMadeGraph {
 
   // Adds an operation, and returns it for further changes.
   template <class Record>
-  IR::gen::Operation& call(uint32_t kernel_id, const Record& record, std::vector<Tensor*> outputs,
+  IR::gen::Operation& call(uint32_t kernel_id, const Record& params, std::vector<Tensor*> outputs,
                            std::vector<Tensor*> inputs) {
     IR::gen::Operation& operation = call(kernel_id, std::move(outputs), std::move(inputs));
-    operation.set_parameters(record);
+    operation.set_parameters(params);
     return operation;
   }
   IR::gen::Operation& call(uint32_t kernel_id, std::vector<Tensor*> outputs, std::vector<Tensor*> inputs) {

@@ -24,14 +24,14 @@ template <size_t N> elementwise_runs<N> plan_one_run() {
 // relu(relu(...))
 struct Activations : test::HandMadeGraph {
   Activations() {
-    const velt_graph_activation_params record{VELTDataTypeFloat32, VELTActivationFunctionReLU, 0, 0, plan_one_run<2>()};
+    const velt_graph_activation_params params{VELTDataTypeFloat32, VELTActivationFunctionReLU, 0, 0, plan_one_run<2>()};
     auto *z = output("z", VELTDataTypeFloat32, {elements}), *x = input("x", VELTDataTypeFloat32, {elements});
     for (int64_t i = 1; i < operations; ++i) {
       auto* next = intermediate(VELTDataTypeFloat32, {elements});
-      call(0x700, record, {next}, {x});
+      call(0x700, params, {next}, {x});
       x = next;
     }
-    call(0x700, record, {z}, {x});
+    call(0x700, params, {z}, {x});
   }
 };
 
@@ -51,8 +51,8 @@ struct Additions : test::HandMadeGraph {
 
   void add(Tensor* z, Tensor* x, Tensor* y) {
     if (z->sizes[0] < 0) {
-      const velt_graph_arithmetic_binary_dynamic_params record{VELTDataTypeFloat32, VELTArithmeticAdd, 1, 0, 0, 0};
-      call(0x102, record, {z}, {x, y});
+      const velt_graph_arithmetic_binary_dynamic_params params{VELTDataTypeFloat32, VELTArithmeticAdd, 1, 0, 0, 0};
+      call(0x102, params, {z}, {x, y});
     } else {
       call(0x101,
            velt_graph_arithmetic_binary_params{VELTDataTypeFloat32, VELTArithmeticAdd, {}, {}, plan_one_run<3>()}, {z},

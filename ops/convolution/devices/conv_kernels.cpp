@@ -18,17 +18,17 @@ namespace {
 // --- Records ------------------------------------------------------------------------------------------------------
 
 conv_sme2_params make_sme_record(const conv& op) {
-  auto record = make_window_record<conv_sme2_params>(op);
-  record.pad_type = op.pad_type;
-  record.repack_format = static_cast<uint32_t>(op.repack_format());
-  write_activation(record, op);
-  return record;
+  auto params = make_window_record<conv_sme2_params>(op);
+  params.pad_type = op.pad_type;
+  params.repack_format = static_cast<uint32_t>(op.repack_format());
+  write_activation(params, op);
+  return params;
 }
 
 conv_transpose_matrix_params make_transposed_record(const conv& op) {
-  auto record = make_window_record<conv_transpose_matrix_params>(op);
-  if (!record.compute_type) record.compute_type = op.output("output")->data_type;
-  return record;
+  auto params = make_window_record<conv_transpose_matrix_params>(op);
+  if (!params.compute_type) params.compute_type = op.output("output")->data_type;
+  return params;
 }
 
 conv_kernelpool_params make_network_kernel_record(const conv& op) {
@@ -87,12 +87,12 @@ template <product_back_end BackEnd> scratch_requirements gemm_scratch(const conv
   };
   view weights;
   weights.data_type = op.input("weights")->data_type;
-  velt_graph_conv3d_params record{};
+  velt_graph_conv3d_params params{};
   const uint64_t window[] = {1, uint64_t(op.window[0]), uint64_t(op.window[1])};
-  std::ranges::copy(window, record.window);
-  record.groups = uint64_t(op.groups);
+  std::ranges::copy(window, params.window);
+  params.groups = uint64_t(op.groups);
   return {.scratch_tensor_bytes =
-              conv_3d_scratch_bytes(record, true, BackEnd, target_of(op), as_volume(*op.input("input")), weights,
+              conv_3d_scratch_bytes(params, true, BackEnd, target_of(op), as_volume(*op.input("input")), weights,
                                     as_volume(*op.output("output")))
                   .value_or(~uint64_t{0})};
 }

@@ -11,11 +11,11 @@
 
 namespace velt {
 
-bool verify(const conv_sme2_params& record, const Operands& operands) {
+bool is_valid_operation(const conv_sme2_params& params, const Operands& operands) {
   constexpr uint64_t size_limit = uint64_t{1} << 31;
   const uint32_t rank = operands.input().rank;
-  return (rank == 3 || rank == 4) && operands.output().rank == rank && has_valid_windows(record, size_limit) &&
-         record.groups - 1 < size_limit;
+  return (rank == 3 || rank == 4) && operands.output().rank == rank && has_valid_windows(params, size_limit) &&
+         params.groups - 1 < size_limit;
 }
 
 namespace {
@@ -27,36 +27,36 @@ int execute_conv_vxa_special_op(const OpCall& call) {
 // --- The matrix extension ------------------------------------------------------------------------------------------
 
 // Returns the layer's parameters for conv2d_params_scratch_size.
-conv_layer_parameters describe_layer(const ShapeCall& call, const conv_sme2_params& record) {
+conv_layer_parameters describe_layer(const ShapeCall& call, const conv_sme2_params& params) {
   const view in = make_tensor_shape_view(call.context, call.input()),
              out = make_tensor_shape_view(call.context, call.output());
-  const window_axis rows = window_axis_of(record, 1, height_of(in), height_of(out)),
-                    columns = window_axis_of(record, 0, width_of(in), width_of(out));
-  return describe_current_layer(in, out, make_convolution(in, out, record.groups, rows, columns, false), in.data_type);
+  const window_axis rows = window_axis_of(params, 1, height_of(in), height_of(out)),
+                    columns = window_axis_of(params, 0, width_of(in), width_of(out));
+  return describe_current_layer(in, out, make_convolution(in, out, params.groups, rows, columns, false), in.data_type);
 }
 
 int deduce_conv_sme2_dynamic_shape(const ShapeCall& call) {
-  const auto& record = op_params<conv_sme2_params>(call);
-  if (const int status = deduce_forward_sizes(call, record, call.output_sizes()[1])) return status;
+  const auto& params = op_params<conv_sme2_params>(call);
+  if (const int status = deduce_forward_sizes(call, params, call.output_sizes()[1])) return status;
   if (call.op.output_count < 2 || has_unknown_size(call.context, call.input()) ||
       has_unknown_size(call.context, call.output()))
     return 0;
-  const uint64_t bytes = conv2d_params_scratch_size(describe_layer(call, record));
+  const uint64_t bytes = conv2d_params_scratch_size(describe_layer(call, params));
   return bytes <= uint64_t(INT64_MAX) && call.output_sizes(1).force_size(0, int64_t(bytes)) ? 0 : -1;
 }
 
 int deduce_conv_trans_sme2_shape(const ShapeCall& call) {
   if (call.op.output_count < 2)
     return call.fail(error, "ConvTranspose Dynamic: Shape deduction received insufficient number of output tensors.");
-  const auto& record = op_params<conv_sme2_params>(call);
+  const auto& params = op_params<conv_sme2_params>(call);
   const QEF::shape input_shape = input_sizes(call);
   QEF::shape result = input_shape;
   result[1] = call.output_sizes()[1];
   for (size_t k = 2; k < input_shape.rank; ++k) {
     const size_t axis = input_shape.rank - 1 - k;         // records list columns first, then rows
     if (input_shape[k] < 0) continue;
-    const int64_t padding = record.pad[2 * axis] + record.pad[2 * axis + 1], step = record.stride[axis],
-                  window_extent = (record.window[axis] - 1) * record.dilation[axis];
+    const int64_t padding = params.pad[2 * axis] + params.pad[2 * axis + 1], step = params.stride[axis],
+                  window_extent = (params.window[axis] - 1) * params.dilation[axis];
     if (input_shape[k] + padding <= window_extent) return call.fail(unsupported, kernel_too_large_error);
     result[k] = window_extent + (input_shape[k] - 1) * step - padding + 1;
   }

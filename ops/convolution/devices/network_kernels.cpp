@@ -355,21 +355,21 @@ uint64_t conv_kernelpool_scratch_size(uint32_t id) { return find_network_kernel(
 
 conv_kernelpool_params conv_kernelpool_make_params(uint32_t id, const conv_layer_parameters& layer,
                                                    const conv_settings& settings, uint64_t batch_size) {
-  conv_kernelpool_params record{};
-  record.group = 256 * ((id - first_network_kernel) / network_ids_per_generation + 1);
-  record.layer = pack_conv_layer_parameters(layer);
-  record.batch_size = batch_size;
-  record.single_thread = settings.single_thread;
-  record.compute_type = settings.compute_type;
-  record.has_bias = settings.has_bias;
-  if (!layer.activation.function) return record;
+  conv_kernelpool_params params{};
+  params.group = 256 * ((id - first_network_kernel) / network_ids_per_generation + 1);
+  params.layer = pack_conv_layer_parameters(layer);
+  params.batch_size = batch_size;
+  params.single_thread = settings.single_thread;
+  params.compute_type = settings.compute_type;
+  params.has_bias = settings.has_bias;
+  if (!layer.activation.function) return params;
   const auto fill_activation_alpha = [&](auto alpha) {
-    for (size_t i = 0; i < sizeof record.activation_alpha; i += sizeof alpha)
-      std::memcpy(record.activation_alpha + i, &alpha, sizeof alpha);
+    for (size_t i = 0; i < sizeof params.activation_alpha; i += sizeof alpha)
+      std::memcpy(params.activation_alpha + i, &alpha, sizeof alpha);
   };
   if (layer.o_desc.data_type == VELTDataTypeFloat16) fill_activation_alpha(from_float<half>(layer.activation.alpha));
   else fill_activation_alpha(layer.activation.alpha);
-  return record;
+  return params;
 }
 
 namespace {

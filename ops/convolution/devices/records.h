@@ -49,6 +49,6 @@ struct conv_transpose_matrix_params {
 };
 static_assert(sizeof(conv_transpose_matrix_params) == 112);
 
-bool verify(const conv_sme2_params& record, const Operands& operands);
+bool is_valid_operation(const conv_sme2_params& params, const Operands& operands);
 
 }  // namespace velt

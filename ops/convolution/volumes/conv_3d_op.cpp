@@ -52,16 +52,16 @@ int conv_3d::finalize_kernel(TargetUnit unit) {
 }
 
 velt_graph_conv3d_params conv_3d::make_record() const {
-  velt_graph_conv3d_params record{};
-  std::ranges::copy(window, record.window);
-  std::ranges::copy(strides, record.stride);
-  std::ranges::copy(dilations, record.dilation);
-  std::ranges::copy(pads, record.pad);
-  record.groups = uint64_t(groups);
-  record.has_bias = find_input("bias") != nullptr;
-  record.pad_type = pad_type;
-  record.compute_type = compute_type ? compute_type : output("output")->data_type;
-  return record;
+  velt_graph_conv3d_params params{};
+  std::ranges::copy(window, params.window);
+  std::ranges::copy(strides, params.stride);
+  std::ranges::copy(dilations, params.dilation);
+  std::ranges::copy(pads, params.pad);
+  params.groups = uint64_t(groups);
+  params.has_bias = find_input("bias") != nullptr;
+  params.pad_type = pad_type;
+  params.compute_type = compute_type ? compute_type : output("output")->data_type;
+  return params;
 }
 
 int conv_3d::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit unit) {

@@ -18,12 +18,12 @@
 
 namespace velt {
 
-bool verify(const velt_graph_conv3d_params& record, const Operands& operands) {
+bool is_valid_operation(const velt_graph_conv3d_params& params, const Operands& operands) {
   constexpr uint64_t size_limit = uint64_t{1} << 31;
   return operands.input(0).rank == 5 && operands.input(1).rank == 5 && operands.output().rank == 5 &&
          can_convolve_3d(operands.type_of(operands.input(0)), operands.type_of(operands.input(1)),
                          operands.type_of(operands.output())) &&
-         has_valid_windows(record, size_limit) && record.groups - 1 < size_limit;
+         has_valid_windows(params, size_limit) && params.groups - 1 < size_limit;
 }
 
 namespace {
@@ -50,14 +50,14 @@ int write_scratch_size(const ShapeCall& call, bool is_transposed) {
 }
 
 template <bool IsTransposed> int deduce_shape(const ShapeCall& call) {
-  const auto& record = op_params<velt_graph_conv3d_params>(call);
+  const auto& params = op_params<velt_graph_conv3d_params>(call);
   const int64_t* const declared_sizes = get_tensor_declared_sizes(call.context, call.output());
   const QEF::shape input_shape = input_sizes(call);
   QEF::shape result = input_shape;
   result[1] = declared_sizes[1];
   for (size_t k = 0; k < 3; ++k) {
-    const int64_t input_size = input_shape[k + 2], total_padding = record.pad[2 * k] + record.pad[2 * k + 1],
-                  window = record.window[k], step = record.stride[k], dilation = record.dilation[k];
+    const int64_t input_size = input_shape[k + 2], total_padding = params.pad[2 * k] + params.pad[2 * k + 1],
+                  window = params.window[k], step = params.stride[k], dilation = params.dilation[k];
     if (IsTransposed && declared_sizes[k + 2] >= 0) {
       // The output size in the model may be larger than what the windows cover.
       result[k + 2] = declared_sizes[k + 2];
@@ -67,8 +67,8 @@ template <bool IsTransposed> int deduce_shape(const ShapeCall& call) {
     const std::optional<int64_t> strided_size = IsTransposed ? checked_mul(input_size, step) : 0;
     if (!strided_size || *strided_size >= int64_t{1} << 62)
       return write_output_shape(call, "the result is too large", result);
-    const auto size = !IsTransposed ? count_windows(input_size, total_padding, window, step, dilation, record.pad_type)
-                      : record.pad_type == same_padding
+    const auto size = !IsTransposed ? count_windows(input_size, total_padding, window, step, dilation, params.pad_type)
+                      : params.pad_type == same_padding
                           ? strided_size
                           : *strided_size - step - total_padding + (window - 1) * dilation + 1;
     if (!size || *size < 0) return call.fail(unsupported, kernel_too_large_error);
@@ -82,14 +82,14 @@ template <bool IsTransposed> int deduce_shape(const ShapeCall& call) {
 
 // Returns the 16-bit type that operands are rounded to before the computation, or 0 if they aren't rounded. Sums are
 // fp32.
-VELTDataType find_rounding_type(const velt_graph_conv3d_params& record, VELTDataType weights, VELTDataType output) {
-  const VELTDataType type = record.compute_type;
+VELTDataType find_rounding_type(const velt_graph_conv3d_params& params, VELTDataType weights, VELTDataType output) {
+  const VELTDataType type = params.compute_type;
   return is_fp16_or_bf16(type) && (output == type || (output == VELTDataTypeFloat32 && weights == type)) ? type : 0;
 }
 
 struct conv_3d_call {
   const OpCall& call;
-  const velt_graph_conv3d_params& record = op_params<velt_graph_conv3d_params>(call);
+  const velt_graph_conv3d_params& params = op_params<velt_graph_conv3d_params>(call);
   const view output = make_tensor_view(call.context, call.output()),
              input = make_tensor_view(call.context, call.input(0)),
              weights = make_tensor_view(call.context, call.input(1));
@@ -101,9 +101,9 @@ struct conv_3d_call {
   // Whether the sizes of input, output and weights match. `outer_size` and `inner_size` are the expected sizes of the
   // first two dimensions of the weights.
   bool has_matching_sizes(uint64_t outer_size, uint64_t inner_size) const {
-    return output.size[0] == input.size[0] && input.size[1] % record.groups == 0 &&
-           output.size[1] % record.groups == 0 && weights.size[0] == outer_size && weights.size[1] == inner_size &&
-           std::equal(record.window, record.window + 3, weights.size + 2) &&
+    return output.size[0] == input.size[0] && input.size[1] % params.groups == 0 &&
+           output.size[1] % params.groups == 0 && weights.size[0] == outer_size && weights.size[1] == inner_size &&
+           std::equal(params.window, params.window + 3, weights.size + 2) &&
            std::ranges::all_of(std::span(output.size + 2, 3), is_below_size_limit) &&
            std::ranges::all_of(std::span(input.size + 2, 3), is_below_size_limit);
   }
@@ -111,11 +111,11 @@ struct conv_3d_call {
 
   // Returns the window parameters for slices, rows or columns (k = 0, 1, 2).
   window_axis make_axis(size_t k) const {
-    return {int64_t(input.size[k + 2]), int64_t(output.size[k + 2]),  int64_t(record.window[k]),
-            int64_t(record.stride[k]), int64_t(record.dilation[k]), int64_t(record.pad[2 * k])};
+    return {int64_t(input.size[k + 2]), int64_t(output.size[k + 2]),  int64_t(params.window[k]),
+            int64_t(params.stride[k]), int64_t(params.dilation[k]), int64_t(params.pad[2 * k])};
   }
   convolution make_conv(const float* weights) const {
-    convolution conv = make_convolution(input, output, record.groups, make_axis(1), make_axis(2), single_thread);
+    convolution conv = make_convolution(input, output, params.groups, make_axis(1), make_axis(2), single_thread);
     conv.slices = make_axis(0), conv.weights = weights;
     return conv;
   }
@@ -126,7 +126,7 @@ template <bool IsTransposed> int execute_for_sme2(const OpCall& call) {
   const conv_3d_call conv_call{call};
   if (!conv_call.has_data()) return -1;
   const auto required_bytes =
-      conv_3d_unfolded_matrix_bytes(conv_call.record, IsTransposed, conv_call.input, conv_call.output);
+      conv_3d_unfolded_matrix_bytes(conv_call.params, IsTransposed, conv_call.input, conv_call.output);
   const int64_t scratch_bytes = call.op.output_count > 1 ? get_tensor_byte_size(call.context, call.output(1)) : 0;
   if (!required_bytes || scratch_bytes < 0 || static_cast<uint64_t>(scratch_bytes) < *required_bytes)
     return report_failure_with_errno(IsTransposed ? "VELT Convolution Transposed: scratch is too small"
@@ -140,16 +140,16 @@ int execute_conv_3d_op(const OpCall& call) {
   const conv_3d_call conv_call{call};
   if (element_count(conv_call.output) == 0) return 0;
   if (!conv_call.has_data()) return -1;
-  if (!conv_call.has_matching_sizes(conv_call.output.size[1], conv_call.input.size[1] / conv_call.record.groups))
+  if (!conv_call.has_matching_sizes(conv_call.output.size[1], conv_call.input.size[1] / conv_call.params.groups))
     return call.fail(unsupported, channels_differ_error);
   const VELTDataType rounding_type =
-      find_rounding_type(conv_call.record, conv_call.weights.data_type, conv_call.output.data_type);
+      find_rounding_type(conv_call.params, conv_call.weights.data_type, conv_call.output.data_type);
   const packed_floats weights(conv_call.weights, rounding_type, conv_call.single_thread);
   convolution conv = conv_call.make_conv(weights.data());
   conv.accumulation = accumulation_order::channel_row_column, conv.skips_padding = true;
-  if (conv_call.record.pad_type != explicit_padding)
+  if (conv_call.params.pad_type != explicit_padding)
     for (window_axis* axis : {&conv.slices, &conv.rows, &conv.columns})
-      axis->padding_before = compute_same_padding(*axis, conv_call.record.pad_type).before;
+      axis->padding_before = compute_same_padding(*axis, conv_call.params.pad_type).before;
   if (!rounding_type || rounding_type == conv_call.input.data_type) return convolve(conv);
   const packed_floats rounded_input(conv_call.input, rounding_type, conv_call.single_thread);
   conv.input = planes_of(rounded_input.tensor());
@@ -160,7 +160,7 @@ int execute_conv_trans_3d_intel_op(const OpCall& call) {
   const conv_3d_call conv_call{call};
   if (element_count(conv_call.output) == 0) return 0;
   if (!conv_call.has_data()) return -1;
-  if (!conv_call.has_matching_sizes(conv_call.input.size[1], conv_call.output.size[1] / conv_call.record.groups))
+  if (!conv_call.has_matching_sizes(conv_call.input.size[1], conv_call.output.size[1] / conv_call.params.groups))
     return call.fail(unsupported, channels_differ_error);
   const packed_floats weights(conv_call.weights, 0, conv_call.single_thread);
   return convolve_transposed_by_taps(conv_call.make_conv(weights.data()));

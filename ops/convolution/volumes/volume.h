@@ -29,15 +29,15 @@ inline constexpr conv_3d_kernels conv_3d_kernels_by_back_end[] = {{KERNEL_CONV_3
 // The size of the matrix products that compute a 3D convolution: for each image and group, an m x k matrix times a k x
 // n matrix.
 struct conv_3d_gemm_sizes { uint64_t m, n, k; };
-conv_3d_gemm_sizes gemm_sizes_of(const velt_graph_conv3d_params& record, bool is_transposed, const view& input,
+conv_3d_gemm_sizes gemm_sizes_of(const velt_graph_conv3d_params& params, bool is_transposed, const view& input,
                                  const view& output);
 
 // Both functions return sizes for devices, in bytes, or nullopt on overflow. conv_3d_unfolded_matrix_bytes is the size
 // of the matrix with the input elements of all windows, or for transposed convolutions with their products.
 // conv_3d_scratch_bytes includes all scratch memory, and is 0 for the host.
-std::optional<uint64_t> conv_3d_unfolded_matrix_bytes(const velt_graph_conv3d_params& record, bool is_transposed,
+std::optional<uint64_t> conv_3d_unfolded_matrix_bytes(const velt_graph_conv3d_params& params, bool is_transposed,
                                                       const view& input, const view& output);
-std::optional<uint64_t> conv_3d_scratch_bytes(const velt_graph_conv3d_params& record, bool is_transposed,
+std::optional<uint64_t> conv_3d_scratch_bytes(const velt_graph_conv3d_params& params, bool is_transposed,
                                               product_back_end back_end, int32_t target, const view& input,
                                               const view& weights, const view& output);
 

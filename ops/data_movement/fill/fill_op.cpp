@@ -92,12 +92,12 @@ bool fill::apply_fusion() {
 TensorSet fill::shape_input_names() const { return find_inputs(*this, {"shape"}); }
 
 int fill::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  velt_graph_fill_params record{};
-  std::ranges::copy(shape, record.shape);
-  record.shape_from_input = find_input("shape") != nullptr;
-  record.value = encoded_value();
-  record.value_type = output("output")->data_type;
-  return emit_kernel_call(builder, *this, tensors, value ? KERNEL_MISC_FILL : KERNEL_MISC_FILL_DYNAMIC_VALUE, record,
+  velt_graph_fill_params params{};
+  std::ranges::copy(shape, params.shape);
+  params.shape_from_input = find_input("shape") != nullptr;
+  params.value = encoded_value();
+  params.value_type = output("output")->data_type;
+  return emit_kernel_call(builder, *this, tensors, value ? KERNEL_MISC_FILL : KERNEL_MISC_FILL_DYNAMIC_VALUE, params,
                           {"output"}, {"shape?", "value?"});
 }
 
@@ -117,15 +117,15 @@ int fill_like::validate() {
 int fill_like::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const Tensor* out = output("output");
   const bool is_dynamic = out->has_dynamic_shape();
-  velt_graph_fill_params record{};
-  if (!is_dynamic) std::ranges::copy(out->shape, record.shape);
-  record.shape_from_input = is_dynamic;
-  record.value = encoded_value();
-  record.value_type = out->data_type;
+  velt_graph_fill_params params{};
+  if (!is_dynamic) std::ranges::copy(out->shape, params.shape);
+  params.shape_from_input = is_dynamic;
+  params.value = encoded_value();
+  params.value_type = out->data_type;
   if (is_dynamic)
-    return emit_kernel_call(builder, *this, tensors, KERNEL_MISC_FILL_LIKE_DYNAMIC, record, {"output"},
+    return emit_kernel_call(builder, *this, tensors, KERNEL_MISC_FILL_LIKE_DYNAMIC, params, {"output"},
                             {"input", "value?"});
-  return emit_kernel_call(builder, *this, tensors, value ? KERNEL_MISC_FILL : KERNEL_MISC_FILL_DYNAMIC_VALUE, record,
+  return emit_kernel_call(builder, *this, tensors, value ? KERNEL_MISC_FILL : KERNEL_MISC_FILL_DYNAMIC_VALUE, params,
                           {"output"}, {"value?"});
 }
 
@@ -145,18 +145,18 @@ int fill_like_concatenated_shapes::validate() { return check_value_type(); }
 
 int fill_like_concatenated_shapes::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_MISC_FILL_LIKE_CONCATTED_SHAPES, {"output"}, {});
-  velt_graph_fill_concat_params record{};
+  velt_graph_fill_concat_params params{};
   for (size_t i = 0; i < from_shape.size(); ++i) {
     call.inputs.push_back(tensors.at(input("input" + std::to_string(i))));
-    record.from_shape[i] = from_shape[i];
+    params.from_shape[i] = from_shape[i];
   }
   for (size_t i = 0; i < from_shape.size(); ++i)
     if (from_shape[i]) call.inputs.push_back(tensors.at(input("index" + std::to_string(i))));
-  record.value = encoded_value();
-  record.rank = static_cast<int32_t>(from_shape.size());
-  record.value_type = output("output")->data_type;
-  record.value_from_input = !value;
-  call.set_parameters(record);
+  params.value = encoded_value();
+  params.rank = static_cast<int32_t>(from_shape.size());
+  params.value_type = output("output")->data_type;
+  params.value_from_input = !value;
+  call.set_parameters(params);
   if (!value) call.inputs.push_back(tensors.at(input("value")));
   builder.add_operation(std::move(call));
   return 0;

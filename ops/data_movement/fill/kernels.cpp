@@ -19,45 +19,45 @@ bool fits_uint32(VELTDataType type) { return element_bytes(type) != 0 && element
 
 }  // namespace
 
-static bool verify(const velt_graph_fill_params& record, const Operands& operands) {
+static bool is_valid_operation(const velt_graph_fill_params& params, const Operands& operands) {
   const size_t shape_input_count =
-      record.is_list ? size_t{record.init_length_from_input == 1} + (record.elem_shape_from_input == 1)
-                     : record.shape_from_input == 1;
-  return record.init_length_from_input <= 1 && record.elem_shape_from_input <= 1 && record.shape_from_input <= 1 &&
+      params.is_list ? size_t{params.init_length_from_input == 1} + (params.elem_shape_from_input == 1)
+                     : params.shape_from_input == 1;
+  return params.init_length_from_input <= 1 && params.elem_shape_from_input <= 1 && params.shape_from_input <= 1 &&
          operands.input_count() >= shape_input_count + (operands.op.kernel_id == KERNEL_MISC_FILL_DYNAMIC_VALUE);
 }
 
-static bool verify(const velt_graph_fill_concat_params& record, const Operands& operands) {
-  if (record.rank < 0 || record.rank > 8 || operands.output().rank != static_cast<uint32_t>(record.rank)) return false;
-  const auto rank = static_cast<size_t>(record.rank);
+static bool is_valid_operation(const velt_graph_fill_concat_params& params, const Operands& operands) {
+  if (params.rank < 0 || params.rank > 8 || operands.output().rank != static_cast<uint32_t>(params.rank)) return false;
+  const auto rank = static_cast<size_t>(params.rank);
   size_t size_input_count = rank;
-  for (size_t k = 0; k < rank; ++k) size_input_count += record.from_shape[k] != 0;
-  if (operands.input_count() < size_input_count + (record.value_from_input != 0)) return false;
+  for (size_t k = 0; k < rank; ++k) size_input_count += params.from_shape[k] != 0;
+  if (operands.input_count() < size_input_count + (params.value_from_input != 0)) return false;
   for (size_t k = 0, next_index_input = rank; k < rank; ++k)
-    if (!is_int32(operands, operands.input(record.from_shape[k] ? next_index_input++ : k))) return false;
+    if (!is_int32(operands, operands.input(params.from_shape[k] ? next_index_input++ : k))) return false;
   return true;
 }
 
-static bool verify(const velt_graph_one_hot_params& record, const Operands& operands) {
+static bool is_valid_operation(const velt_graph_one_hot_params& params, const Operands& operands) {
   const uint32_t rank = operands.output().rank;
-  return record.axis >= 0 && static_cast<uint32_t>(record.axis) < rank && operands.input().rank + 1 == rank &&
-         operands.input_count() > size_t{record.size_from_input != 0} &&
+  return params.axis >= 0 && static_cast<uint32_t>(params.axis) < rank && operands.input().rank + 1 == rank &&
+         operands.input_count() > size_t{params.size_from_input != 0} &&
          fits_uint32(operands.type_of(operands.output()));
 }
 
-static bool verify(const velt_graph_range_1d_params& record, const Operands& operands) {
+static bool is_valid_operation(const velt_graph_range_1d_params& params, const Operands& operands) {
   const uint32_t kernel = operands.op.kernel_id;
-  if (operands.output().rank != 1 || operands.type_of(operands.output()) != record.type) return false;
+  if (operands.output().rank != 1 || operands.type_of(operands.output()) != params.type) return false;
   if (kernel == KERNEL_RANGE_1D_GATHER_SHAPE)
-    return record.type == VELTDataTypeInt32 && operands.input_count() == 2 && is_int32(operands, operands.input(1));
-  if (kernel == KERNEL_RANGE_1D_N_ELEMENTS) return record.type == VELTDataTypeInt32 && operands.input_count() == 1;
-  if (record.type != VELTDataTypeFloat16 && record.type != VELTDataTypeFloat32 && record.type != VELTDataTypeInt32)
+    return params.type == VELTDataTypeInt32 && operands.input_count() == 2 && is_int32(operands, operands.input(1));
+  if (kernel == KERNEL_RANGE_1D_N_ELEMENTS) return params.type == VELTDataTypeInt32 && operands.input_count() == 1;
+  if (params.type != VELTDataTypeFloat16 && params.type != VELTDataTypeFloat32 && params.type != VELTDataTypeInt32)
     return false;
-  const size_t bound_count = size_t{record.start_from_input != 0} + (record.end_from_input != 0) +
-                             (record.step_from_input != 0);
+  const size_t bound_count = size_t{params.start_from_input != 0} + (params.end_from_input != 0) +
+                             (params.step_from_input != 0);
   if (operands.input_count() != bound_count) return false;
   for (size_t i = 0; i < bound_count; ++i)
-    if (operands.type_of(operands.input(i)) != record.type) return false;
+    if (operands.type_of(operands.input(i)) != params.type) return false;
   return true;
 }
 
@@ -109,26 +109,26 @@ bool append_input_sizes(const ShapeCall& call, size_t input_index, int64_t min_s
 }
 
 // Infers the shape of a new list: its length, followed by the shape of its elements.
-int infer_list_shape(const ShapeCall& call, const velt_graph_fill_params& record, shape& result) {
-  if (record.init_length_from_input) {
+int infer_list_shape(const ShapeCall& call, const velt_graph_fill_params& params, shape& result) {
+  if (params.init_length_from_input) {
     if (!append_input_sizes(call, 0, 1, result))
       return call.fail(error, "VELT fill for make_list: init_length must have strictly positive entries");
-  } else if (record.init_length <= 0 || !result.add(record.init_length)) {
+  } else if (params.init_length <= 0 || !result.add(params.init_length)) {
     return call.fail(error, "VELT fill: init_length must have strictly positive entries");
   }
-  if (record.elem_shape_from_input) {
-    if (!append_input_sizes(call, record.init_length_from_input, 1, result))
+  if (params.elem_shape_from_input) {
+    if (!append_input_sizes(call, params.init_length_from_input, 1, result))
       return call.fail(error, "VELT fill for make_list: elem_shape must have strictly positive entries");
   } else {
-    for (const int32_t size : leading_positive_sizes(record.elem_shape)) result.add(size);
+    for (const int32_t size : leading_positive_sizes(params.elem_shape)) result.add(size);
   }
   return 0;
 }
 
-int infer_fill_shape(const ShapeCall& call, const velt_graph_fill_params& record, shape& result) {
-  if (record.is_list) return infer_list_shape(call, record, result);
-  if (!record.shape_from_input) {
-    for (const int32_t size : leading_positive_sizes(record.shape)) result.add(size);
+int infer_fill_shape(const ShapeCall& call, const velt_graph_fill_params& params, shape& result) {
+  if (params.is_list) return infer_list_shape(call, params, result);
+  if (!params.shape_from_input) {
+    for (const int32_t size : leading_positive_sizes(params.shape)) result.add(size);
     return 0;
   }
   if (call.input().rank > 1 && rules::count_elements(input_sizes(call).sizes()) != 1)
@@ -139,8 +139,8 @@ int infer_fill_shape(const ShapeCall& call, const velt_graph_fill_params& record
 }
 
 template <class Record> int fill_from_record(const OpCall& call) {
-  const auto& record = op_params<Record>(call);
-  return fill_output(call, &record.value, record.value_type);
+  const auto& params = op_params<Record>(call);
+  return fill_output(call, &params.value, params.value_type);
 }
 constexpr auto execute_fill_op = fill_from_record<velt_graph_fill_params>;
 
@@ -154,13 +154,13 @@ int execute_fill_like_concatenated_shapes_op(const OpCall& call) {
 }
 
 int deduce_fill_shape(const ShapeCall& call) {
-  const auto& record = op_params<velt_graph_fill_params>(call);
-  const size_t shape_input_count = record.is_list ? record.init_length_from_input + record.elem_shape_from_input
-                                                  : record.shape_from_input;
+  const auto& params = op_params<velt_graph_fill_params>(call);
+  const size_t shape_input_count = params.is_list ? params.init_length_from_input + params.elem_shape_from_input
+                                                  : params.shape_from_input;
   for (size_t i = 0; i < shape_input_count; ++i)
     if (!call.has_input_values(i)) return mark_sizes_unknown(call);
   shape result;
-  if (const int status = infer_fill_shape(call, record, result)) return status;
+  if (const int status = infer_fill_shape(call, params, result)) return status;
   const int64_t* declared = get_tensor_declared_sizes(call.context, call.output());
   for (size_t i = 0; i < result.rank && i < call.output().rank; ++i)
     if (declared[i] >= 0 && declared[i] != result[i])
@@ -172,15 +172,15 @@ int deduce_fill_shape(const ShapeCall& call) {
 }
 
 int deduce_fill_like_concatenated_shapes_shape(const ShapeCall& call) {
-  const auto& record = op_params<velt_graph_fill_concat_params>(call);
-  const auto rank = static_cast<size_t>(record.rank);
+  const auto& params = op_params<velt_graph_fill_concat_params>(call);
+  const auto rank = static_cast<size_t>(params.rank);
   shape result;
   for (size_t k = 0, next_index_input = rank; k < rank; ++k) {
-    const size_t input_index = record.from_shape[k] ? next_index_input++ : k;
+    const size_t input_index = params.from_shape[k] ? next_index_input++ : k;
     if (!call.has_input_values(input_index)) return mark_sizes_unknown(call);
     int64_t value;
     if (!call.read_input_ints(input_index, {&value, 1})) return -1;
-    if (record.from_shape[k]) {
+    if (params.from_shape[k]) {
       const shape sizes = input_sizes(call, k);
       if (sizes.rank == 0) return -1;
       // An index that is out of range selects dimension 0, as in the `gather` that this operation replaces.

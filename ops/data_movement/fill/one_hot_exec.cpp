@@ -55,35 +55,35 @@ QEF::shape shape_of(const view& tensor) { return QEF::shape::of(std::span(tensor
 }  // namespace
 
 int execute_one_hot_op(const OpCall& call, const view& out, const view& indices) {
-  const auto& record = op_params<velt_graph_one_hot_params>(call);
-  const auto axis = static_cast<size_t>(record.axis);
-  int64_t vector_size = record.one_hot_vector_size;
-  if (record.size_from_input && !read_ints(call.context, call.input(1), {&vector_size, 1})) return -1;
+  const auto& params = op_params<velt_graph_one_hot_params>(call);
+  const auto axis = static_cast<size_t>(params.axis);
+  int64_t vector_size = params.one_hot_vector_size;
+  if (params.size_from_input && !read_ints(call.context, call.input(1), {&vector_size, 1})) return -1;
   QEF::shape expected_shape;
   if (vector_size < 1 ||
-      !QEF::shape_rules::one_hot(shape_of(indices), vector_size, record.axis, expected_shape).empty() ||
+      !QEF::shape_rules::one_hot(shape_of(indices), vector_size, params.axis, expected_shape).empty() ||
       expected_shape != shape_of(out))
     return -1;
-  fill_view(out, &record.off_value, record.single_thread);
+  fill_view(out, &params.off_value, params.single_thread);
   int status = -1;
   with_type(indices.data_type, [&]<class T>(std::type_identity<T>) {
     if constexpr (std::integral<T>)
-      status = write_on_values<T>(plan_index_nest(out, indices, axis), out, indices.data, record.on_value, axis);
+      status = write_on_values<T>(plan_index_nest(out, indices, axis), out, indices.data, params.on_value, axis);
   });
   return status;
 }
 
 int deduce_one_hot_shape(const ShapeCall& call) {
-  const auto& record = op_params<velt_graph_one_hot_params>(call);
-  int64_t vector_size = record.one_hot_vector_size;
-  if (record.size_from_input) {
+  const auto& params = op_params<velt_graph_one_hot_params>(call);
+  int64_t vector_size = params.one_hot_vector_size;
+  if (params.size_from_input) {
     if (!call.has_input_values(1)) return mark_sizes_unknown(call);
     if (!call.read_input_ints(1, {&vector_size, 1})) return -1;
   }
   QEF::shape result;
   const std::string error_text =
       vector_size < 1 ? "one_hot_vector_size needs to be positive"
-                      : std::string(QEF::shape_rules::one_hot(input_sizes(call), vector_size, record.axis, result));
+                      : std::string(QEF::shape_rules::one_hot(input_sizes(call), vector_size, params.axis, result));
   return write_output_shape(call, error_text, result);
 }
 

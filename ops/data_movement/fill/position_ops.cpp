@@ -38,10 +38,10 @@ TensorSet one_hot::shape_input_names() const { return find_inputs(*this, {"one_h
 int one_hot::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const Tensor* size = find_input("one_hot_vector_size");
   const VELTDataType type = output("output")->data_type;
-  const velt_graph_one_hot_params record{axis, size ? 0 : one_hot_vector_size, size != nullptr,
+  const velt_graph_one_hot_params params{axis, size ? 0 : one_hot_vector_size, size != nullptr,
                                          has_single_thread_option(*this), {}, type, on_value.to_raw_bits(type),
                                          off_value.to_raw_bits(type)};
-  return emit_kernel_call(builder, *this, tensors, KERNEL_MISC_ONE_HOT, record, {"output"},
+  return emit_kernel_call(builder, *this, tensors, KERNEL_MISC_ONE_HOT, params, {"output"},
                           {"indices", "one_hot_vector_size?"});
 }
 

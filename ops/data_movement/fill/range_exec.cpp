@@ -22,7 +22,7 @@ template <class T> T decode_bound(uint32_t encoded_bound) {
 // Reads start, end and step from the record, or from inputs, which have this order. Returns false if an input has no
 // data.
 template <class T, class Call> bool read_bounds(const Call& call, range_bounds<T>& bounds) {
-  const auto& record = op_params<velt_graph_range_1d_params>(call);
+  const auto& params = op_params<velt_graph_range_1d_params>(call);
   size_t next_input = 0;
   const auto read_bound = [&](uint32_t encoded_bound, bool from_input, T& bound) {
     if (!from_input) return bound = decode_bound<T>(encoded_bound), true;
@@ -30,9 +30,9 @@ template <class T, class Call> bool read_bounds(const Call& call, range_bounds<T
     if (data) std::memcpy(&bound, data, sizeof bound);
     return data != nullptr;
   };
-  return read_bound(record.start, record.start_from_input, bounds.start) &&
-         read_bound(record.end, record.end_from_input, bounds.end) &&
-         read_bound(record.step, record.step_from_input, bounds.step);
+  return read_bound(params.start, params.start_from_input, bounds.start) &&
+         read_bound(params.end, params.end_from_input, bounds.end) &&
+         read_bound(params.step, params.step_from_input, bounds.step);
 }
 
 std::optional<int64_t> range_length(const range_bounds<int32_t>& bounds) {
@@ -60,8 +60,8 @@ template <class T> int deduce_length(const ShapeCall& call) {
 }
 
 // Returns start and step from the record, for ranges whose end is a size of a tensor.
-range_bounds<int32_t> read_recorded_bounds(const velt_graph_range_1d_params& record) {
-  return {decode_bound<int32_t>(record.start), 0, decode_bound<int32_t>(record.step)};
+range_bounds<int32_t> read_recorded_bounds(const velt_graph_range_1d_params& params) {
+  return {decode_bound<int32_t>(params.start), 0, decode_bound<int32_t>(params.step)};
 }
 
 int deduce_length_up_to(const ShapeCall& call, int64_t end) {

@@ -36,24 +36,24 @@ constexpr index_rule decode_index_rule(uint32_t code) {
 // Returns a view of the indices, without data. Indices are the second input of an operation, or constants after its
 // record. If a list is accessed with a single index, the tensor of the index may have any rank. Then `scalar_indices`
 // in the record tells whether the index selects a row, or a list with one row.
-template <class Record> view make_indices_view(const OpCall& call, const Record& record) {
+template <class Record> view make_indices_view(const OpCall& call, const Record& params) {
   view indices;
-  indices.size[0] = record.inline_index_count();
+  indices.size[0] = params.inline_index_count();
   indices.stride[0] = 1;
   indices.data_type = VELTDataTypeInt32;
-  if (!record.has_inline_indices()) {
+  if (!params.has_inline_indices()) {
     indices = make_tensor_shape_view(call.context, call.input(1));
-    if (record.list_form != 1 || element_count(indices) != 1) return indices;
+    if (params.list_form != 1 || element_count(indices) != 1) return indices;
     indices.size[0] = 1;
   }
-  indices.rank = record.scalar_indices == 1 ? 0 : 1;
+  indices.rank = params.scalar_indices == 1 ? 0 : 1;
   return indices;
 }
-template <class Record> shape infer_index_shape(const ShapeCall& call, const Record& record) {
-  const shape result = record.has_inline_indices() ? shape{record.inline_index_count()} : input_sizes(call, 1);
+template <class Record> shape infer_index_shape(const ShapeCall& call, const Record& params) {
+  const shape result = params.has_inline_indices() ? shape{params.inline_index_count()} : input_sizes(call, 1);
   const int64_t count = rules::count_elements(result.sizes());
-  if (!record.has_inline_indices() && (record.list_form != 1 || count != 1)) return result;
-  return record.scalar_indices == 1 ? shape{} : shape{count};
+  if (!params.has_inline_indices() && (params.list_form != 1 || count != 1)) return result;
+  return params.scalar_indices == 1 ? shape{} : shape{count};
 }
 
 std::optional<indexed_access> plan_access(index_form form, const indexed_tensors& tensors, int32_t axis,
@@ -69,14 +69,14 @@ std::optional<indexed_access> plan_access(index_form form, const indexed_tensors
 // numbers of two operands of the call. `make_access` plans the access. The plan is cached until the shapes change. If
 // `is_list`, the length of the indexed tensor may change without a new plan.
 template <class Record, class MakeAccess, class Function>
-auto with_operands(const OpCall& call, const Record& record, size_t indexed_operand, size_t gathered_operand,
+auto with_operands(const OpCall& call, const Record& params, size_t indexed_operand, size_t gathered_operand,
                    bool is_list, MakeAccess&& make_access, Function&& execute) {
   const auto make_operands = [&](indexed_operands& operands) {
     const auto make_shape_view = [&](size_t i) {
       return make_tensor_shape_view(call.context, get_op_tensor(call.context, call.op, i));
     };
     operands = {
-        make_shape_view(indexed_operand), make_indices_view(call, record), make_shape_view(gathered_operand), {}};
+        make_shape_view(indexed_operand), make_indices_view(call, params), make_shape_view(gathered_operand), {}};
     if (is_index_type(operands.indices.data_type)) operands.access = make_access(operands.tensors());
     return true;
   };
@@ -84,7 +84,7 @@ auto with_operands(const OpCall& call, const Record& record, size_t indexed_oper
   const CachedPlan<indexed_operands> plan(call, make_operands, std::span(resizable_operands).first(is_list ? 2 : 0));
   indexed_operands& operands = *plan;
   operands.indexed.data = call.data(indexed_operand), operands.gathered.data = call.data(gathered_operand);
-  operands.indices.data = record.has_inline_indices() ? const_cast<int32_t*>(record.inline_indices())
+  operands.indices.data = params.has_inline_indices() ? const_cast<int32_t*>(params.inline_indices())
                                                       : call.data(call.output_count() + 1);
   if (operands.access && is_list) {
     const int64_t length = get_tensor_sizes(call.context, get_op_tensor(call.context, call.op, indexed_operand))[0];
@@ -118,13 +118,13 @@ bool all_have_data(const indexed_operands& operands) {
 // --- Gathers -------------------------------------------------------------------------------------------------------
 
 template <class Function> static auto with_gather_operands(const OpCall& call, Function&& function) {
-  const auto& record = op_params<velt_graph_gather_params>(call);
+  const auto& params = op_params<velt_graph_gather_params>(call);
   const auto make_access = [&](const indexed_tensors& tensors) {
-    return plan_access(record.form(), tensors, record.axis, record.batch_rank());
+    return plan_access(params.form(), tensors, params.axis, params.batch_rank());
   };
-  const bool is_list = record.list_form == 1 && record.form() == index_form::slices && record.axis == 0;
-  return with_operands(call, record, call.output_count(), 0, is_list, make_access, [&](indexed_operands& operands) {
-    operands.rule = decode_index_rule(record.rule_code());
+  const bool is_list = params.list_form == 1 && params.form() == index_form::slices && params.axis == 0;
+  return with_operands(call, params, call.output_count(), 0, is_list, make_access, [&](indexed_operands& operands) {
+    operands.rule = decode_index_rule(params.rule_code());
     return function(operands);
   });
 }
@@ -149,13 +149,13 @@ int execute_gather_op(const OpCall& call) {
 }
 
 int deduce_gather_shape(const ShapeCall& call) {
-  const auto& record = op_params<velt_graph_gather_params>(call);
-  const shape in_shape = input_sizes(call), indices_shape = infer_index_shape(call, record);
-  const int32_t batch_dims = record.batch_rank();
+  const auto& params = op_params<velt_graph_gather_params>(call);
+  const shape in_shape = input_sizes(call), indices_shape = infer_index_shape(call, params);
+  const int32_t batch_dims = params.batch_rank();
   shape result;
   const std::string error_text =
-      record.form() == index_form::slices     ? rules::gather(in_shape, indices_shape, record.axis, batch_dims, result)
-      : record.form() == index_form::elements ? rules::gather_along_axis(in_shape, indices_shape, record.axis, result)
+      params.form() == index_form::slices     ? rules::gather(in_shape, indices_shape, params.axis, batch_dims, result)
+      : params.form() == index_form::elements ? rules::gather_along_axis(in_shape, indices_shape, params.axis, result)
                                               : rules::gather_nd(in_shape, indices_shape, batch_dims, result);
   return write_output_shape(call, error_text, result);
 }
@@ -163,18 +163,18 @@ int deduce_gather_shape(const ShapeCall& call) {
 // --- Scatters ------------------------------------------------------------------------------------------------------
 
 int execute_scatter_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_scatter_params>(call);
-  if (record.list_form == 1) return execute_list_write(call);
+  const auto& params = op_params<velt_graph_scatter_params>(call);
+  if (params.list_form == 1) return execute_list_write(call);
   if (op_has_dynamic_outputs(call.context, call.op))
     propagate_dynamic_sizes(writable_context(call), call.input(), call.output());
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
   const auto make_access = [&](const indexed_tensors& tensors) {
-    return plan_access(record.form(), tensors, record.axis, 0);
+    return plan_access(params.form(), tensors, params.axis, 0);
   };
-  return with_operands(call, record, 0, call.output_count() + 2, false, make_access, [&](indexed_operands& operands) {
+  return with_operands(call, params, 0, call.output_count() + 2, false, make_access, [&](indexed_operands& operands) {
     if (!all_have_data(operands)) return -1;
-    operands.rule = decode_index_rule(record.rule_code());
+    operands.rule = decode_index_rule(params.rule_code());
     const bool single_thread = keeps_to_one_thread<velt_graph_scatter_params>(call);
     // If the output doesn't have the input's memory, the input's elements are copied first, because a scatter only
     // writes some of them.
@@ -185,9 +185,9 @@ int execute_scatter_op(const OpCall& call) {
       return nest && run_copy(*nest, single_thread, out.data, out.data_type, in.data, in.data_type) == 0;
     };
     const int result = operands.access && (in_place || copy_input_to_output())
-                           ? scatter(*operands.access, operands.tensors(), operands.rule, record.mode(), single_thread)
+                           ? scatter(*operands.access, operands.tensors(), operands.rule, params.mode(), single_thread)
                            : -1;
-    if (result == 0 && in_place && record.mode() == VELTScatterModeUpdate && !may_reject(operands.rule))
+    if (result == 0 && in_place && params.mode() == VELTScatterModeUpdate && !may_reject(operands.rule))
       call.cache_call(repeat_copy<indexed_side>, {&operands}, single_thread);
     return log_if_failed(call, result, "Scatter op failed with out of bound index", "Scatter op failed");
   });
@@ -201,10 +201,10 @@ namespace {
 // index, which is the usual case, needs no allocation.
 template <class Function>
 int with_list_indices(const GraphInternal& context, const IR::SerializedOperationV3& op, Function&& function) {
-  const auto& record = op_params<velt_graph_scatter_params>(context, op);
-  size_t index_count = record.scalar_indices == 1 ? 1 : record.inline_index_count();
+  const auto& params = op_params<velt_graph_scatter_params>(context, op);
+  size_t index_count = params.scalar_indices == 1 ? 1 : params.inline_index_count();
   const IR::SerializedTensor* index_tensor = nullptr;
-  if (!record.has_inline_indices()) {
+  if (!params.has_inline_indices()) {
     index_tensor = &get_op_tensor(context, op, op.output_count + 1);
     const int64_t count = rules::count_elements({get_tensor_sizes(context, *index_tensor), index_tensor->rank});
     if (count < 0 || (index_tensor->rank > 1 && count != 1)) return -1;
@@ -213,7 +213,7 @@ int with_list_indices(const GraphInternal& context, const IR::SerializedOperatio
   int64_t single_index;
   std::vector<int64_t> index_buffer(index_count > 1 ? index_count : 0);
   const std::span<int64_t> indices(index_count > 1 ? index_buffer.data() : &single_index, index_count);
-  if (!index_tensor) std::copy_n(record.inline_indices(), index_count, indices.begin());
+  if (!index_tensor) std::copy_n(params.inline_indices(), index_count, indices.begin());
   else if (index_count > 0 && !read_ints(context, *index_tensor, indices)) return -1;
   return function(std::span<const int64_t>(indices));
 }
@@ -324,10 +324,10 @@ int execute_list_write(const OpCall& call) {
 }
 
 int deduce_scatter_shape(const ShapeCall& call) {
-  const auto& record = op_params<velt_graph_scatter_params>(call);
-  if (record.list_form != 1) return deduce_same_shape(call);
+  const auto& params = op_params<velt_graph_scatter_params>(call);
+  if (params.list_form != 1) return deduce_same_shape(call);
   if (call.input().rank == 0 || call.input().rank != call.output().rank) return -1;
-  if (!record.has_inline_indices() && (!call.has_input_values(1) || has_unknown_size(call.context, call.input(1))))
+  if (!params.has_inline_indices() && (!call.has_input_values(1) || has_unknown_size(call.context, call.input(1))))
     return mark_sizes_unknown(call);
   return with_list_indices(call.context, call.op, [&](auto indices) {
     return write_list_sizes(call.context, call.op, indices)

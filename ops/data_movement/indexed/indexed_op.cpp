@@ -63,13 +63,13 @@ int gather::validate() {
 }
 
 int gather::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  velt_graph_gather_params record{};
-  record.kind = 1 + static_cast<uint32_t>(form) + 3 * static_cast<uint32_t>(check);
-  record.axis = form == index_form::tuples ? INT32_MAX : axis;
-  record.scalar_indices = input("indices")->rank() == 0;
-  record.single_thread = has_single_thread_option(*this);
-  record.batch_dims = batch_dims;
-  return emit_kernel_call(builder, *this, tensors, KERNEL_GATHER, record, {"output"}, {"input", "indices"});
+  velt_graph_gather_params params{};
+  params.kind = 1 + static_cast<uint32_t>(form) + 3 * static_cast<uint32_t>(check);
+  params.axis = form == index_form::tuples ? INT32_MAX : axis;
+  params.scalar_indices = input("indices")->rank() == 0;
+  params.single_thread = has_single_thread_option(*this);
+  params.batch_dims = batch_dims;
+  return emit_kernel_call(builder, *this, tensors, KERNEL_GATHER, params, {"output"}, {"input", "indices"});
 }
 
 // --- scatter -------------------------------------------------------------------------------------------------------
@@ -104,7 +104,7 @@ bool scatter::find_fusion() { return can_become_append_slice(*this); }
 bool scatter::apply_fusion() { return replace_by_append_slice(*this); }
 
 int scatter::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  const velt_graph_scatter_params record{axis, encode_scatter_kind(form, check, mode), 0, 0, 0, 0, 0};
+  const velt_graph_scatter_params params{axis, encode_scatter_kind(form, check, mode), 0, 0, 0, 0, 0};
   IR::gen::Operation call =
       make_kernel_call(*this, tensors, KERNEL_SCATTER, {"output"}, {"input", "indices", "updates"});
   // If the output shares the input's memory, only the updates have to be written. The indices and the updates must not
@@ -113,7 +113,7 @@ int scatter::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
                        {call.inputs[1], IR::in_use_throughout},
                        {call.inputs[2], IR::in_use_throughout},
                        {call.inputs[0], IR::in_use_during_operation}};
-  set_record(call, *this, record);
+  set_record(call, *this, params);
   builder.add_operation(std::move(call));
   return 0;
 }

@@ -8,23 +8,23 @@ namespace {
 // Whether the operation has `data_inputs` inputs besides the indices, and has the indices, too: as a further input, or
 // after its record.
 template <class Record>
-bool has_required_operands(const Record& record, const Operands& operands, size_t data_inputs) {
-  if (!record.has_inline_indices()) return operands.input_count() > data_inputs;
-  const uint64_t count = record.inline_index_count();
-  return operands.input_count() >= data_inputs && (record.scalar_indices != 1 || count > 0) &&
-         operands.op.param_size >= sizeof record + count * sizeof(int32_t);
+bool has_required_operands(const Record& params, const Operands& operands, size_t data_inputs) {
+  if (!params.has_inline_indices()) return operands.input_count() > data_inputs;
+  const uint64_t count = params.inline_index_count();
+  return operands.input_count() >= data_inputs && (params.scalar_indices != 1 || count > 0) &&
+         operands.op.param_size >= sizeof params + count * sizeof(int32_t);
 }
 
 }  // namespace
 
 // Axes and shapes aren't verified here, because executors check them.
-bool verify(const velt_graph_gather_params& record, const Operands& operands) {
-  return record.kind >= 1 && record.kind <= 9 && has_required_operands(record, operands, 1);
+bool is_valid_operation(const velt_graph_gather_params& params, const Operands& operands) {
+  return params.kind >= 1 && params.kind <= 9 && has_required_operands(params, operands, 1);
 }
 
-bool verify(const velt_graph_scatter_params& record, const Operands& operands) {
-  const uint32_t form = record.kind_and_mode >> 24;
-  return (form == 1 || form == 2 || form == 4) && record.rule_code() <= 2 && has_required_operands(record, operands, 2);
+bool is_valid_operation(const velt_graph_scatter_params& params, const Operands& operands) {
+  const uint32_t form = params.kind_and_mode >> 24;
+  return (form == 1 || form == 2 || form == 4) && params.rule_code() <= 2 && has_required_operands(params, operands, 2);
 }
 
 namespace {

@@ -58,14 +58,14 @@ int make_list::validate() {
 TensorSet make_list::shape_input_names() const { return find_inputs(*this, {"init_length", "elem_shape"}); }
 
 int make_list::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  velt_graph_fill_params record{};
-  record.init_length_from_input = find_input("init_length") != nullptr;
-  record.elem_shape_from_input = find_input("elem_shape") != nullptr;
-  if (!record.init_length_from_input) record.init_length = init_length;
-  if (!record.elem_shape_from_input) std::ranges::copy(elem_shape, record.elem_shape);
-  record.is_list = 1;
-  record.value_type = output("output")->data_type;
-  return emit_kernel_call(builder, *this, tensors, KERNEL_MISC_FILL, record, {"output"},
+  velt_graph_fill_params params{};
+  params.init_length_from_input = find_input("init_length") != nullptr;
+  params.elem_shape_from_input = find_input("elem_shape") != nullptr;
+  if (!params.init_length_from_input) params.init_length = init_length;
+  if (!params.elem_shape_from_input) std::ranges::copy(elem_shape, params.elem_shape);
+  params.is_list = 1;
+  params.value_type = output("output")->data_type;
+  return emit_kernel_call(builder, *this, tensors, KERNEL_MISC_FILL, params, {"output"},
                           {"init_length?", "elem_shape?"});
 }
 
@@ -87,7 +87,7 @@ int list_access::check_types(VELTDataType type) const {
 
 template <class Record>
 int list_access::emit_access(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel,
-                             const Record& record) const {
+                             const Record& params) const {
   IR::gen::Operation call = make_kernel_call(*this, tensors, kernel, {"output"}, {"ls"});
   for (const char* name : {index_input_name(), "value"})
     if (const Tensor* tensor = find_input(name)) call.inputs.push_back(tensors.at(tensor));
@@ -95,7 +95,7 @@ int list_access::emit_access(IR::gen::Builder& builder, const TensorMap& tensors
   // longer.
   if (kernel == KERNEL_SCATTER)
     call.layout_flags = {{call.outputs[0], IR::in_use_after_operation}, {call.inputs[0], IR::in_use_by_size}};
-  call.set_parameters(record);
+  call.set_parameters(params);
   for (const std::byte byte : std::as_bytes(std::span(indices))) call.parameters.push_back(byte);
   builder.add_operation(std::move(call));
   return 0;
@@ -109,14 +109,14 @@ int list_read::validate() {
 }
 
 int list_read::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  velt_graph_gather_params record{};
-  record.kind = 1;
-  record.list_form = 1;
-  record.index_from_input = find_input(index_input_name()) != nullptr;
-  record.scalar_indices = is_single;
-  record.single_thread = has_single_thread_option(*this);
-  record.batch_dims = static_cast<int32_t>(indices.size());
-  return emit_access(builder, tensors, KERNEL_GATHER, record);
+  velt_graph_gather_params params{};
+  params.kind = 1;
+  params.list_form = 1;
+  params.index_from_input = find_input(index_input_name()) != nullptr;
+  params.scalar_indices = is_single;
+  params.single_thread = has_single_thread_option(*this);
+  params.batch_dims = static_cast<int32_t>(indices.size());
+  return emit_access(builder, tensors, KERNEL_GATHER, params);
 }
 
 int list_write::validate() {
@@ -129,14 +129,14 @@ int list_write::validate() {
 TensorSet list_write::shape_input_names() const { return find_inputs(*this, {index_input_name()}); }
 
 int list_write::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  velt_graph_scatter_params record{};
-  record.kind_and_mode = encode_scatter_kind(index_form::slices, index_check::unspecified, VELTScatterModeUpdate);
-  record.list_form = 1;
-  record.is_list_write = is_single;
-  record.index_from_input = find_input(index_input_name()) != nullptr;
-  record.scalar_indices = is_single;
-  record.count = static_cast<uint32_t>(indices.size());
-  return emit_access(builder, tensors, KERNEL_SCATTER, record);
+  velt_graph_scatter_params params{};
+  params.kind_and_mode = encode_scatter_kind(index_form::slices, index_check::unspecified, VELTScatterModeUpdate);
+  params.list_form = 1;
+  params.is_list_write = is_single;
+  params.index_from_input = find_input(index_input_name()) != nullptr;
+  params.scalar_indices = is_single;
+  params.count = static_cast<uint32_t>(indices.size());
+  return emit_access(builder, tensors, KERNEL_SCATTER, params);
 }
 
 // --- list_length ---------------------------------------------------------------------------------------------------

@@ -45,7 +45,7 @@ class list_access : public list_op {
   // Adds the operation to the serialized graph. Its inputs are the list "ls", the indices unless they are constants,
   // and "value" if there is one. Constant indices are stored after the record.
   template <class Record>
-  int emit_access(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel, const Record& record) const;
+  int emit_access(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel, const Record& params) const;
 };
 
 // Reads elements of a list, for the operators `list_read` and `list_gather`.

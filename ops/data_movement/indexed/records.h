@@ -33,7 +33,7 @@ struct velt_graph_gather_params {
   const int32_t* inline_indices() const { return reinterpret_cast<const int32_t*>(this + 1); }
 };
 static_assert(sizeof(velt_graph_gather_params) == 16);
-bool verify(const velt_graph_gather_params& record, const Operands& operands);
+bool is_valid_operation(const velt_graph_gather_params& params, const Operands& operands);
 
 struct velt_graph_scatter_params {
   int32_t axis;
@@ -49,7 +49,7 @@ struct velt_graph_scatter_params {
   const int32_t* inline_indices() const { return reinterpret_cast<const int32_t*>(this + 1); }
 };
 static_assert(sizeof(velt_graph_scatter_params) == 16);
-bool verify(const velt_graph_scatter_params& record, const Operands& operands);
+bool is_valid_operation(const velt_graph_scatter_params& params, const Operands& operands);
 
 // Returns the value of the field `kind_and_mode`.
 constexpr uint32_t encode_scatter_kind(index_form form, index_check check, uint32_t mode) {

@@ -16,15 +16,15 @@
 
 namespace velt {
 
-static bool verify(const velt_graph_pad_params& record, const Operands& operands) {
-  const bool is_valid_mode = record.mode <= pad_symmetric || record.mode == pad_replicate;
-  return is_valid_mode && record.has_pad_value <= 1 && operands.input_count() >= size_t{1} + record.has_pad_value;
+static bool is_valid_operation(const velt_graph_pad_params& params, const Operands& operands) {
+  const bool is_valid_mode = params.mode <= pad_symmetric || params.mode == pad_replicate;
+  return is_valid_mode && params.has_pad_value <= 1 && operands.input_count() >= size_t{1} + params.has_pad_value;
 }
-static bool verify(const velt_graph_tile_params&, const Operands&) { return true; }
-static bool verify(const velt_graph_shuffle_params& record, const Operands& operands) {
-  return record.mode <= space_to_depth || (record.mode <= space_to_batch && operands.input_count() >= 2);
+static bool is_valid_operation(const velt_graph_tile_params&, const Operands&) { return true; }
+static bool is_valid_operation(const velt_graph_shuffle_params& params, const Operands& operands) {
+  return params.mode <= space_to_depth || (params.mode <= space_to_batch && operands.input_count() >= 2);
 }
-static bool verify(const velt_graph_band_part_params&, const Operands&) { return true; }
+static bool is_valid_operation(const velt_graph_band_part_params&, const Operands&) { return true; }
 
 namespace {
 
@@ -78,15 +78,15 @@ bool read_pad_value(const GraphInternal& context, const IR::SerializedTensor& te
 }
 
 int execute_pad_op(const OpCall& call, const view& out, const view& in) {
-  const auto& record = op_params<velt_graph_pad_params>(call);
-  if (call.op.kernel_id == KERNEL_PAD_GENERIC && get_global_config().parameter_dumps) log_padding(record);
+  const auto& params = op_params<velt_graph_pad_params>(call);
+  if (call.op.kernel_id == KERNEL_PAD_GENERIC && get_global_config().parameter_dumps) log_padding(params);
   std::array<pad_amount, max_rank> amounts;
   if (!load_pad_amounts(call, out.rank, amounts)) return -1;
-  uint64_t value = record.constant_value;
-  if (record.has_pad_value && record.mode == pad_constant &&
+  uint64_t value = params.constant_value;
+  if (params.has_pad_value && params.mode == pad_constant &&
       !read_pad_value(call.context, call.input(call.input_count() - 1), out.data_type, &value))
     return -1;
-  return pad_tensor(out, in, std::span(amounts).first(out.rank), record.mode, &value, record.single_thread);
+  return pad_tensor(out, in, std::span(amounts).first(out.rank), params.mode, &value, params.single_thread);
 }
 
 int deduce_pad_shape(const ShapeCall& call) {
@@ -139,10 +139,10 @@ int deduce_tile_shape(const ShapeCall& call) {
 // --- Shuffles and bands ---------------------------------------------------------------------------------------------
 
 int execute_shuffle_op(const OpCall& call, const view& out, const view& in) {
-  const auto& record = op_params<velt_graph_shuffle_params>(call);
+  const auto& params = op_params<velt_graph_shuffle_params>(call);
   const auto fail = [&] { return call.fail(error, "VELT Shuffle: input and output sizes are not valid"); };
-  if (record.mode <= space_to_depth)
-    return shuffle_channels(record.mode, out, in, record.single_thread) == 0 ? 0 : fail();
+  if (params.mode <= space_to_depth)
+    return shuffle_channels(params.mode, out, in, params.single_thread) == 0 ? 0 : fail();
 
   // By its format, the operation has a further input for padded images. Executors don't use it, since they copy
   // elements directly to their positions. But as it counts as an input, only this executor can allocate its memory.
@@ -154,27 +154,27 @@ int execute_shuffle_op(const OpCall& call, const view& out, const view& in) {
     return call.fail(error,
                      "batch_to_space/space_to_batch kernels expect contiguous padding tensor even if "
                      "inputs/outputs are not contiguous.");
-  return shuffle_batch(record.mode, out, in, record.factors, record.pad_params.amounts(out.rank),
-                       record.single_thread) == 0 ? 0 : fail();
+  return shuffle_batch(params.mode, out, in, params.factors, params.pad_params.amounts(out.rank),
+                       params.single_thread) == 0 ? 0 : fail();
 }
 
 int deduce_shuffle_shape(const ShapeCall& call) {
-  const auto& record = op_params<velt_graph_shuffle_params>(call);
+  const auto& params = op_params<velt_graph_shuffle_params>(call);
   const QEF::shape in_shape = input_sizes(call);
   std::array<int64_t, 2 * max_rank> amount_values{};
-  const auto pad_amounts = record.pad_params.amounts(in_shape.rank);
+  const auto pad_amounts = params.pad_params.amounts(in_shape.rank);
   for (size_t k = 0; k < in_shape.rank; ++k) {
     amount_values[2 * k] = static_cast<int64_t>(pad_amounts[k].before);
     amount_values[2 * k + 1] = static_cast<int64_t>(pad_amounts[k].after);
   }
   const std::span<const int64_t> amount_list(amount_values.data(), 2 * size_t{in_shape.rank});
   QEF::shape result;
-  const std::string error_text = infer_shuffled_shape(record.mode, in_shape, record.factors, amount_list, result);
-  if (const int status = write_output_shape(call, error_text, result); status || record.mode <= space_to_depth)
+  const std::string error_text = infer_shuffled_shape(params.mode, in_shape, params.factors, amount_list, result);
+  if (const int status = write_output_shape(call, error_text, result); status || params.mode <= space_to_depth)
     return status;
   QEF::shape padded_shape;
   const std::string pad_error =
-      QEF::shape_rules::pad(record.mode == space_to_batch ? in_shape : result, amount_list, padded_shape);
+      QEF::shape_rules::pad(params.mode == space_to_batch ? in_shape : result, amount_list, padded_shape);
   const IR::SerializedTensor& padded_tensor = call.input(1);
   SizeWriter padded_sizes(call.context, padded_tensor);
   for (size_t k = 0; pad_error.empty() && k < std::min<size_t>(padded_sizes.rank(), padded_shape.rank); ++k)
@@ -183,14 +183,14 @@ int deduce_shuffle_shape(const ShapeCall& call) {
 }
 
 int execute_band_part_op(const OpCall& call, const view& out, const view& in) {
-  const auto& record = op_params<velt_graph_band_part_params>(call);
+  const auto& params = op_params<velt_graph_band_part_params>(call);
   if (out.data_type != in.data_type || out.rank != in.rank || out.rank < 2)
     return call.fail(error,
                      "VELT Band Part: input and output data type or dimension do not match or the dimension is less "
                      "than two.");
   if (!std::equal(out.size, out.size + out.rank, in.size))
     return call.fail(error, "VELT Band Part: input and output sizes do not match.");
-  copy_band(record.lower, record.upper, out, in, keeps_to_one_thread<velt_graph_band_part_params>(call));
+  copy_band(params.lower, params.upper, out, in, keeps_to_one_thread<velt_graph_band_part_params>(call));
   return 0;
 }
 

@@ -93,14 +93,14 @@ int pad::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Target
   std::vector<pad_amount> amounts;
   for (size_t k = 0; k < in->rank(); ++k) amounts.push_back(get_border_amount(k));
   const uint32_t value = has_value ? 0 : model_number(constant_value).to_raw_bits(out->data_type);
-  velt_graph_pad_params record = pad_make_params(mode, value, view_of(*out), view_of(*in), amounts, !is_dynamic);
-  record.has_pad_value = has_value;
-  record.single_thread = has_single_thread_option(*this);
+  velt_graph_pad_params params = pad_make_params(mode, value, view_of(*out), view_of(*in), amounts, !is_dynamic);
+  params.has_pad_value = has_value;
+  params.single_thread = has_single_thread_option(*this);
   const uint32_t kernel = mode == pad_replicate               ? KERNEL_PAD_REPLICATE
                           : is_dynamic || find_input("pad") ? KERNEL_PAD_DYNAMIC_GENERIC
                                                             : KERNEL_PAD_GENERIC;
   IR::gen::Operation call = make_kernel_call(*this, tensors, kernel, {"output"}, {"input", "pad?", "pad_value?"});
-  set_large_record(call, record);
+  set_large_record(call, params);
   builder.add_operation(std::move(call));
   return 0;
 }
@@ -164,10 +164,10 @@ Operation::ShapeDeduction tile::make_shape_deduce_op() const {
 }
 
 int tile::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
-  velt_graph_tile_params record{};
-  if (!find_input("reps")) std::ranges::copy(reps, record.reps);
+  velt_graph_tile_params params{};
+  if (!find_input("reps")) std::ranges::copy(reps, params.reps);
   IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_TILE_GENERIC, {"output"}, {"input", "reps?"});
-  set_record(call, *this, record);
+  set_record(call, *this, params);
   builder.add_operation(std::move(call));
   return 0;
 }

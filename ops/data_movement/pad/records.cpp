@@ -17,48 +17,48 @@ velt_graph_pad_params pad_make_params(uint32_t mode, uint32_t constant_value, co
                                       std::span<const pad_amount> amounts, bool is_static) {
   const size_t rank = in.rank;
   const size_t element_size = element_bytes(out.data_type);
-  velt_graph_pad_params record{};
-  record.mode = mode;
-  record.constant_value = constant_value;
-  record.input.ndim = record.output.ndim = rank;
-  record.input.type = record.output.type = out.data_type;
+  velt_graph_pad_params params{};
+  params.mode = mode;
+  params.constant_value = constant_value;
+  params.input.ndim = params.output.ndim = rank;
+  params.input.type = params.output.type = out.data_type;
   for (size_t k = 0; k < rank; ++k) {
     const size_t record_axis = rank - 1 - k;
-    record.lpad[record_axis] = static_cast<uint32_t>(amounts[k].before);
-    record.rpad[record_axis] = static_cast<uint32_t>(amounts[k].after);
+    params.lpad[record_axis] = static_cast<uint32_t>(amounts[k].before);
+    params.rpad[record_axis] = static_cast<uint32_t>(amounts[k].after);
     if (!is_static) continue;
-    record.input.size[record_axis] = in.size[k];
-    record.input.stride[record_axis] = static_cast<uint64_t>(in.stride[k]);
-    record.output.size[record_axis] = in.size[k] + amounts[k].before + amounts[k].after;
-    record.output.stride[record_axis] = static_cast<uint64_t>(out.stride[k]);
-    record.rpad_offset[record_axis] =
-        (record.output.size[record_axis] - record.rpad[record_axis]) * record.output.stride[record_axis] * element_size;
+    params.input.size[record_axis] = in.size[k];
+    params.input.stride[record_axis] = static_cast<uint64_t>(in.stride[k]);
+    params.output.size[record_axis] = in.size[k] + amounts[k].before + amounts[k].after;
+    params.output.stride[record_axis] = static_cast<uint64_t>(out.stride[k]);
+    params.rpad_offset[record_axis] =
+        (params.output.size[record_axis] - params.rpad[record_axis]) * params.output.stride[record_axis] * element_size;
   }
-  if (!is_static) return record;
+  if (!is_static) return params;
 
-  record.folded_input = record.input;
-  record.folded_output = record.output;
+  params.folded_input = params.input;
+  params.folded_output = params.output;
   uint64_t run_length = 1;
-  for (size_t j = 0; j < rank && record.input.stride[j] == run_length && record.output.stride[j] == run_length; ++j) {
-    run_length *= record.input.size[j];
-    record.folded_input.size[j] = record.folded_output.size[j] = 1;
+  for (size_t j = 0; j < rank && params.input.stride[j] == run_length && params.output.stride[j] == run_length; ++j) {
+    run_length *= params.input.size[j];
+    params.folded_input.size[j] = params.folded_output.size[j] = 1;
   }
-  record.contig_bytes = static_cast<uint32_t>(run_length * element_size);
-  record.fast_2d = mode == pad_constant && rank >= 2 && record.input.stride[0] == 1 && record.output.stride[0] == 1;
-  for (size_t j = 2; j < rank; ++j) record.fast_2d &= record.lpad[j] == 0 && record.rpad[j] == 0;
-  return record;
+  params.contig_bytes = static_cast<uint32_t>(run_length * element_size);
+  params.fast_2d = mode == pad_constant && rank >= 2 && params.input.stride[0] == 1 && params.output.stride[0] == 1;
+  for (size_t j = 2; j < rank; ++j) params.fast_2d &= params.lpad[j] == 0 && params.rpad[j] == 0;
+  return params;
 }
 
-void log_padding(const velt_graph_pad_params& record) {
-  text<256> message("VELT PADDING: ndim %llu", static_cast<unsigned long long>(record.folded_input.ndim));
+void log_padding(const velt_graph_pad_params& params) {
+  text<256> message("VELT PADDING: ndim %llu", static_cast<unsigned long long>(params.folded_input.ndim));
   const auto append_list = [&](const char* name, const auto* values) {
     for (size_t k = 0; k < 8; ++k)
       message.append("%s%llu", k == 0 ? name : ",", static_cast<unsigned long long>(values[k]));
   };
-  append_list(" lpad[", record.lpad);
-  append_list("] OrigTensor[", record.input.size);
-  append_list("] rpad[", record.rpad);
-  append_list("] -> DstTensor[", record.output.size);
+  append_list(" lpad[", params.lpad);
+  append_list("] OrigTensor[", params.input.size);
+  append_list("] rpad[", params.rpad);
+  append_list("] -> DstTensor[", params.output.size);
   platform::log(message.append("]\n").c_str());
 }
 

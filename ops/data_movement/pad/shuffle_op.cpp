@@ -45,17 +45,17 @@ int shuffle::validate() {
 
 int shuffle::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, TargetUnit) {
   const Tensor *in = input("input"), *out = output("output");
-  velt_graph_shuffle_params record{};
-  record.type = in->data_type;
-  record.mode = mode;
-  record.rank = in->rank();
-  record.single_thread = has_single_thread_option(*this);
-  std::ranges::copy(factors, record.factors);
+  velt_graph_shuffle_params params{};
+  params.type = in->data_type;
+  params.mode = mode;
+  params.rank = in->rank();
+  params.single_thread = has_single_thread_option(*this);
+  std::ranges::copy(factors, params.factors);
   for (size_t k = 0; k < in->rank(); ++k) {
-    record.input_size[k] = static_cast<uint64_t>(in->shape[k]);
-    record.output_size[k] = static_cast<uint64_t>(out->shape[k]);
-    record.input_stride[k] = static_cast<uint64_t>(in->strides[k]);
-    record.output_stride[k] = static_cast<uint64_t>(out->strides[k]);
+    params.input_size[k] = static_cast<uint64_t>(in->shape[k]);
+    params.output_size[k] = static_cast<uint64_t>(out->shape[k]);
+    params.input_stride[k] = static_cast<uint64_t>(in->strides[k]);
+    params.output_stride[k] = static_cast<uint64_t>(out->strides[k]);
   }
   IR::gen::Operation call = make_kernel_call(*this, tensors, KERNEL_SHUFFLE_GENERIC, {"output"}, {"input"});
   if (has_border()) {
@@ -63,11 +63,11 @@ int shuffle::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Ta
     std::vector<pad_amount> amounts;
     for (size_t k = 0; k < in->rank(); ++k)
       amounts.push_back({static_cast<uint64_t>(paddings[2 * k]), static_cast<uint64_t>(paddings[2 * k + 1])});
-    record.pad_params = pad_make_params(pad_constant, 0, view_of(*padded), view_of(*in), amounts,
+    params.pad_params = pad_make_params(pad_constant, 0, view_of(*padded), view_of(*in), amounts,
                                         !in->has_dynamic_shape() && !padded->has_dynamic_shape());
     call.inputs.push_back(tensors.at(padded));
   }
-  set_large_record(call, record);
+  set_large_record(call, params);
   builder.add_operation(std::move(call));
   return 0;
 }

@@ -64,21 +64,21 @@ int concat_and_slice::generate_ir(IR::gen::Builder& builder, const TensorMap& te
   const auto row_bytes = [&](const Tensor& tensor) {
     return uint64_t(tensor.strides[tensor.rank() - 2]) * element_size;
   };
-  velt_graph_concat_and_slice_params record{};
-  record.rank = concatenated.rank();
-  record.slice_row_step = row_bytes(sliced);
-  record.concat_row_step = row_bytes(concatenated);
-  record.input0_row_step = row_bytes(input0);
-  record.input0_row = uint64_t(input0.shape.back()) * element_size;
-  record.input1_row_step = row_bytes(input1);
-  record.input1_row = uint64_t(input1.shape.back()) * element_size;
-  record.slice_count0 = uint64_t(slice_count0) * element_size;
-  record.slice_start0 = uint64_t(slice_start0) * element_size;
-  record.slice_count1 = uint64_t(slice_count1) * element_size;
-  record.slice_start1 = uint64_t(slice_start1) * element_size;
-  record.rows_per_index = 1;
-  for (size_t k = 1; k + 1 < concatenated.rank(); ++k) record.rows_per_index *= uint64_t(concatenated.shape[k]);
-  return emit_kernel_call(builder, *this, tensors, KERNEL_CONCAT_AND_SLICE, record, {"concat_output", "slice_output"},
+  velt_graph_concat_and_slice_params params{};
+  params.rank = concatenated.rank();
+  params.slice_row_step = row_bytes(sliced);
+  params.concat_row_step = row_bytes(concatenated);
+  params.input0_row_step = row_bytes(input0);
+  params.input0_row = uint64_t(input0.shape.back()) * element_size;
+  params.input1_row_step = row_bytes(input1);
+  params.input1_row = uint64_t(input1.shape.back()) * element_size;
+  params.slice_count0 = uint64_t(slice_count0) * element_size;
+  params.slice_start0 = uint64_t(slice_start0) * element_size;
+  params.slice_count1 = uint64_t(slice_count1) * element_size;
+  params.slice_start1 = uint64_t(slice_start1) * element_size;
+  params.rows_per_index = 1;
+  for (size_t k = 1; k + 1 < concatenated.rank(); ++k) params.rows_per_index *= uint64_t(concatenated.shape[k]);
+  return emit_kernel_call(builder, *this, tensors, KERNEL_CONCAT_AND_SLICE, params, {"concat_output", "slice_output"},
                           {"input0", "input1"});
 }
 

@@ -21,32 +21,32 @@ static bool has_bound_inputs(const Operands& operands, size_t fixed_inputs,
   return operands.input_count() >= fixed_inputs + bound_input_count;
 }
 static bool has_bound_inputs(const Operands& operands, size_t fixed_inputs,
-                             const velt_graph_slice_by_index_params& record) {
+                             const velt_graph_slice_by_index_params& params) {
   return has_bound_inputs(operands, fixed_inputs,
-                          {record.begin_is_constant, record.end_is_constant, record.stride_is_constant,
-                           record.begin_mask_is_constant, record.end_mask_is_constant});
+                          {params.begin_is_constant, params.end_is_constant, params.stride_is_constant,
+                           params.begin_mask_is_constant, params.end_mask_is_constant});
 }
 
-static bool verify(const velt_graph_slice_by_index_params& record, const Operands& operands) {
+static bool is_valid_operation(const velt_graph_slice_by_index_params& params, const Operands& operands) {
   const bool is_gradient = operands.op.kernel_id == KERNEL_COPY_SLICE_BY_INDEX_GRAD_DYNAMIC;
-  return has_bound_inputs(operands, is_gradient ? 2 : 1, record) &&
-         (record.split_axis < 0 ||
-          (record.split_count > 0 && record.split_index >= 0 && record.split_index < record.split_count));
+  return has_bound_inputs(operands, is_gradient ? 2 : 1, params) &&
+         (params.split_axis < 0 ||
+          (params.split_count > 0 && params.split_index >= 0 && params.split_index < params.split_count));
 }
 
-static bool verify(const velt_graph_slice_update_dynamic_params& record, const Operands& operands) {
-  return has_bound_inputs(operands, 2, record.bounds) && record.bounds.split_axis < 0;
+static bool is_valid_operation(const velt_graph_slice_update_dynamic_params& params, const Operands& operands) {
+  return has_bound_inputs(operands, 2, params.bounds) && params.bounds.split_axis < 0;
 }
 
 // The executor checks the bounds when it evaluates them.
-static bool verify(const velt_graph_slice_expr_params& record, const Operands& operands) {
+static bool is_valid_operation(const velt_graph_slice_expr_params& params, const Operands& operands) {
   const uint32_t rank = operands.input().rank;
-  return rank <= max_rank && std::all_of(record.stride, record.stride + rank, [](int64_t step) { return step >= 1; });
+  return rank <= max_rank && std::all_of(params.stride, params.stride + rank, [](int64_t step) { return step >= 1; });
 }
 
-static bool verify(const velt_graph_slice_by_size_params& record, const Operands& operands) {
+static bool is_valid_operation(const velt_graph_slice_by_size_params& params, const Operands& operands) {
   const bool is_gradient = operands.op.kernel_id == KERNEL_COPY_SLICE_BY_SIZE_GRAD_DYNAMIC;
-  return has_bound_inputs(operands, is_gradient ? 2 : 1, {record.begin_is_constant, record.size_is_constant});
+  return has_bound_inputs(operands, is_gradient ? 2 : 1, {params.begin_is_constant, params.size_is_constant});
 }
 
 namespace {
@@ -56,11 +56,11 @@ std::span<const int64_t> current_sizes(const GraphView& context, const IR::Seria
 }
 
 template <class Record> int execute_slice(const OpCall& call) {
-  const auto& record = op_params<Record>(call);
+  const auto& params = op_params<Record>(call);
   int status = -1;
   const auto plan_slice_copy = [&](const view& out, view& in) -> std::optional<input_copy> {
     slice_bounds bounds;
-    status = resolve_bounds(call, record, current_sizes(call.context, call.input()), 1, bounds);
+    status = resolve_bounds(call, params, current_sizes(call.context, call.input()), 1, bounds);
     if (status != 0) return std::nullopt;
     const ptrdiff_t offset = slice_view(in, bounds.as_span());
     status = -1;
@@ -72,7 +72,7 @@ template <class Record> int execute_slice(const OpCall& call) {
     return plan_input_copy(out, in, offset);
   };
   const bool depends_on_inputs = call.input_count() > 1;
-  return execute_input_copy(call, record.single_thread, plan_slice_copy, depends_on_inputs) == 0 ? 0 : status;
+  return execute_input_copy(call, params.single_thread, plan_slice_copy, depends_on_inputs) == 0 ? 0 : status;
 }
 
 // Infers the shape of a slice. If `is_alias`, the output is a view of the input, so this function also sets the view's
@@ -99,31 +99,31 @@ template <class Record, bool is_alias = false> int deduce_slice_shape(const Shap
 }
 
 // Executes the copy in `record`, from an input to the output. The first written element is `out_offset`.
-int run_recorded_copy(const OpCall& call, size_t input, const velt_graph_copy_params& record, int64_t out_offset = 0) {
-  return run_input_copy(call, input, {make_copy_nest(record), record.type, record.type, out_offset},
-                        record.single_thread);
+int run_recorded_copy(const OpCall& call, size_t input, const velt_graph_copy_params& params, int64_t out_offset = 0) {
+  return run_input_copy(call, input, {make_copy_nest(params), params.type, params.type, out_offset},
+                        params.single_thread);
 }
 
 // --- Updates -------------------------------------------------------------------------------------------------------
 
 int execute_slice_update_op(const OpCall& call) {
-  const auto& record = op_params<velt_graph_slice_update_params>(call);
+  const auto& params = op_params<velt_graph_slice_update_params>(call);
   const int64_t bytes = get_tensor_byte_size(call.context, call.output());
   if (bytes <= 0) return static_cast<int>(bytes);
   const void* const out = get_tensor_data(call.context, resolve_mutable_version(call.context, call.output()));
   const void* const in = get_tensor_data(call.context, resolve_mutable_version(call.context, call.input()));
   if (!out || !in) return -1;
-  int64_t offset = record.update_copy.dest_type;
+  int64_t offset = params.update_copy.dest_type;
   if (call.input_count() > 2 &&
       (!read_ints(call.context, call.input(2), {&offset, 1}) || offset < 0 ||
-       !is_output_in_bounds(record.update_copy, static_cast<uint64_t>(offset), static_cast<uint64_t>(bytes))))
+       !is_output_in_bounds(params.update_copy, static_cast<uint64_t>(offset), static_cast<uint64_t>(bytes))))
     return -1;
-  if (out != in && run_recorded_copy(call, 0, record.input_copy) != 0) return -1;
-  return run_recorded_copy(call, 1, record.update_copy, offset);
+  if (out != in && run_recorded_copy(call, 0, params.input_copy) != 0) return -1;
+  return run_recorded_copy(call, 1, params.update_copy, offset);
 }
 
 int execute_slice_update_dynamic_op(const OpCall& call, const view& out, const view& in) {
-  const auto& record = op_params<velt_graph_slice_update_dynamic_params>(call);
+  const auto& params = op_params<velt_graph_slice_update_dynamic_params>(call);
   const view update = make_tensor_view(call.context, call.input(1));
   if (update.data_type != out.data_type)
     return call.fail(error, "Slice update: update data type must match output data type.");
@@ -133,7 +133,7 @@ int execute_slice_update_dynamic_op(const OpCall& call, const view& out, const v
   // Checks all shapes before anything is written.
   const auto full_copy = plan_copy(out, in);
   slice_bounds bounds;
-  if (const int status = resolve_bounds(call, record.bounds, current_sizes(call.context, call.input()), 2, bounds))
+  if (const int status = resolve_bounds(call, params.bounds, current_sizes(call.context, call.input()), 2, bounds))
     return status;
   view out_slice = out;
   advance_data(out_slice, slice_view(out_slice, bounds.as_span()));
@@ -141,10 +141,10 @@ int execute_slice_update_dynamic_op(const OpCall& call, const view& out, const v
   if (!full_copy || !update_copy)
     return call.fail(error, "Slice Update: the sizes of input, update and output don't fit each other");
   if (out.data != in.data &&
-      run_copy(*full_copy, record.single_thread, out.data, out.data_type, in.data, in.data_type) != 0)
+      run_copy(*full_copy, params.single_thread, out.data, out.data_type, in.data, in.data_type) != 0)
     return -1;
   if (update_copy->run_count() == 0) return 0;
-  return update.data ? run_copy(*update_copy, record.single_thread, out_slice.data, out_slice.data_type, update.data,
+  return update.data ? run_copy(*update_copy, params.single_thread, out_slice.data, out_slice.data_type, update.data,
                                 update.data_type)
                      : -1;
 }
@@ -188,13 +188,13 @@ int execute_append_slice_op(const OpCall& call, const view& out, const view& in)
 // Evaluates the bounds of the overwritten region, which are those of a slice expression. Negative indices count from
 // the end of the axis. Indices beyond the end are clamped.
 int execute_append_slice_korv_op(const OpCall& call, const view& out, const view& in) {
-  const auto& record = op_params<velt_graph_slice_expr_params>(call);
+  const auto& params = op_params<velt_graph_slice_expr_params>(call);
   const std::span<const int64_t> sizes = current_sizes(call.context, call.input());
   axis_indices begin{}, end{};
   for (size_t k = 0; k < sizes.size(); ++k) {
     std::optional<int64_t> first_index, end_index;
-    if (evaluate_slice_expr_bound(call, record.begin_kind[k], record.begin[k], "begin", k, 2, 0, first_index) != 0 ||
-        evaluate_slice_expr_bound(call, record.end_kind[k], record.end[k], "end", k, 2, sizes[k], end_index) != 0 ||
+    if (evaluate_slice_expr_bound(call, params.begin_kind[k], params.begin[k], "begin", k, 2, 0, first_index) != 0 ||
+        evaluate_slice_expr_bound(call, params.end_kind[k], params.end[k], "end", k, 2, sizes[k], end_index) != 0 ||
         !first_index || !end_index)
       return -1;
     begin[k] = QEF::slice_rules::wrap_index(*first_index, sizes[k]);
@@ -213,32 +213,32 @@ void fill_with_zeros(const view& tensor) {
 }
 
 template <class Record> int execute_slice_gradient(const OpCall& call, const view& out, const view& dy) {
-  const auto& record = op_params<Record>(call);
+  const auto& params = op_params<Record>(call);
   slice_bounds bounds;
-  if (const int status = resolve_bounds(call, record, current_sizes(call.context, call.output()), 2, bounds))
+  if (const int status = resolve_bounds(call, params, current_sizes(call.context, call.output()), 2, bounds))
     return status;
   view out_slice = out;
   advance_data(out_slice, slice_view(out_slice, bounds.as_span()));
   const auto gradient_copy = plan_copy(out_slice, dy);
   if (!gradient_copy) return -1;
   fill_with_zeros(out);
-  return run_copy(*gradient_copy, record.single_thread, out_slice.data, out_slice.data_type, dy.data, dy.data_type);
+  return run_copy(*gradient_copy, params.single_thread, out_slice.data, out_slice.data_type, dy.data, dy.data_type);
 }
 
 int execute_slice_grad_op(const OpCall& call, const view& out, const view&) {
-  const auto& record = op_params<velt_graph_slice_grad_params>(call);
+  const auto& params = op_params<velt_graph_slice_grad_params>(call);
   fill_with_zeros(out);
-  return run_recorded_copy(call, 0, record.copy, static_cast<int64_t>(record.dest_offset));
+  return run_recorded_copy(call, 0, params.copy, static_cast<int64_t>(params.dest_offset));
 }
 
 int deduce_slice_grad_shape(const ShapeCall& call) { return write_output_shape(call, {}, input_sizes(call, 1)); }
 
 // Makes the input "update" a view of the slice that it replaces.
 int deduce_slice_update_alias_shape(const ShapeCall& call) {
-  const auto& record = op_params<velt_graph_slice_update_dynamic_params>(call);
+  const auto& params = op_params<velt_graph_slice_update_dynamic_params>(call);
   slice_bounds bounds;
   if (has_unknown_size(call.context, call.output())) return 0;
-  if (const int status = resolve_bounds(call, record.bounds, current_sizes(call.context, call.output()), 2, bounds))
+  if (const int status = resolve_bounds(call, params.bounds, current_sizes(call.context, call.output()), 2, bounds))
     return status;
   view layout = make_tensor_shape_view(call.context, call.output());
   const ptrdiff_t offset = slice_view(layout, bounds.as_span());

@@ -52,12 +52,12 @@ rules::bound get_bound(const auto& list, size_t k) { return list ? rules::bound(
 
 // Selects part `split_index` of `split_count` equal parts of an axis.
 template <class Call>
-int select_split(const Call& call, const velt_graph_slice_by_index_params& record, int64_t size, axis_slice& slice) {
-  if (size % record.split_count != 0)
+int select_split(const Call& call, const velt_graph_slice_by_index_params& params, int64_t size, axis_slice& slice) {
+  if (size % params.split_count != 0)
     return call.fail(error, "Split: axis_size=%lld not divisible by num_split %d", static_cast<long long>(size),
-                     record.split_count);
-  const int64_t split_size = size / record.split_count;
-  slice = {split_size * record.split_index, split_size, 1, false};
+                     params.split_count);
+  const int64_t split_size = size / params.split_count;
+  slice = {split_size * params.split_index, split_size, 1, false};
   return 0;
 }
 
@@ -91,26 +91,26 @@ int report_out_of_range(const ShapeCall& call, size_t k, int64_t begin, int64_t 
 }  // namespace
 
 template <class Call>
-static int resolve_axis_slices(const Call& call, const velt_graph_slice_by_index_params& record,
+static int resolve_axis_slices(const Call& call, const velt_graph_slice_by_index_params& params,
                                std::span<const int64_t> sizes, size_t first_bound_input, slice_bounds& result) {
   bound_list_reader reader(call, sizes.size(), first_bound_input);
-  const auto begins = reader.read_list(record.begin_is_constant, record.begin),
-             ends = reader.read_list(record.end_is_constant, record.end);
-  const auto strides = reader.read_list(record.stride_is_constant, record.stride);
-  const auto begin_masks = reader.read_list(record.begin_mask_is_constant, record.begin_mask);
-  const auto end_masks = reader.read_list(record.end_mask_is_constant, record.end_mask);
+  const auto begins = reader.read_list(params.begin_is_constant, params.begin),
+             ends = reader.read_list(params.end_is_constant, params.end);
+  const auto strides = reader.read_list(params.stride_is_constant, params.stride);
+  const auto begin_masks = reader.read_list(params.begin_mask_is_constant, params.begin_mask);
+  const auto end_masks = reader.read_list(params.end_mask_is_constant, params.end_mask);
   if (reader.has_failed) return -1;
   result.is_provisional = reader.is_provisional;
 
   for (size_t k = 0; k < sizes.size(); ++k) {
-    const bool is_squeezed = record.squeeze_mask[k] != 0;
+    const bool is_squeezed = params.squeeze_mask[k] != 0;
     if (sizes[k] < 0) {
       result.axes[k] = {0, is_squeezed ? 1 : -1, 1, is_squeezed};
-    } else if (static_cast<int64_t>(k) == record.split_axis) {
-      if (select_split(call, record, sizes[k], result.axes[k]) != 0) return -1;
+    } else if (static_cast<int64_t>(k) == params.split_axis) {
+      if (select_split(call, params, sizes[k], result.axes[k]) != 0) return -1;
     } else {
       const int64_t step = get_bound(strides, k).value_or(1);
-      if (step < 0 && !record.stride_is_constant)
+      if (step < 0 && !params.stride_is_constant)
         return call.fail(unsupported, "Negative strides that are only discoverable at execution time not supported.");
       const rules::bound begin_bound = get_bound(begin_masks, k).value_or(1) ? rules::bound() : get_bound(begins, k);
       const rules::bound end_bound = get_bound(end_masks, k).value_or(1) ? rules::bound() : get_bound(ends, k);
@@ -124,11 +124,11 @@ static int resolve_axis_slices(const Call& call, const velt_graph_slice_by_index
 }
 
 template <class Call>
-static int resolve_axis_slices(const Call& call, const velt_graph_slice_by_size_params& record,
+static int resolve_axis_slices(const Call& call, const velt_graph_slice_by_size_params& params,
                                std::span<const int64_t> sizes, size_t first_bound_input, slice_bounds& result) {
   bound_list_reader reader(call, sizes.size(), first_bound_input);
-  const auto begins = reader.read_list(record.begin_is_constant, record.begin),
-             counts = reader.read_list(record.size_is_constant, record.size);
+  const auto begins = reader.read_list(params.begin_is_constant, params.begin),
+             counts = reader.read_list(params.size_is_constant, params.size);
   if (reader.has_failed) return -1;
   result.is_provisional = reader.is_provisional;
   for (size_t k = 0; k < sizes.size(); ++k) {
@@ -181,19 +181,19 @@ int evaluate_slice_expr_bound(const Call& call, uint16_t encoded_kind, int64_t s
 }
 
 template <class Call>
-static int resolve_axis_slices(const Call& call, const velt_graph_slice_expr_params& record,
+static int resolve_axis_slices(const Call& call, const velt_graph_slice_expr_params& params,
                                std::span<const int64_t> sizes, size_t first_bound_input, slice_bounds& result) {
   const auto report_out_of_range_index = [&](const char* list_name, size_t k, int64_t index, const char* range) {
     return call.fail(error, "VELT SLICE_EXPR: effective index %s[%zu]=%lld not in range %c%d, %llu%c\n", list_name, k,
                      static_cast<long long>(index), range[0], 0, static_cast<unsigned long long>(sizes[k]), range[1]);
   };
   for (size_t k = 0; k < sizes.size(); ++k) {
-    const int64_t size = sizes[k], step = record.stride[k];
-    const bool is_squeezed = record.end_kind[k] >> 8 == static_cast<int>(slice_bound_kind::squeeze);
+    const int64_t size = sizes[k], step = params.stride[k];
+    const bool is_squeezed = params.end_kind[k] >> 8 == static_cast<int>(slice_bound_kind::squeeze);
     optional<int64_t> begin, end = size;
-    if (evaluate_slice_expr_bound(call, record.begin_kind[k], record.begin[k], "begin", k, first_bound_input, 0,
+    if (evaluate_slice_expr_bound(call, params.begin_kind[k], params.begin[k], "begin", k, first_bound_input, 0,
                                   begin) != 0 ||
-        (!is_squeezed && evaluate_slice_expr_bound(call, record.end_kind[k], record.end[k], "end", k, first_bound_input,
+        (!is_squeezed && evaluate_slice_expr_bound(call, params.end_kind[k], params.end[k], "end", k, first_bound_input,
                                                    size, end) != 0))
       return -1;
     if (size < 0) {
@@ -201,7 +201,8 @@ static int resolve_axis_slices(const Call& call, const velt_graph_slice_expr_par
       continue;
     }
     if (!begin || !end) result.is_provisional = true, begin = 0, end = size;
-    const int64_t first_index = rules::wrap_index(*begin, size), end_index = std::min(rules::wrap_index(*end, size), size);
+    const int64_t first_index = rules::wrap_index(*begin, size),
+                  end_index = std::min(rules::wrap_index(*end, size), size);
     if (size == 0 && first_index == 0 && end_index == 0 && !is_squeezed) {
       result.axes[k] = {0, 0, 1, false};
       continue;
@@ -217,10 +218,10 @@ static int resolve_axis_slices(const Call& call, const velt_graph_slice_expr_par
 }
 
 template <class Call, class Record>
-int resolve_bounds(const Call& call, const Record& record, std::span<const int64_t> sizes, size_t first_bound_input,
+int resolve_bounds(const Call& call, const Record& params, std::span<const int64_t> sizes, size_t first_bound_input,
                    slice_bounds& bounds) {
   bounds.rank = sizes.size();
-  return resolve_axis_slices(call, record, sizes, first_bound_input, bounds);
+  return resolve_axis_slices(call, params, sizes, first_bound_input, bounds);
 }
 template int resolve_bounds(const OpCall&, const velt_graph_slice_by_index_params&, std::span<const int64_t>, size_t,
                             slice_bounds&);

@@ -32,7 +32,7 @@ int evaluate_slice_expr_bound(const Call& call, uint16_t encoded_kind, int64_t s
 // of the records of slices: by index, by size, or by expressions. Bounds that aren't constant are read from the inputs
 // from number `first_bound_input` on. Returns 0, or logs an error and returns its code.
 template <class Call, class Record>
-int resolve_bounds(const Call& call, const Record& record, std::span<const int64_t> sizes, size_t first_bound_input,
+int resolve_bounds(const Call& call, const Record& params, std::span<const int64_t> sizes, size_t first_bound_input,
                    slice_bounds& bounds);
 
 }  // namespace velt

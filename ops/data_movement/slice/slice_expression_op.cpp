@@ -116,17 +116,17 @@ uint8_t slice_expression_base::add_bound_input(Tensor* tensor) {
 
 int slice_expression_base::emit_call_with_bounds(IR::gen::Builder& builder, const TensorMap& tensors, uint32_t kernel,
                                                  std::initializer_list<std::string_view> inputs) const {
-  velt_graph_slice_expr_params record{};
-  record.single_thread = has_single_thread_option(*this);
+  velt_graph_slice_expr_params params{};
+  params.single_thread = has_single_thread_option(*this);
   for (size_t k = 0; k < axes.size(); ++k) {
-    record.begin_kind[k] = axes[k].begin.encode_kind();
-    record.end_kind[k] = axes[k].end.encode_kind();
-    record.begin[k] = axes[k].begin.value;
-    record.end[k] = axes[k].end.value;
-    record.stride[k] = axes[k].stride;
+    params.begin_kind[k] = axes[k].begin.encode_kind();
+    params.end_kind[k] = axes[k].end.encode_kind();
+    params.begin[k] = axes[k].begin.value;
+    params.end[k] = axes[k].end.value;
+    params.stride[k] = axes[k].stride;
   }
   IR::gen::Operation call = make_kernel_call(*this, tensors, kernel, {"output"}, inputs);
-  call.set_parameters(record);
+  call.set_parameters(params);
   for (size_t i = 0; const Tensor* tensor = find_input(bound_input_name(i)); ++i)
     call.inputs.push_back(tensors.at(tensor));
   builder.add_operation(std::move(call));

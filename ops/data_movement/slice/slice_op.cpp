@@ -142,38 +142,38 @@ SupportedUnits slice_base::supported_target_units() const {
 }
 
 velt_graph_slice_by_index_params slice_base::make_by_index_record() const {
-  velt_graph_slice_by_index_params record{};
-  record.single_thread = has_single_thread_option(*this);
-  record.begin_is_constant = !find_input("begin");
-  record.end_is_constant = !find_input("end");
-  record.stride_is_constant = !find_input("stride");
-  record.begin_mask_is_constant = !find_input("begin_mask");
-  record.end_mask_is_constant = !find_input("end_mask");
+  velt_graph_slice_by_index_params params{};
+  params.single_thread = has_single_thread_option(*this);
+  params.begin_is_constant = !find_input("begin");
+  params.end_is_constant = !find_input("end");
+  params.stride_is_constant = !find_input("stride");
+  params.begin_mask_is_constant = !find_input("begin_mask");
+  params.end_mask_is_constant = !find_input("end_mask");
   const auto copy_list = []<class T>(const int_list& values, T (&field)[8]) {
     for (size_t k = 0; k < std::min<size_t>(values.size(), 8); ++k) field[k] = static_cast<T>(values[k]);
   };
-  copy_list(begin, record.begin);
-  copy_list(end, record.end);
-  copy_list(stride, record.stride);
-  copy_list(begin_mask, record.begin_mask);
-  copy_list(end_mask, record.end_mask);
-  copy_list(squeeze_mask, record.squeeze_mask);
-  record.split_axis = split_axis;
-  record.split_index = split_index;
-  record.split_count = split_count;
-  return record;
+  copy_list(begin, params.begin);
+  copy_list(end, params.end);
+  copy_list(stride, params.stride);
+  copy_list(begin_mask, params.begin_mask);
+  copy_list(end_mask, params.end_mask);
+  copy_list(squeeze_mask, params.squeeze_mask);
+  params.split_axis = split_axis;
+  params.split_index = split_index;
+  params.split_count = split_count;
+  return params;
 }
 
 velt_graph_slice_by_size_params slice_base::make_by_size_record() const {
-  velt_graph_slice_by_size_params record{};
-  record.single_thread = has_single_thread_option(*this);
-  record.begin_is_constant = !find_input("begin");
-  record.size_is_constant = !find_input("size");
+  velt_graph_slice_by_size_params params{};
+  params.single_thread = has_single_thread_option(*this);
+  params.begin_is_constant = !find_input("begin");
+  params.size_is_constant = !find_input("size");
   for (size_t k = 0; k < std::min<size_t>(begin.size(), 8); ++k) {
-    record.begin[k] = int32_t(begin[k]);
-    record.size[k] = int32_t(size[k]);
+    params.begin[k] = int32_t(begin[k]);
+    params.size[k] = int32_t(size[k]);
   }
-  return record;
+  return params;
 }
 
 // --- Functions for slice updates and gradients ----------------------------------------------------------------------
@@ -308,11 +308,11 @@ int slice::generate_ir(IR::gen::Builder& builder, const TensorMap& tensors, Targ
     return 0;
   }
   if (is_by_size()) {
-    velt_graph_slice_by_size_params record = make_by_size_record();
-    record.matrix_unit_generation = static_cast<uint8_t>(get_target_hardware(target_of(*this)).vxa_generation);
+    velt_graph_slice_by_size_params params = make_by_size_record();
+    params.matrix_unit_generation = static_cast<uint8_t>(get_target_hardware(target_of(*this)).vxa_generation);
     return emit_kernel_call(
         builder, *this, tensors,
-        dynamic_alias_only ? KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC : KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC, record,
+        dynamic_alias_only ? KERNEL_COPY_SLICE_BY_SIZE_ALIAS_DYNAMIC : KERNEL_COPY_SLICE_BY_SIZE_DYNAMIC, params,
         {"output"}, {"input", "begin?", "size?"});
   }
   return emit_kernel_call(

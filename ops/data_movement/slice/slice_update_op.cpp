@@ -100,8 +100,8 @@ int slice_update::generate_ir(IR::gen::Builder& builder, const TensorMap& tensor
   call.layout_flags = {{tensors.at(out), IR::in_use_after_operation}, {tensors.at(in), IR::in_use_during_operation}};
   if (is_dynamic()) {
     for (const std::string_view name : dynamic_bound_names()) call.inputs.push_back(tensors.at(input(name)));
-    call.set_parameters(
-        velt_graph_slice_update_dynamic_params{make_by_index_record(), has_single_thread_option(*this), {}, out->data_type});
+    call.set_parameters(velt_graph_slice_update_dynamic_params{
+        make_by_index_record(), has_single_thread_option(*this), {}, out->data_type});
   } else {
     const auto [nest, layout, offset] = plan_slice();
     if (uint64_t(offset) > UINT32_MAX) return reject(*this, error, "generated dst_offset is too large");
@@ -109,11 +109,11 @@ int slice_update::generate_ir(IR::gen::Builder& builder, const TensorMap& tensor
       call.kernel_id = select_kernel(*this, unit, slice_update_kernels, builder);
     else call.kernel_id = slice_update_kernels.generic;
     const bool single_thread = has_single_thread_option(*this);
-    velt_graph_slice_update_params record{
+    velt_graph_slice_update_params params{
         copy_make_params(nest, single_thread, out->data_type),
         copy_make_params(plan_static_copy(view_of(*out), view_of(*in)), single_thread, out->data_type)};
-    record.update_copy.dest_type = uint32_t(offset);
-    call.set_parameters(record);
+    params.update_copy.dest_type = uint32_t(offset);
+    call.set_parameters(params);
   }
   builder.add_operation(std::move(call));
   return 0;

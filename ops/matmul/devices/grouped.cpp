@@ -62,11 +62,11 @@ int deduce_int4_shape(const ShapeCall& call) {
 int deduce_int3_shape(const ShapeCall& call) {
   const QEF::shape out = deduce_output_shape(call), x = input_sizes(call, 1);
   if (!out.known() || !x.known()) return set_scratch_size(call, -1);
-  const auto& record = op_params<matmul_lut_params>(call);
+  const auto& params = op_params<matmul_lut_params>(call);
   const VELTDataType type = get_tensor_data_type(call.context, call.input(1));
   const int64_t bytes = three_bit_lut_matvec_scratch_size(
-      {type, record.compute_type, static_cast<uint64_t>(out[out.rank - 1u]), static_cast<uint64_t>(x[x.rank - 1u]),
-       record.group_size_n, record.group_size_k});
+      {type, params.compute_type, static_cast<uint64_t>(out[out.rank - 1u]), static_cast<uint64_t>(x[x.rank - 1u]),
+       params.group_size_n, params.group_size_k});
   return bytes < 0 ? -1 : set_scratch_size(call, bytes);
 }
 
@@ -78,8 +78,8 @@ bool has_valid_ranks(const Operands& operands) {
 
 }  // namespace
 
-bool verify(const matmul_lut_params&, const Operands& operands) { return has_valid_ranks(operands); }
-bool verify(const matmul_grouped_params&, const Operands& operands) { return has_valid_ranks(operands); }
+bool is_valid_operation(const matmul_lut_params&, const Operands& operands) { return has_valid_ranks(operands); }
+bool is_valid_operation(const matmul_grouped_params&, const Operands& operands) { return has_valid_ranks(operands); }
 
 namespace {
 

@@ -65,7 +65,7 @@ using namespace velt;
 
 int VELTDequantize(uint64_t count, VELTDataType input_type, VELTDataType output_type, const void* lut,
                    const void* input, void* output, float scale, float bias) {
-  const default_fp_environment arithmetic;
+  const default_fp_environment fp_environment;
   if (count == 0) return 0;
   if (!input || !output) return report_failure_with_errno("VELT Dequantize: input and output can't be null");
   if (input == output) return report_failure_with_errno("VELT Dequantize: in place conversion not supported");

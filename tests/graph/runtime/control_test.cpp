@@ -23,16 +23,16 @@ TEST(ControlFlow, AConditionalRunsOneBranch) {
   auto *pred = graph.input("pred", boolean_type, {1}), *x = graph.input("x", fp32, {2}),
        *one = graph.constant<float>({1}, {1});
   auto* workspace = graph.intermediate(raw_bytes, {0});
-  cond_params record;
-  record.then_branch = graph.begin_block();
+  cond_params params;
+  params.then_branch = graph.begin_block();
   auto* t = graph.intermediate(fp32, {2});
   graph.call(ADD, {t}, {x, one});
   graph.call(ADD, {z}, {t, one});
   graph.end_block();
-  record.else_branch = graph.begin_block();
+  params.else_branch = graph.begin_block();
   graph.call(ADD, {z}, {x, x});
   graph.end_block();
-  graph.call(KERNEL_SUBGRAPH_COND, record, {z, workspace}, {pred, x});
+  graph.call(KERNEL_SUBGRAPH_COND, params, {z, workspace}, {pred, x});
 
   Context context(graph);
   std::vector<float> x_data = {5, 7}, z_data(2);
@@ -49,25 +49,25 @@ struct LoopGraph : HandMadeGraph {
     const bool is_dynamic = size < 0;
     auto* x = output("x", fp32, {size});
     auto *start = input("start", fp32, {size}), *limit = input("limit", fp32, {1}), *one = constant<float>({1}, {1});
-    while_params record{.variable_count = 1,
+    while_params params{.variable_count = 1,
                         .cond_block = 0,
                         .body_block = 0,
                         .own_subgraph = while_params::none,
                         .single_thread = 0,
                         .padding = {}};
-    if (is_dynamic) record.own_subgraph = begin_block(false);
+    if (is_dynamic) params.own_subgraph = begin_block(false);
     auto* workspace = intermediate(raw_bytes, {0});
-    record.cond_block = begin_block();
+    params.cond_block = begin_block();
     auto* flag = intermediate(boolean_type, {1});
     call(LESS, {flag}, {x, limit});
     end_block();
-    record.body_block = begin_block();
+    params.body_block = begin_block();
     auto* next = intermediate(fp32, {size});
     if (step == ADD) call(step, {next}, {x, one});
     else call(step, {next}, {x});
     end_block();
     if (is_dynamic) end_block();
-    call(KERNEL_SUBGRAPH_WHILE, record, {x, next, flag, workspace}, {start, limit});
+    call(KERNEL_SUBGRAPH_WHILE, params, {x, next, flag, workspace}, {start, limit});
   }
 };
 
@@ -262,7 +262,7 @@ TEST(ControlFlow, APartIsPlannedWhenItsValuesAreKnown) {
   Context context(graph);
   VELTGraphContextSetArgumentType(context, VELTGraphArgumentTypeTensor);
   for (const int32_t value : {3, 5000, 1}) {
-    if (value == 1) memory.set_as_allocator(context);             // then the memory of the previous, longer result is released
+    if (value == 1) memory.set_as_allocator(context);      // then the memory of the previous, longer result is released
     int32_t number = value;
     VELTTensor result = {}, input = {};
     input.data_type = VELTDataTypeInt32;

@@ -22,16 +22,16 @@ void build_graph(HandMadeGraph& graph) {
   auto *a = graph.intermediate(fp32, {-1, 3}), *b = graph.intermediate(fp32, {-1, 3}),
        *workspace = graph.intermediate(1, {0});
   graph.call(ADD, {a}, {x, one});
-  cond_params record;
-  record.then_branch = graph.begin_block();
+  cond_params params;
+  params.then_branch = graph.begin_block();
   auto* t = graph.intermediate(fp32, {-1, 3});
   graph.call(ADD, {t}, {a, one});
   graph.call(ADD, {b}, {t, a});
   graph.end_block();
-  record.else_branch = graph.begin_block();
+  params.else_branch = graph.begin_block();
   graph.call(ADD, {b}, {a, a});
   graph.end_block();
-  graph.call(KERNEL_SUBGRAPH_COND, record, {b, workspace}, {pred, a});
+  graph.call(KERNEL_SUBGRAPH_COND, params, {b, workspace}, {pred, a});
   struct { uint64_t length = 5; char name[8] = "twice"; } callee;
   graph.call(KERNEL_CALL, callee, {z}, {b});
 

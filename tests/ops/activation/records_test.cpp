@@ -11,28 +11,30 @@ namespace {
 
 // x [2, 3, 2]: batch, channels and two adjacent elements; one slope for each channel.
 velt_graph_activation_params make_per_channel_record() {
-  velt_graph_activation_params record{VELTDataTypeFloat32, VELTActivationFunctionPReLUPerChannel, 0, 0, {}};
-  record.runs = make_runs_record(nest_plan<2>{{.run_length = 2}, {}, make_single_chunk(1, 2)});
-  for (auto& stride : record.runs.non_contig_stride) stride[0] = 6, stride[1] = 2;
-  record.runs.non_contig_size[0] = 2;
-  record.runs.non_contig_size[1] = 3;
-  return record;
+  velt_graph_activation_params params{VELTDataTypeFloat32, VELTActivationFunctionPReLUPerChannel, 0, 0, {}};
+  params.runs = make_runs_record(nest_plan<2>{{.run_length = 2}, {}, make_single_chunk(1, 2)});
+  for (auto& stride : params.runs.non_contig_stride) stride[0] = 6, stride[1] = 2;
+  params.runs.non_contig_size[0] = 2;
+  params.runs.non_contig_size[1] = 3;
+  return params;
 }
 
 // A graph with a single call and a valid record. `accepts` returns whether another record would be valid for this call.
 struct single_call_graph {
   test::HandMadeGraph graph;
   GraphView view;
-  template <class Record> single_call_graph(uint32_t kernel_id, const Record& record, std::vector<float> slopes) {
+  template <class Record> single_call_graph(uint32_t kernel_id, const Record& params, std::vector<float> slopes) {
     auto* const y = graph.output("y", VELTDataTypeFloat32, {2, 3, 2});
     auto* const x = graph.input("x", VELTDataTypeFloat32, {2, 3, 2});
     std::vector<test::HandMadeGraph::Tensor*> inputs{x};
     if (!slopes.empty()) inputs.push_back(graph.constant<float>({static_cast<int64_t>(slopes.size())}, slopes));
-    graph.call(kernel_id, record, {y}, std::move(inputs));
+    graph.call(kernel_id, params, {y}, std::move(inputs));
     init_graph_view(view, graph.image().data, graph.image().size);
     EXPECT_EQ(view.status, ViewStatus::valid);
   }
-  bool accepts(const auto& record) { return verify(record, Operands{view, view.operations[0], 0, nullptr}); }
+  bool accepts(const auto& params) {
+    return is_valid_operation(params, Operands{view, view.operations[0], 0, nullptr});
+  }
 };
 
 TEST(ActivationRecord, SlopesPerChannelAreOnesOfEveryKind) {
@@ -55,9 +57,9 @@ TEST(ActivationRecord, KeepsNumbersThatNoModelGives) {
 TEST(ActivationRecord, IsRefusedWhereItLeavesItsTensors) {
   single_call_graph call(0x700, make_per_channel_record(), {1, 2, 3});
   const auto is_rejected = [&](auto modify) {
-    velt_graph_activation_params record = make_per_channel_record();
-    modify(record);
-    return !call.accepts(record);
+    velt_graph_activation_params params = make_per_channel_record();
+    modify(params);
+    return !call.accepts(params);
   };
   EXPECT_TRUE(is_rejected([](auto& r) { r.function = VELTActivationFunctionGumbel; }));
   EXPECT_TRUE(is_rejected([](auto& r) { r.function = activation_function_count; }));
@@ -76,9 +78,9 @@ TEST(SoftmaxRecord, IsRefusedWhereItLeavesItsTensors) {
   const velt_graph_softmax_params rows{0, 0, {}, VELTDataTypeFloat32, 2, 6, 2, 2, 0, 0, 0};
   single_call_graph call(0x1200, rows, {});
   const auto is_rejected = [&](auto modify) {
-    velt_graph_softmax_params record = rows;
-    modify(record);
-    return !call.accepts(record);
+    velt_graph_softmax_params params = rows;
+    modify(params);
+    return !call.accepts(params);
   };
   EXPECT_TRUE(is_rejected([](auto& r) { r.outer_size = 7; }));
   EXPECT_TRUE(is_rejected([](auto& r) { r.in_outer_stride = 1ull << 62; }));

@@ -61,12 +61,12 @@ TEST(ArithmeticOps, StoreHowOperandsAreWalked) {
     GraphView graph;
     init_graph_view(graph, model.graph().data, model.graph().size);
     ASSERT_EQ(graph.operations.size(), 1u) << model.error;
-    const auto& record = op_params<velt_graph_arithmetic_binary_params>(graph, graph.operations[0]);
-    const elementwise_runs<3>& runs = record.runs;
+    const auto& params = op_params<velt_graph_arithmetic_binary_params>(graph, graph.operations[0]);
+    const elementwise_runs<3>& runs = params.runs;
     EXPECT_THAT((std::array{runs.contig_size, runs.non_contig_rank, runs.non_contig_size[0]}),
                 testing::ElementsAre(c.run_length, c.rank, c.size));
     for (size_t i = 0; i < 3; ++i) EXPECT_EQ(runs.non_contig_stride[i][0], c.strides[i]) << i;
-    EXPECT_THAT(record.input_is_scalar, testing::ElementsAre(c.is_broadcast[0], c.is_broadcast[1]));
+    EXPECT_THAT(params.input_is_scalar, testing::ElementsAre(c.is_broadcast[0], c.is_broadcast[1]));
     EXPECT_EQ(runs.use_dispatch, c.parallel);
     EXPECT_EQ(runs.regions_per_block, c.rows_per_chunk);
     EXPECT_EQ(runs.elements_per_block, c.columns_per_chunk);

@@ -121,9 +121,9 @@ TEST(DedicatedKernels, RefuseOtherWindows) {
     auto* y = graph.output("y", VELTDataTypeFloat32, {1, 4, 9 - width, 9 - width});
     auto* x = graph.input("x", VELTDataTypeFloat32, {1, 4, 8, 8});
     auto* w = graph.input("w", VELTDataTypeFloat32, {4, 4, width, width});
-    compact_convolution_params record{};
-    record.layer = pack_conv_layer_parameters(layer);
-    graph.call(KERNEL_CONV_WINOGRAD, record, {y}, {x, w});
+    compact_convolution_params params{};
+    params.layer = pack_conv_layer_parameters(layer);
+    graph.call(KERNEL_CONV_WINOGRAD, params, {y}, {x, w});
     GraphView view;
     init_graph_view(view, graph.image().data, graph.image().size);
     EXPECT_EQ(view.status, window == 3 ? ViewStatus::valid : ViewStatus::invalid) << window;

@@ -121,10 +121,10 @@ TEST(Kernels, UpdateAtAnOffsetFromAnInput) {
   HandMadeGraph graph;
   auto *z = graph.output("z", fp32, {6}), *x = graph.input("x", fp32, {6}), *offset = graph.input("offset", int32, {1});
   const copy_axis update_axes[] = {{2, 1, 1}}, tensor_axes[] = {{6, 1, 1}};
-  velt_graph_slice_update_params record{copy_make_params(plan_copy(update_axes), true, fp32),
+  velt_graph_slice_update_params params{copy_make_params(plan_copy(update_axes), true, fp32),
                                         copy_make_params(plan_copy(tensor_axes), true, fp32)};
-  record.update_copy.dest_type = 1;                    // ignored if the tensor itself is copied
-  graph.call(KERNEL_COPY_SLICE_UPDATE, record, {z}, {x, graph.constant<float>({2}, {8, 9}), offset});
+  params.update_copy.dest_type = 1;                    // ignored if the tensor itself is copied
+  graph.call(KERNEL_COPY_SLICE_UPDATE, params, {z}, {x, graph.constant<float>({2}, {8, 9}), offset});
   std::vector<float> source{1, 2, 3, 4, 5, 6}, destination(6);
   for (const int32_t position : {3, -1, 5}) {
     std::vector<int32_t> offset_value{position};
@@ -141,12 +141,12 @@ TEST(Kernels, UpdateThatIsAView) {
   updated_slice->storage = IR::Storage::view;
   updated_slice->strides = {-1};
   updated_slice->target = z;
-  velt_graph_slice_update_dynamic_params record{};
-  record.bounds = {1, 1, 1, 1, 1, 1, {}, {1}, {}, {}, {-3}, {}, {2}, -1, -1, 0};       // [-3::2]
+  velt_graph_slice_update_dynamic_params params{};
+  params.bounds = {1, 1, 1, 1, 1, 1, {}, {1}, {}, {}, {-3}, {}, {2}, -1, -1, 0};       // [-3::2]
   graph.call(KERNEL_COPY_DYNAMIC, copy_dynamic_params{1, 0, 0, 0, fp32}, {z}, {x});
   graph.call(KERNEL_COPY_DYNAMIC, copy_dynamic_params{1, 0, 0, 0, fp32}, {updated_slice},
              {graph.constant<float>({2}, {8, 9})});
-  graph.call(KERNEL_COPY_SLICE_UPDATE_ALIAS_DYNAMIC, record, {z}, {z, updated_slice});
+  graph.call(KERNEL_COPY_SLICE_UPDATE_ALIAS_DYNAMIC, params, {z}, {z, updated_slice});
   Context context(graph);
   std::vector<float> source{1, 2, 3, 4, 5}, destination(5);
   uint64_t sizes[8] = {5};
@@ -197,7 +197,7 @@ TEST(Kernels, FillAfterTooLargeSizes) {
 }
 
 struct ListWrite {
-  velt_graph_scatter_params record{
+  velt_graph_scatter_params params{
       0, encode_scatter_kind(index_form::slices, index_check::unspecified, VELTScatterModeUpdate), 1, 1, 0, 1, 1};
   int32_t index = 100000;
 };
@@ -233,9 +233,10 @@ TEST(Kernels, ListsWithOneLength) {
   HandMadeGraph graph;
   auto *z = graph.output("z", int32, {1}), *row = graph.input("row", fp32, {4}), *at = graph.input("at", int32, {1}),
        *list = graph.intermediate(fp32, {-1, 4});
-  velt_graph_scatter_params write = ListWrite().record;
+  velt_graph_scatter_params write = ListWrite().params;
   write.index_from_input = 1, write.scalar_indices = 0;
-  graph.call(KERNEL_COPY_DYNAMIC, copy_dynamic_params{1, 0, 0, 0, fp32}, {list}, {graph.constant<float>({1, 4}, {1, 2, 3, 4})});
+  graph.call(KERNEL_COPY_DYNAMIC, copy_dynamic_params{1, 0, 0, 0, fp32}, {list},
+             {graph.constant<float>({1, 4}, {1, 2, 3, 4})});
   graph.call(KERNEL_SCATTER, write, {list}, {list, at, row});
   graph.call(KERNEL_MISC_LIST_LENGTH, {z}, {list});
   Context context(graph);
@@ -248,10 +249,10 @@ TEST(Kernels, ListsWithOneLength) {
 // Lists and indices that no operation has written have unknown sizes.
 TEST(Kernels, ListsOfUnknownLength) {
   const struct {
-    velt_graph_gather_params record{1, 0, 1, 0, 0, 1, 1};
+    velt_graph_gather_params params{1, 0, 1, 0, 0, 1, 1};
     int32_t index = 5;
   } read;
-  velt_graph_scatter_params write = ListWrite().record;
+  velt_graph_scatter_params write = ListWrite().params;
   write.index_from_input = 1, write.scalar_indices = 0;
   for (const bool is_write : {false, true}) {
     HandMadeGraph graph;

@@ -23,11 +23,11 @@ TEST(CopyRecord, Splits) {
                {1, 0x60000, false, 1, 0x60000}, {2, 0x40000, true, 1, 0x40000}};
   for (const auto& [runs, run, parallel, runs_per_block, elements_per_block] : cases) {
     SCOPED_TRACE(testing::Message() << runs << " runs of " << run);
-    const velt_graph_copy_params record = make_record(runs, run);
-    EXPECT_EQ(record.use_dispatch, parallel);
-    EXPECT_EQ(record.num_contiguous_regions, runs);
-    EXPECT_EQ(record.regions_per_block, runs_per_block);
-    EXPECT_EQ(record.elements_per_block, elements_per_block);
+    const velt_graph_copy_params params = make_record(runs, run);
+    EXPECT_EQ(params.use_dispatch, parallel);
+    EXPECT_EQ(params.num_contiguous_regions, runs);
+    EXPECT_EQ(params.regions_per_block, runs_per_block);
+    EXPECT_EQ(params.elements_per_block, elements_per_block);
   }
   const velt_graph_copy_params narrow = make_record(1, 0xa0000, VELTDataTypeInt4);
   EXPECT_EQ(narrow.use_dispatch + narrow.regions_per_block + narrow.elements_per_block, 0u);
@@ -36,8 +36,8 @@ TEST(CopyRecord, Splits) {
 
 TEST(CopyRecord, Dump) {
   const copy_axis axes[] = {{4, 1, 1}, {3, 4, 8}, {2, 20, 24}};
-  const velt_graph_copy_params record = copy_make_params(plan_copy(axes), true, VELTDataTypeFloat16);
-  EXPECT_EQ(test::written_text([&](FILE* out) { dump_copy_params(reinterpret_cast<const std::byte*>(&record), out); }),
+  const velt_graph_copy_params params = copy_make_params(plan_copy(axes), true, VELTDataTypeFloat16);
+  EXPECT_EQ(test::written_text([&](FILE* out) { dump_copy_params(reinterpret_cast<const std::byte*>(&params), out); }),
             "  params = {\n"
             "    .use_dispatch = F, .num_contiguous_regions = 6, .regions_per_block = 6, .elements_per_block = 4\n"
             "    .type = fp16, .contig_size = 4, .non_contig_rank = 2,\n"
@@ -54,7 +54,9 @@ class Verified : public testing::Test {
     graph_.call(KERNEL_COPY_VXA1, {z}, {x});           // its record isn't checked
     init_graph_view(view_, graph_.image().data, graph_.image().size);
   }
-  bool accepts(const auto& record) { return verify(record, Operands{view_, view_.operations[0], 0, nullptr}); }
+  bool accepts(const auto& params) {
+    return is_valid_operation(params, Operands{view_, view_.operations[0], 0, nullptr});
+  }
 
   test::HandMadeGraph graph_;
   GraphView view_;
@@ -65,9 +67,9 @@ TEST_F(Verified, CopyRecord) {
   const velt_graph_copy_params valid = copy_make_params(plan_copy(axes), false, VELTDataTypeFloat32);
   EXPECT_TRUE(accepts(valid));
   const auto is_rejected = [&](auto change) {
-    velt_graph_copy_params record = valid;
-    change(record);
-    return !accepts(record);
+    velt_graph_copy_params params = valid;
+    change(params);
+    return !accepts(params);
   };
   EXPECT_TRUE(is_rejected([](auto& r) { r.non_contig_rank = 9; }));
   EXPECT_TRUE(is_rejected([](auto& r) { r.type = 0x12345; }));
@@ -97,9 +99,9 @@ TEST_F(Verified, TransposeRecord) {
   split_transpose_work(valid, false);
   EXPECT_TRUE(accepts(valid));
   const auto is_rejected = [&](auto change) {
-    velt_graph_transpose_params record = valid;
-    change(record);
-    return !accepts(record);
+    velt_graph_transpose_params params = valid;
+    change(params);
+    return !accepts(params);
   };
   EXPECT_TRUE(is_rejected([](auto& r) { r.batch_rank = 7; }));
   EXPECT_TRUE(is_rejected([](auto& r) { r.data_type = VELTDataTypeInt4; }));

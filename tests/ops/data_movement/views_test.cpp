@@ -130,10 +130,10 @@ TEST(ConcatAndSlice, TakesPartsOfBothInputs) {
   HandMadeGraph graph;
   auto *c = graph.output("c", fp32, {2, 3}), *s = graph.output("s", fp32, {2, 2});
   auto *a = graph.input("a", fp32, {2, 1}), *b = graph.input("b", fp32, {2, 2});
-  velt_graph_concat_and_slice_params record{};
-  record.slice_count0 = record.slice_count1 = sizeof(float);
-  record.slice_start1 = sizeof(float);
-  graph.call(KERNEL_CONCAT_AND_SLICE, record, {c, s}, {a, b});
+  velt_graph_concat_and_slice_params params{};
+  params.slice_count0 = params.slice_count1 = sizeof(float);
+  params.slice_start1 = sizeof(float);
+  graph.call(KERNEL_CONCAT_AND_SLICE, params, {c, s}, {a, b});
   std::vector<float> concat_result(6), slice_result(4), first{1, 2}, second{3, 4, 5, 6};
   ASSERT_EQ(graph.run({concat_result.data(), slice_result.data(), first.data(), second.data()}), 0);
   EXPECT_THAT(concat_result, testing::ElementsAre(1, 3, 4, 2, 5, 6));

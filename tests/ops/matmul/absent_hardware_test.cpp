@@ -37,9 +37,9 @@ TEST(AbsentHardware, WorkspaceFollowsTheRows) {
     auto* scratch = graph.output("scratch", VELTDataTypeUInt8, {-1});
     auto* y = graph.input("y", VELTDataTypeFloat32, {1024, 128});
     auto* x = graph.input("x", VELTDataTypeFloat32, {-1, 1024});
-    matmul_dynamic_params record{};
-    record.compute_type = VELTDataTypeFloat32;
-    graph.call(0xb0b, record, {z, scratch}, {y, x});
+    matmul_dynamic_params params{};
+    params.compute_type = VELTDataTypeFloat32;
+    graph.call(0xb0b, params, {z, scratch}, {y, x});
     Context context(graph);
     uint64_t out[2] = {}, bytes[1] = {}, right[] = {1024, 128}, left[] = {rows, 1024};
     velt_graph_shape_t shapes[] = {{2, out}, {1, bytes}, {2, right}, {2, left}};

@@ -157,9 +157,9 @@ class ProductRecords : public testing::Test {
     init_graph_view(view_, graph_.image().data, graph_.image().size);
   }
   template <class Record> bool is_accepted(size_t op, const Record& valid, auto change) {
-    Record record = valid;
-    change(record);
-    return verify(record, Operands{view_, view_.operations[op], 0, nullptr});
+    Record params = valid;
+    change(params);
+    return is_valid_operation(params, Operands{view_, view_.operations[op], 0, nullptr});
   }
 
   HandMadeGraph graph_;

@@ -10,17 +10,17 @@ namespace {
 TEST(GroupedMatmul, ShapesAtRunTime) {
   const struct { uint32_t kernel; uint64_t scratch; } cases[] = {
       {0xb28, 6464}, {0xb0f, 0}, {0xb82, 0}, {0xb29, 25 * 32 + 2112}};
-  matmul_lut_params record{};                  // the other kernels' records begin with the same fields
-  record.compute_type = VELTDataTypeFloat32;
-  record.group_size_n = 128;
-  record.group_size_k = 4;
+  matmul_lut_params params{};                  // the other kernels' records begin with the same fields
+  params.compute_type = VELTDataTypeFloat32;
+  params.group_size_n = 128;
+  params.group_size_k = 4;
   for (const auto& each : cases) {
     HandMadeGraph graph;
     auto* z = graph.output("z", VELTDataTypeFloat16, {-1, -1, 128});
     auto* scratch = graph.output("scratch", VELTDataTypeUInt8, {-1});
     auto* w = graph.input("w", VELTDataTypeUInt8, {1, 128, 50});
     auto* x = graph.input("x", VELTDataTypeBFloat16, {-1, -1, 100});
-    graph.call(each.kernel, record, {z, scratch}, {w, x});
+    graph.call(each.kernel, params, {z, scratch}, {w, x});
     Context context(graph);
     uint64_t out[3] = {}, bytes[1] = {9}, weights[] = {1, 128, 50}, in[] = {7, 5, 100};
     velt_graph_shape_t shapes[] = {{3, out}, {1, bytes}, {3, weights}, {3, in}};

@@ -23,11 +23,11 @@ TEST(MatmulRecord, SumsAreNoLongerThanWhatOperandsHold) {
 
   GraphView view;
   init_graph_view(view, graph.image().data, graph.image().size);
-  velt_graph_matmul_params record{};
-  record.columns = record.rows = record.inner = record.transpose_x = 1;
-  const auto is_accepted = [&] { return verify(record, Operands{view, view.operations[0], 0, nullptr}); };
+  velt_graph_matmul_params params{};
+  params.columns = params.rows = params.inner = params.transpose_x = 1;
+  const auto is_accepted = [&] { return is_valid_operation(params, Operands{view, view.operations[0], 0, nullptr}); };
   EXPECT_TRUE(is_accepted());
-  record.inner = huge;
+  params.inner = huge;
   EXPECT_FALSE(is_accepted());
 }
 
@@ -35,9 +35,9 @@ TEST(EinsumRecord, SumsAreNoLongerThanWhatOperandsHold) {
   test::HandMadeGraph graph;
   auto *z = graph.output("z", VELTDataTypeFloat32, {}), *x = graph.input("x", VELTDataTypeFloat32, {int64_t{1} << 50});
   x->strides = {0};
-  velt_graph_einsum_params record{};
-  record.input0[0] = 'i';
-  graph.call(0xb10, record, {z}, {x});
+  velt_graph_einsum_params params{};
+  params.input0[0] = 'i';
+  graph.call(0xb10, params, {z}, {x});
   float sum = 0, one = 1;
   EXPECT_EQ(graph.run({&sum, &one}), -1);
 }
@@ -80,8 +80,8 @@ TEST(MatmulRecord, StaysInsideItsOperands) {
   graph.call(0xb02, valid, {z}, {right, left, bias});
   GraphView view;
   init_graph_view(view, graph.image().data, graph.image().size);
-  const auto is_accepted = [&](const velt_graph_matmul_params& record) {
-    return verify(record, Operands{view, view.operations[0], 0, nullptr});
+  const auto is_accepted = [&](const velt_graph_matmul_params& params) {
+    return is_valid_operation(params, Operands{view, view.operations[0], 0, nullptr});
   };
   EXPECT_TRUE(is_accepted(valid));
   using field = uint64_t velt_graph_matmul_params::*;
@@ -96,16 +96,16 @@ TEST(MatmulRecord, StaysInsideItsOperands) {
            {&velt_graph_matmul_params::batch_rank, 9},
            {&velt_graph_matmul_params::batch_rank, ~uint64_t{0}},
        }) {
-    velt_graph_matmul_params record = valid;
-    record.*member = value;
-    EXPECT_FALSE(is_accepted(record)) << value;
+    velt_graph_matmul_params params = valid;
+    params.*member = value;
+    EXPECT_FALSE(is_accepted(params)) << value;
   }
   for (uint64_t(velt_graph_matmul_params::*array_member)[8] :
        {&velt_graph_matmul_params::batch_size, &velt_graph_matmul_params::right_batch_stride,
         &velt_graph_matmul_params::left_batch_stride, &velt_graph_matmul_params::out_batch_stride}) {
-    velt_graph_matmul_params record = valid;
-    (record.*array_member)[0] = 21;
-    EXPECT_FALSE(is_accepted(record));
+    velt_graph_matmul_params params = valid;
+    (params.*array_member)[0] = 21;
+    EXPECT_FALSE(is_accepted(params));
   }
 }
 

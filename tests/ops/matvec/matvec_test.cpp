@@ -286,9 +286,9 @@ TEST(Matvec, RefusesWhatDoesNotFit) {
     auto* x = graph.input("x", VELTDataTypeFloat32, x_sizes);
     auto* w = graph.input("w", VELTDataTypeFloat32, w_sizes);
     if (is_broadcast) x->strides = w->strides = {0, 0};
-    velt_graph_matvec_variant_params record{};
-    record.product.row_major = row_major;
-    graph.call(0xb62, record, {y}, {x, w});
+    velt_graph_matvec_variant_params params{};
+    params.product.row_major = row_major;
+    graph.call(0xb62, params, {y}, {x, w});
     std::vector<float> out(6), in(64, 1.0f), weights(64, 1.0f);
     return graph.run({out.data(), in.data(), weights.data()});
   };
@@ -336,8 +336,8 @@ TEST(Matvec, GroupsOfColumns) {
   auto* y = graph.output("y", VELTDataTypeFloat32, {groups, rows, columns});
   auto* w = graph.input("w", VELTDataTypeFloat32, {groups, k, columns});
   auto* x = graph.input("x", VELTDataTypeFloat32, {rows, k});
-  matmul_dynamic_params record{};
-  graph.call(0xb0e, record, {y}, {w, x});
+  matmul_dynamic_params params{};
+  graph.call(0xb0e, params, {y}, {w, x});
   const fp32_tensor left = integer_tensor({rows, k}, 2), right = integer_tensor({groups, k, columns}, 5);
   std::vector<float> result(groups * rows * columns), expected, a = left.values, b = right.values;
   ASSERT_EQ(graph.run({result.data(), b.data(), a.data()}), 0);

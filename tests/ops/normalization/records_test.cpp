@@ -53,7 +53,7 @@ TEST(NormalizationRecord, IsRefusedWhereItDoesNotFit) {
   init_graph_view(view, graph.image().data, graph.image().size);
   ASSERT_EQ(view.status, ViewStatus::valid);
   const Operands operands{view, view.operations[0], 0, nullptr};
-  const auto accepts = [&](const auto& record) { return verify(record, operands); };
+  const auto accepts = [&](const auto& params) { return is_valid_operation(params, operands); };
   fused_activation softmax;
   softmax.function = VELTActivationFunctionSoftmax;
   EXPECT_TRUE(accepts(velt_graph_layernorm_v2_params{7, 1, {}}));
